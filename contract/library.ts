@@ -1,0 +1,398 @@
+/** The library: the one persistent record that the main window holds in memory and the host writes. */
+export interface Library {
+  books: Book[];
+  saves: Save[];
+  bonds: Bond[];
+  drafts: Draft[];
+  office: OfficeStore;
+  settings: Settings;
+}
+
+export type FlagValue = string | number | boolean | null;
+export type Flags = Record<string, FlagValue>;
+
+// ---- world books ----
+
+/** One flag key, a list of flag keys, or the exact values that flags must have. */
+export type Requirement = string | string[] | Flags | null;
+
+/** Flags to switch on, the two-part form, or (in older books) a flat map of values to set. */
+export type Effects = string[] | { set?: Flags; add?: Record<string, number> } | Flags | null;
+
+export type SceneMode = "choice" | "free" | "mixed";
+
+export interface Choice {
+  label: string;
+  /** Id of the node that the choice leads to. */
+  to: string;
+  requires?: Requirement;
+  effects?: Effects;
+}
+
+export interface StoryNode {
+  id: string;
+  title: string;
+  text: string;
+  /** Ids of the characters met here. */
+  encounters?: string[];
+  ending?: boolean;
+  /** Ids of assets shown with the text. */
+  media?: string[];
+  /** A scene mode, or (read tolerantly, never written) a record that holds one. */
+  narration?: string | { mode?: string };
+  choices: Choice[];
+}
+
+export interface Character {
+  id: string;
+  name: string;
+  description?: string;
+  avatar?: string;
+  aliases?: string[] | null;
+  /** What the player and the character went through together. */
+  shared?: string;
+  identity?: string;
+  /** Facts for the narrator only. */
+  hidden?: string;
+  voiceURI?: string;
+}
+
+export interface Asset {
+  id: string;
+  name: string;
+  type: string;
+  /** A data address, or a path of a shipped medium. */
+  data: string;
+}
+
+export interface WorldEntry {
+  id: string;
+  name: string;
+  text: string;
+  aliases?: string[];
+  /** Without keywords the entry always matches. */
+  keywords?: string[];
+  /** A note for the narrator only. */
+  hidden?: string;
+  priority?: number;
+  visibility?: "public" | "narrator" | "private";
+  requires?: Flags;
+  refs?: string[];
+}
+
+export interface Opening {
+  nodeId: string;
+  label: string;
+}
+
+/** One row of the form in which a player says who they are. */
+export interface IdentityField {
+  id: string;
+  label: string;
+  options?: string[];
+  required?: boolean;
+  sourceKey?: string;
+  defaultValue?: string;
+}
+
+/** A filled row of that form, kept with the save. */
+export interface IdentityValue {
+  id?: string;
+  label: string;
+  value: string;
+}
+
+export interface Panel {
+  title: string;
+  items: { key: string; label: string }[];
+}
+
+export interface Narration {
+  mode?: SceneMode;
+  perspective?: string;
+  style?: string;
+  structure?: string;
+  /** Turns that the prompt looks back on. */
+  memoryBudget?: number;
+}
+
+export interface PublishedMod {
+  id: string;
+  name: string;
+  content: string;
+  css: string;
+  is_public?: boolean | number;
+  creator_name?: string;
+  created_at?: string | number;
+}
+
+/** The web studio's settings of a book. The engine knows the fields; limits are checked on import and publishing. */
+export type SiteConfig = Record<string, unknown>;
+
+export interface Book {
+  id: string;
+  version: string | number;
+  title: string;
+  author?: string;
+  summary?: string;
+  cover?: string;
+  tags?: string[];
+  /** Id of the opening node, or a text that stands before the first narration. */
+  opening?: string;
+  /** Jacket style of the sample worlds. */
+  art?: string;
+  playerIdentity?: string;
+  nodes: StoryNode[];
+  characters: Character[];
+  assets?: Asset[];
+
+  openingMode?: "fixed" | "select" | "random";
+  openings?: Opening[];
+  identityFields?: IdentityField[];
+  worldEntries?: WorldEntry[];
+  panels?: Panel[];
+  /** Display names of flags. */
+  flagLabels?: Record<string, string>;
+  suggestedActions?: string[];
+  narration?: Narration;
+  theme?: "inherit" | "paper" | "night";
+  catalogKind?: "world" | "character";
+  language?: string;
+  instructions?: string;
+  releaseNotes?: string;
+  licenseNotes?: string;
+  allowRemix?: boolean;
+  /** Ids of assets. */
+  sceneArt?: string;
+  sceneArtMobile?: string;
+  motionCover?: string;
+  publishedMods?: PublishedMod[];
+  /** The work that an imported book was made from. */
+  source?: { id: string; title: string; author?: string; version?: string | number };
+  siteConfig?: SiteConfig;
+}
+
+// ---- saves ----
+
+export interface Turn {
+  id: string;
+  nodeId: string;
+  title: string;
+  /** What the player did to get here; empty for the opening. */
+  action: string;
+  text: string;
+  flags: Flags;
+  /** Ids of the characters met in this turn. */
+  encounters: string[];
+  kind: "story" | "model" | "handwritten" | "manual" | "import" | "pending";
+  /** ISO 8601, UTC. */
+  createdAt: string;
+  /** Present when the save's relationship switch was off. */
+  relationshipTracking?: false;
+  /** What a model read from the turn. */
+  relationshipEvents?: RelationshipRow[];
+  // written by conversational play
+  replicaQuery?: string;
+  replicaHideQuery?: boolean;
+  replicaHideAnswer?: boolean;
+  replicaEditedAnswer?: boolean;
+  replyMedia?: ReplyMedia[];
+}
+
+export interface RelationshipRow {
+  source: string;
+  target: string;
+  label: string;
+  evidence: string;
+  storyTime: string;
+}
+
+export interface ReplyMedia {
+  id: string;
+  kind: "image" | "audio";
+  type: string;
+  url: string;
+  name: string;
+  /** The player placed the picture as an illustration. */
+  illustration?: boolean;
+  backdrop?: boolean;
+}
+
+export interface Checkpoint {
+  id: string;
+  turnId: string;
+  name: string;
+}
+
+export interface Save {
+  id: string;
+  bookId: string;
+  version: string | number;
+  /** The save's own copy: later edits on the shelf never reach a running story. */
+  book: Book;
+  name: string;
+  identity: string;
+  identityFields?: IdentityValue[];
+  createdAt: string;
+  updatedAt: string;
+  /** Never empty, only ever appended to. */
+  turns: Turn[];
+  checkpoints: Checkpoint[];
+  /** The action being typed. */
+  input?: string;
+  /** Where a branch was forked from, and the name of that save then. */
+  parent?: { saveId: string; turnId: string; name: string };
+  archived?: boolean;
+  /** People whom the reader registered in this save. */
+  localCharacters?: Character[];
+  /** By "opening:" or a turn id and ":", then an index. */
+  widgetStates?: Record<string, unknown>;
+  /** A reply that the model has not finished. */
+  responseDraft?: { turnId: string; action: string; text: string };
+  /** Model parameters of this save. */
+  playOptions?: Record<string, unknown>;
+  // written by conversational play
+  replicaIntro?: boolean;
+  replicaOpening?: string;
+  replicaDeleted?: boolean;
+  replicaMemory?: MemoryRecord;
+  replicaMemoryAnchor?: { turnId: string; base: MemoryRecord; revision: number };
+}
+
+/** What a save remembers of itself; its fields belong to the memory module. */
+export type MemoryRecord = Record<string, unknown>;
+
+// ---- bonds, drafts, office ----
+
+export interface BondMemory {
+  id: string;
+  text: string;
+  pinned?: boolean;
+  source?: string;
+  turnId?: string;
+  excerpt?: string;
+}
+
+export interface BondMessage {
+  id: string;
+  role: "user" | "assistant";
+  text: string;
+  createdAt?: string;
+}
+
+export interface Bond {
+  id: string;
+  saveId: string;
+  bookId: string;
+  version: string | number;
+  title: string;
+  saveName: string;
+  identity: string;
+  character: Character;
+  inviteTurn?: string;
+  inviteTitle?: string;
+  identityFields?: IdentityValue[];
+  origin: { turnId: string; title: string; encounter: string; excerpt?: string };
+  memories: BondMemory[];
+  messages: BondMessage[];
+  draft?: string;
+  createdAt?: string;
+  updatedAt: string;
+  archived?: boolean;
+  /** The letters schedule. */
+  mail?: { enabled?: boolean; [field: string]: unknown };
+  cardDraftId?: string;
+  nickname?: string;
+}
+
+export interface Draft {
+  /** The same as the book's. */
+  id: string;
+  updatedAt: string;
+  mode: "simple" | "advanced";
+  book: Book;
+  /** A restore point of the book. */
+  checkpoint?: Book;
+  testSession?: Save;
+  [field: string]: unknown;
+}
+
+/** The office's own records; the shell creates it empty. */
+export interface OfficeStore {
+  appointments?: Record<string, unknown>[];
+  spaces?: Record<string, unknown>[];
+  tasks?: Record<string, unknown>[];
+  bots?: Record<string, unknown>[];
+  plugins?: Record<string, unknown>[];
+  flows?: Record<string, unknown>[];
+  schedules?: Record<string, unknown>[];
+  [field: string]: unknown;
+}
+
+// ---- settings ----
+
+export type Protocol = "openai" | "anthropic" | "gemini";
+export type Currency = "CNY" | "USD" | "EUR";
+
+export interface ModelConnection {
+  id: string;
+  name: string;
+  /** Normalised. */
+  baseUrl: string;
+  model: string;
+  /** Absent means "openai". */
+  protocol?: Protocol;
+  /** A key is stored; the host refreshes it at every load. */
+  hasKey?: boolean;
+  /** Per million tokens. */
+  inputPrice?: number | null;
+  outputPrice?: number | null;
+  currency?: Currency;
+  /** Ask the service for its usage at the end of a stream. */
+  streamUsage?: boolean;
+}
+
+export type MediaModelKind = "image" | "audio" | "transcription";
+
+export interface UsageRecord {
+  /** End of the call, ISO 8601. */
+  time: string;
+  group: string;
+  model: string;
+  ms: number;
+  input: number | null;
+  output: number | null;
+  estimate?: number | null;
+  currency?: Currency;
+  /** Absent when the call succeeded. */
+  status?: "cancelled" | "failed";
+}
+
+export interface Settings {
+  connections: ModelConnection[];
+  /** Route group to connection id; empty means the first connection. */
+  routes: Record<string, string>;
+  mediaModels?: Partial<Record<MediaModelKind, { connectionId?: string; model?: string }>>;
+  /** A language's own name, or empty. */
+  generationLanguage: string;
+  usage: UsageRecord[];
+  uiLanguage: string;
+  /** Per cent. */
+  fontScale: number;
+  reduceMotion: boolean;
+  highContrast?: boolean;
+  muted?: boolean;
+  autoBackup: boolean;
+  lastPage?: string;
+  appVersion?: string;
+  siteCatalogRevision?: string;
+  companionBondId?: string;
+  /** The draft that the creation page opens. */
+  authorEditor?: { draftId: string; tab?: string; node?: string };
+  /** Reading preferences and shelf marks, by book id. */
+  worldLibrary?: Record<string, Record<string, unknown>>;
+  /** Novels made from saves; their form belongs to the manuscript module. */
+  novelManuscripts?: unknown;
+  /** Other modules keep records of their own here. */
+  [field: string]: unknown;
+}

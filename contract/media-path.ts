@@ -1,0 +1,14 @@
+/** A shipped medium is named by the SHA-256 of its bytes. Groups: the hash and the extension. */
+export const mediaPath = /^assets\/site-media\/([0-9a-f]{64})\.(webp|png|jpeg|gif|mp3|ogg|wav|m4a|mp4)$/;
+
+export const mediaTypes: Readonly<Record<string, string>> = {
+  webp: "image/webp",
+  png: "image/png",
+  jpeg: "image/jpeg",
+  gif: "image/gif",
+  mp3: "audio/mpeg",
+  ogg: "audio/ogg",
+  wav: "audio/wav",
+  m4a: "audio/mp4",
+  mp4: "video/mp4",
+};

@@ -1,0 +1,21 @@
+/** The text-to-3D service, for the host that calls it and the page that stores its key. */
+export const MESHY_BASE_URL = "https://api.meshy.ai";
+
+const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
+
+/** A model service's base address in the one form under which keys are stored and requests are made. */
+export function normaliseBaseUrl(address: string): string {
+  if (!URL.canParse(address)) throw new Error("服务地址不完整，请填写以 https:// 开头的地址。");
+  const url = new URL(address);
+  const isWeb = url.protocol === "http:" || url.protocol === "https:";
+  if (!isWeb || /[?#]/.test(url.href) || url.username || url.password)
+    throw new Error("请输入不含账号、查询参数或片段的模型 API 地址。");
+  if (url.protocol === "http:" && !LOOPBACK_HOSTS.has(url.hostname))
+    throw new Error("在线服务须使用 HTTPS，本机模型可使用 localhost。");
+  return url.href.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
+}
+
+/** The name under which a connection's key is stored: a key belongs to its address. */
+export function keyId(connectionId: string, baseUrl: string): string {
+  return `${connectionId}@${normaliseBaseUrl(baseUrl)}`;
+}

@@ -1,0 +1,157 @@
+import type { IncomingHttpHeaders } from "node:http";
+import type { Readable } from "node:stream";
+
+/**
+ * What the host asks of its web-view layer. Everything outside this folder speaks of logical addresses
+ * such as ltxy://app/index.html; another web-view host could stand behind the same interface.
+ */
+export interface Platform {
+  schemes: Schemes;
+  start(): Promise<void>;
+  /** Ends the browser without asking the pages. */
+  stop(): Promise<void>;
+  /** The browser has gone: it crashed or the user quit it. */
+  onEnded(listener: () => void): void;
+  handle(channel: string, handler: ChannelHandler): void;
+  /** Gives a hidden, blank window. Add handlers to it, then load() and show(). */
+  open(options: WindowOptions): Promise<AppWindow>;
+  windows(): AppWindow[];
+  /** Holds for every window, those opened later included. */
+  setMuted(muted: boolean): Promise<void>;
+  /** Bytes of cached web resources. */
+  cacheSize(): Promise<number>;
+  clearCache(): Promise<void>;
+  /** A message box; gives the index of the chosen button. */
+  ask(box: MessageBox): Promise<number>;
+}
+
+export interface Schemes {
+  /** Answers every request for an origin such as "ltxy://app"; gives the remover. */
+  handle(origin: string, handler: SchemeHandler, partition?: string): () => void;
+  toPage(address: string, partition?: string): string;
+  toLogical(address: string): string | null;
+}
+
+export type SchemeHandler = (request: SchemeRequest) => SchemeReply | Promise<SchemeReply>;
+
+export interface SchemeRequest {
+  /** Logical. */
+  url: URL;
+  method: string;
+  headers: IncomingHttpHeaders;
+  /** Aborted when the page stops reading. */
+  signal: AbortSignal;
+  /** Fails when the body holds more bytes. */
+  body(limit: number): Promise<Buffer>;
+}
+
+export interface SchemeReply {
+  status?: number;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array | Readable;
+}
+
+/** The sender comes from the browser; no page script can forge it. */
+export interface ChannelRequest {
+  channel: string;
+  window: AppWindow;
+  /** Logical address of the sending frame. */
+  frame: { url: string; isMain: boolean };
+}
+
+/** What arrives is unknown until the handler has checked it. */
+export type ChannelHandler = (request: ChannelRequest, ...args: unknown[]) => unknown;
+
+export interface WindowOptions {
+  /** Storage of its own; windows without one share the default partition. */
+  partition?: string;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  title?: string;
+  /** Stays above other windows where the system allows it. */
+  onTop?: boolean;
+  /** Member name to channel name. */
+  bridge?: { bridge: string; requests: Record<string, string>; events: Record<string, string> };
+  /** True keeps the window open and emits "close". */
+  askBeforeClose?(): boolean;
+  /** Without it the main frame keeps to the address that was loaded first. */
+  allowNavigation?(url: string, isMain: boolean): boolean;
+  allowMicrophone?(): Promise<boolean>;
+  /** Key presses the host takes before the page: return true to withhold one. Only F11 and Escape are offered. */
+  onKey?(key: "F11" | "Escape", repeated: boolean): boolean;
+}
+
+export interface WindowEvents {
+  /** The user wants to close the window, and askBeforeClose kept it open. */
+  close: [];
+  closed: [];
+  crashed: [];
+  /** The main frame starts another document; a reload counts. */
+  navigating: [];
+  /** The main frame shows another document. */
+  navigated: [];
+  fullscreen: [active: boolean];
+  /** The page wanted a further window. */
+  popup: [url: string | null];
+}
+
+export interface AppWindow {
+  /** Unique for the life of the process. */
+  readonly id: number;
+  /** Logical address of the main frame; empty before the first load. */
+  readonly url: string;
+  readonly isClosed: boolean;
+  on<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): void;
+  once<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): void;
+  /** Sends an event to the page; dropped when the page is gone. */
+  tell(channel: string, payload?: unknown): void;
+  /** Settles once the document has loaded. */
+  load(url: string): Promise<void>;
+  show(): Promise<void>;
+  focus(): Promise<void>;
+  minimize(): Promise<void>;
+  destroy(): Promise<void>;
+  setFullscreen(on: boolean): Promise<void>;
+  isFullscreen(): Promise<boolean>;
+  setZoom(factor: number): Promise<void>;
+}
+
+export interface MessageBox {
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  /** Index of the button that Escape and closing stand for. */
+  cancel: number;
+}
+
+export interface FileQuestion {
+  kind: "open" | "save" | "folder";
+  title?: string;
+  /** Proposed file name. */
+  name?: string;
+  /** Without dots. */
+  extensions?: string[];
+  /** Name of the file type in the filter, "文件" when absent. */
+  typeName?: string;
+}
+
+/** The system's dialogs and file manager. Tests pass scripted ones. */
+export interface Desktop {
+  /** Gives the chosen path, or null when cancelled. */
+  askForPath(question: FileQuestion): Promise<string | null>;
+  /** Opens a folder in the file manager; gives its failure text, empty on success. */
+  openFolder(path: string): Promise<string>;
+  /** Shows a file selected in the file manager. */
+  revealFile(path: string): Promise<void>;
+}
+
+/** Encryption whose key only the operating system's keyring holds. */
+export interface Credentials {
+  /** False without a keyring. The first call may take seconds. */
+  isAvailable(): Promise<boolean>;
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(bytes: Buffer): Promise<string>;
+}

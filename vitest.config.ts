@@ -1,0 +1,27 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "modules",
+          include: ["{contract,desktop,src,scripts}/**/*.test.ts"],
+          environment: "node",
+        },
+      },
+      {
+        // Real windows: each file starts the application for itself.
+        test: {
+          name: "application",
+          include: ["tests/**/*.test.ts"],
+          environment: "node",
+          fileParallelism: true,
+          maxWorkers: 3,
+          testTimeout: 60_000,
+          hookTimeout: 90_000,
+        },
+      },
+    ],
+  },
+});
