@@ -79,8 +79,8 @@ export interface WindowOptions {
   /** Without it the main frame keeps to the address that was loaded first. */
   allowNavigation?(url: string, isMain: boolean): boolean;
   allowMicrophone?(): Promise<boolean>;
-  /** Key presses the host takes before the page: return true to withhold one. Only F11 and Escape are offered. */
-  onKey?(key: "F11" | "Escape", repeated: boolean): boolean;
+  /** F11 switches full screen and Escape leaves it; both are then withheld from the page. */
+  fullscreenKeys?: boolean;
 }
 
 export interface WindowEvents {
