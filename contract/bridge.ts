@@ -191,9 +191,7 @@ export interface CompanionJob {
   input: unknown;
 }
 
-export type ReplicaInput =
-  | { kind: "play"; bookId: string; saveId?: string }
-  | { kind: "studio"; editorId?: string };
+export type ReplicaInput = { kind: "play"; bookId: string; saveId?: string } | { kind: "studio"; editorId?: string };
 
 export interface ReplicaRequest {
   id: string;

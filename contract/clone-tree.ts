@@ -7,7 +7,13 @@ export function cloneTree<T>(value: T): T {
   if (value === null || typeof value !== "object") return value;
   const copy: Record<string, unknown> = {};
   for (const [key, member] of Object.entries(value)) {
-    if (key === "__proto__") Object.defineProperty(copy, key, { value: cloneTree(member), enumerable: true, configurable: true, writable: true });
+    if (key === "__proto__")
+      Object.defineProperty(copy, key, {
+        value: cloneTree(member),
+        enumerable: true,
+        configurable: true,
+        writable: true,
+      });
     else copy[key] = cloneTree(member);
   }
   return copy as T;

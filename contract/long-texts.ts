@@ -1,0 +1,61 @@
+/**
+ * Pictures and sounds stand in the library as data addresses, and every save carries a copy of its book. On disk and
+ * on the way between page and host each such text stands once, under its SHA-256; in its place stands a reference.
+ */
+const REFERENCE = "ltxy-text:";
+/** A text of the library that looks like a reference keeps its meaning behind this mark. */
+const ESCAPED = `${REFERENCE}=`;
+const SHORTEST = 4096;
+
+export const isLongText = (text: string): boolean => text.length >= SHORTEST && text.startsWith("data:");
+
+/**
+ * A copy of the value in which `nameOf` has replaced long texts; a text without a name stays whole.
+ * Lists and records without such texts are shared with the original.
+ */
+export function foldTexts<T>(value: T, nameOf: (text: string) => string | null | undefined): T {
+  const fold = (item: unknown): unknown => {
+    if (typeof item === "string") {
+      if (item.startsWith(REFERENCE)) return ESCAPED + item;
+      const name = isLongText(item) && nameOf(item);
+      return name ? REFERENCE + name : item;
+    }
+    if (typeof item !== "object" || item === null) return item;
+    if (Array.isArray(item)) {
+      let copy: unknown[] | undefined;
+      for (let at = 0; at < item.length; at++) {
+        const member = fold(item[at]);
+        if (member !== item[at]) (copy ??= item.slice())[at] = member;
+      }
+      return copy ?? item;
+    }
+    let copy: Record<string, unknown> | undefined;
+    for (const key in item) {
+      const old = (item as Record<string, unknown>)[key];
+      const member = fold(old);
+      if (member !== old) (copy ??= { ...item })[key] = member;
+    }
+    return copy ?? item;
+  };
+  return fold(value) as T;
+}
+
+/** Puts the texts back, in place. `textOf` fails for a name that it doesn't know. */
+export function unfoldTexts<T>(value: T, textOf: (name: string) => string): T {
+  const unfold = (item: unknown): unknown => {
+    if (typeof item === "string") {
+      if (!item.startsWith(REFERENCE)) return item;
+      return item.startsWith(ESCAPED) ? item.slice(ESCAPED.length) : textOf(item.slice(REFERENCE.length));
+    }
+    if (typeof item !== "object" || item === null) return item;
+    const owner = item as Record<string, unknown>;
+    for (const key in owner) {
+      const old = owner[key];
+      if (typeof old !== "string" && typeof old !== "object") continue;
+      const member = unfold(old);
+      if (member !== old) owner[key] = member;
+    }
+    return item;
+  };
+  return unfold(value) as T;
+}
