@@ -3,7 +3,11 @@ import type { Book, Library } from "./library";
 /** What the host gives the main window's page: one member for each channel of its table. */
 export interface DesktopBridge {
   load(): Promise<LoadedLibrary>;
-  save(library: Library): Promise<void>;
+  /**
+   * Long texts may stand in `texts` under names of the page's own, each once, with references in the library.
+   * Gives the lasting names of those texts.
+   */
+  save(library: Library, texts?: Record<string, string>): Promise<Record<string, string>>;
   dataSpace(): Promise<DataSpace>;
   ready(): Promise<void>;
   zoom(factor: number): Promise<void>;
@@ -61,8 +65,9 @@ export interface CompanionBridge {
 }
 
 export interface LoadedLibrary {
-  /** Null on a first run. */
+  /** Null on a first run. Long texts stand in `texts`, with references in the library. */
   db: Library | null;
+  texts?: Record<string, string>;
   /** The data folder. */
   path: string;
   version: string;

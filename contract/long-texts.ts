@@ -7,6 +7,8 @@ const REFERENCE = "ltxy-text:";
 const ESCAPED = `${REFERENCE}=`;
 const SHORTEST = 4096;
 
+export const MISSING_TEXT = "资料库中的一份图片或声音缺失。";
+
 export const isLongText = (text: string): boolean => text.length >= SHORTEST && text.startsWith("data:");
 
 /**
@@ -58,4 +60,23 @@ export function unfoldTexts<T>(value: T, textOf: (name: string) => string): T {
     return item;
   };
   return unfold(value) as T;
+}
+
+/** Gives references other names, in place. */
+export function renameTexts(value: unknown, names: ReadonlyMap<string, string>): void {
+  if (typeof value !== "object" || value === null) return;
+  const owner = value as Record<string, unknown>;
+  for (const key in owner) {
+    const member = owner[key];
+    if (typeof member === "object") renameTexts(member, names);
+    else if (typeof member === "string" && member.startsWith(REFERENCE)) {
+      const name = names.get(member.slice(REFERENCE.length));
+      if (name) owner[key] = REFERENCE + name;
+    }
+  }
+}
+
+/** The names that a JSON text refers to. A quoted reference inside another text has escaped quotes and doesn't count. */
+export function namesIn(json: string): Set<string> {
+  return new Set(Array.from(json.matchAll(/"ltxy-text:([0-9a-f]{64})"/g), match => match[1] ?? ""));
 }

@@ -1,0 +1,128 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Book, Library, Save } from "../contract/library";
+import { atomicWrite, openLibrary } from "./storage";
+
+let folder = "";
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const picture = (sign: string) => `data:image/png;base64,${sign.repeat(8000)}`;
+const book = (cover: string): Book => ({
+  id: "harbor",
+  title: "雾港",
+  version: 1,
+  cover,
+  characters: [],
+  nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [] }],
+});
+const save = (id: string, from: Book): Save => ({
+  id,
+  bookId: from.id,
+  version: "1",
+  book: from,
+  name: id,
+  identity: "",
+  createdAt: "",
+  updatedAt: "",
+  checkpoints: [],
+  turns: [
+    {
+      id: "t",
+      nodeId: "quay",
+      title: "",
+      text: "",
+      action: "",
+      flags: {},
+      encounters: [],
+      kind: "story",
+      createdAt: "",
+    },
+  ],
+});
+const library = (parts: Partial<Library> = {}): Library => ({
+  books: [],
+  saves: [],
+  bonds: [],
+  drafts: [],
+  office: {},
+  settings: { connections: [] } as unknown as Library["settings"],
+  ...parts,
+});
+
+test("a picture that many saves carry stands on disk once and comes back everywhere", () => {
+  const store = openLibrary(folder);
+  const illustrated = book(picture("A"));
+  const full = library({ books: [illustrated], saves: ["a", "b", "c"].map(id => save(id, illustrated)) });
+  store.save(full);
+  expect(store.get()).toEqual(full);
+  store.close();
+  const database = new Database(join(folder, "library.sqlite"));
+  expect(database.prepare("SELECT count(*) FROM long_texts").pluck().get()).toBe(1);
+  expect(database.prepare("SELECT sum(length(v)) FROM entries").pluck().get()).toBeLessThan(4000);
+  database.close();
+
+  const again = openLibrary(folder);
+  again.save(library({ books: [book(picture("B"))] }));
+  expect(Object.values(again.getFolded()?.texts ?? {})).toEqual([picture("B")]);
+  again.close();
+});
+
+test("a text that looks like a reference stays a text", () => {
+  const store = openLibrary(folder);
+  const odd = library({ books: [{ ...book("ltxy-text:abc"), title: "ltxy-text:=", summary: '"ltxy-text:' }] });
+  store.save(odd);
+  expect(store.get()).toEqual(odd);
+  store.close();
+});
+
+test("rows that hold long texts whole open unchanged and are rewritten by the next save", () => {
+  const old = library({ books: [{ ...book(picture("A")), title: "ltxy-text:x" }] });
+  const database = new Database(join(folder, "library.sqlite"));
+  database.exec("CREATE TABLE entries (k TEXT PRIMARY KEY, v TEXT NOT NULL)");
+  for (const [k, v] of Object.entries(old))
+    database.prepare("INSERT INTO entries VALUES (?, ?)").run(k, JSON.stringify(v));
+  database.close();
+  const store = openLibrary(folder);
+  expect(store.get()).toEqual(old);
+  store.save(old);
+  expect(store.get()).toEqual(old);
+  store.close();
+});
+
+test("a refused record and an unknown reference leave the library as it was", () => {
+  const store = openLibrary(folder);
+  const good = library({ books: [book("")] });
+  store.save(good);
+  expect(() => store.save(library({ books: [{ ...book(""), nodes: [] }] }))).toThrow("资料库中含有不完整的世界书。");
+  expect(() => store.saveFolded(library({ books: [book(`ltxy-text:${"0".repeat(64)}`)] }), {})).toThrow("缺失");
+  expect(store.get()).toEqual(good);
+  store.close();
+});
+
+test("secrets are kept apart from the record", () => {
+  const store = openLibrary(folder);
+  store.setSecret("one@https://a", "x");
+  expect(store.secret("one@https://a")).toBe("x");
+  store.setSecret("one@https://a", "");
+  expect(store.secret("one@https://a")).toBeNull();
+  expect(store.get()).toBeNull();
+  store.close();
+});
+
+test("an atomic write takes the longest legal name and leaves nothing behind when it fails", () => {
+  const target = join(folder, `${"雾".repeat(83)}.txt`);
+  atomicWrite(target, "旧");
+  atomicWrite(target, "新");
+  expect(readFileSync(target, "utf8")).toBe("新");
+  const occupied = join(folder, "occupied");
+  mkdirSync(occupied);
+  writeFileSync(join(occupied, "x"), "");
+  expect(() => atomicWrite(occupied, "新")).toThrow();
+  expect(readdirSync(folder).filter(name => name.endsWith(".tmp"))).toEqual([]);
+});

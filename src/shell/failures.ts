@@ -1,0 +1,20 @@
+import type { PageContext } from "./page-context";
+
+/** Failures that the user has already been told of. */
+const shown = new WeakSet<object>();
+
+export function markShown(error: unknown): void {
+  if (typeof error === "object" && error !== null) shown.add(error);
+}
+
+/** The sentence of a failure, without the prefix that a request channel puts before it. */
+export function failureText(error: unknown): string {
+  const text = error instanceof Error && error.message ? error.message : String(error);
+  return text.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "");
+}
+
+export function showFailure(ctx: Pick<PageContext, "toast">, error: unknown): void {
+  if (typeof error === "object" && error !== null && shown.has(error)) return;
+  ctx.toast(failureText(error), "error");
+  markShown(error);
+}

@@ -1,0 +1,52 @@
+import type { DesktopBridge, MediaResult, MediaWish, ReplicaInput, TextFile } from "../../contract/bridge";
+import type { Chat } from "../../contract/chat";
+import type { Book, Draft, Library } from "../../contract/library";
+import type { Markup } from "./markup";
+
+export type PageKey = "worlds" | "bonds" | "office" | "create";
+export type SettingsTab = "models" | "appearance" | "data" | "activity";
+
+/** What the shell hands to every page of the main window. Pages change `db` in place and then save. */
+export interface PageContext {
+  db: Library;
+  info: { path: string; version: string };
+  /** Where the page draws. */
+  root: HTMLElement;
+  api: PageApi;
+  /** Settles with the outcome of the first write that holds the caller's change. */
+  save(): Promise<void>;
+  go(key: PageKey): void;
+  openReplica(input: ReplicaInput): Promise<void>;
+  icon(name: string, size?: number): Markup;
+  esc(value: unknown): string;
+  modal(options: ModalOptions): HTMLDialogElement;
+  toast(message: unknown, kind?: "" | "error"): void;
+  openSettings(tab?: SettingsTab): HTMLDialogElement;
+  /** Applies the appearance settings. */
+  prefs(): void;
+  /** Draws the page again. */
+  refresh(): void;
+  openChapterEditor(draft: Draft): void;
+  /** Without a source the user picks a file. Gives the shelf's book, or null when nothing came in. */
+  importWorld(source?: TextFile): Promise<Book | null>;
+  restore(token: string): Promise<void>;
+  mountCharacterStudio(host: HTMLElement): void;
+  openCompanion(bondId: string, voice?: boolean): Promise<void>;
+  openCompanionHire(bondId: string): void;
+}
+
+/** The bridge, with model calls that are booked and can be stopped. */
+export type PageApi = Omit<DesktopBridge, "generateMessageMedia"> & {
+  chat: Chat;
+  generateMessageMedia(wish: MediaWish & { signal?: AbortSignal }): Promise<MediaResult>;
+};
+
+export interface ModalOptions {
+  title: string;
+  body?: Element | Markup;
+  confirmLabel?: string;
+  /** False keeps the dialog open; a failure is shown in it. */
+  onConfirm?(dialog: HTMLDialogElement): unknown;
+  /** "关闭" when absent; an empty text leaves the button out. */
+  cancelLabel?: string;
+}
