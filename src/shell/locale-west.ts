@@ -65,7 +65,7 @@ vozi|Compagnons|Compañeros|Companheiros
 未达成|Non accompli|No conseguido|Não alcançado
 回顾这一程|Revoir le parcours|Repasar el recorrido|Rever a jornada
 回合|Tour|Turno|Turno
-相遇角色|Personnages rencontrés|Personajes conocidos|Personagens conhecidos
+相遇角色|Rencontres|Encuentros|Encontros
 经历与分支|Parcours et branches|Recorrido y ramas|Jornada e ramificações
 尚未相遇|Aucune rencontre pour l’instant|Aún no hay encuentros|Ainda não há encontros
 新分支名称|Nom de la nouvelle branche|Nombre de la nueva rama|Nome da nova ramificação
@@ -467,7 +467,7 @@ vozi|Compagnons|Compañeros|Companheiros
 保存设置|Enregistrer les paramètres|Guardar ajustes|Salvar configurações
 快速前往|Aller à|Ir a|Ir para
 查找入口|Rechercher une destination|Buscar un destino|Buscar um destino
-模型连接|Connexions aux modèles|Conexiones de modelos|Conexões de modelos
+模型连接|Connexions aux modèles|Conexiones a modelos|Conexões com modelos
 界面语言|Langue de l’interface|Idioma de la interfaz|Idioma da interface
 界面缩放|Taille de l’interface|Tamaño de la interfaz|Tamanho da interface
 阅读与外观|Lecture et apparence|Lectura y apariencia|Leitura e aparência
