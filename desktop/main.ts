@@ -1,0 +1,87 @@
+import { accessSync, constants, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Application, startApplication } from "./application";
+import { findDataFolder, markPersonalLibrary, PRODUCT_NAME } from "./data-folder";
+import { findBrowser } from "./platform/browser.js";
+import { openCredentials } from "./platform/credentials";
+import { systemDesktop } from "./platform/desktop";
+import { takeInstanceLock } from "./platform/instance";
+import type { Platform } from "./platform/types";
+import { createPlatform } from "./platform/windows";
+
+const appRoot = fileURLToPath(new URL("..", import.meta.url));
+const { version, isPackaged = false } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
+const args = process.argv.slice(2);
+
+run().then(
+  () => process.exit(0),
+  error => {
+    console.error(`${PRODUCT_NAME}未能启动：${(error as Error).message}`);
+    process.exit(1);
+  },
+);
+
+async function run(): Promise<void> {
+  const dataFolder = findDataFolder(isPackaged);
+  makeWritable(dataFolder);
+  let application: Application | null = null;
+  const early: [args: string[], folder: string][] = [];
+  const lock = await takeInstanceLock(dataFolder, args, (secondArgs, folder) => {
+    void application?.focus();
+    if (application) application.incoming(secondArgs, folder);
+    else early.push([secondArgs, folder]);
+  });
+  if (!lock) return console.log("已经在运行，窗口已移到前面。");
+
+  const platform = openPlatform(dataFolder);
+  await platform.start();
+  const browserEnded = new Promise<void>(done => platform.onEnded(done));
+  try {
+    markPersonalLibrary(dataFolder, isPackaged);
+    application = await startApplication({
+      appRoot,
+      dataFolder,
+      version,
+      platform,
+      desktop: systemDesktop(),
+      credentials: openCredentials("studio.lanting.xiyu"),
+    });
+  } catch (error) {
+    await platform.ask({
+      message: `${PRODUCT_NAME}未能启动`,
+      detail: (error as Error).message,
+      buttons: ["关闭"],
+      cancel: 0,
+    });
+    throw error;
+  }
+  for (const [moreArgs, folder] of [[args, process.cwd()] as const, ...early]) application.incoming(moreArgs, folder);
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void platform.stop());
+  await Promise.race([application.ended, browserEnded]);
+  await platform.stop();
+}
+
+function makeWritable(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true });
+    accessSync(folder, constants.W_OK);
+  } catch (cause) {
+    throw new Error(`不能写入资料目录 ${folder}，请检查它的权限。`, { cause });
+  }
+}
+
+function openPlatform(dataFolder: string): Platform {
+  const browser = findBrowser();
+  if (!browser) throw new Error("需要 Chrome、Edge 或 Chromium（128 或更新版本），请安装其中一个后再启动。");
+  const isHeadless = process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+  if (isHeadless) console.log("没有找到显示器，窗口在后台运行。");
+  return createPlatform({
+    browser,
+    dataFolder,
+    headless: isHeadless,
+    debugPort: !isPackaged && !!process.env.LTXY_TEST_PROFILE,
+    extensionFolder: join(appRoot, "desktop", "extension"),
+    appName: PRODUCT_NAME,
+  });
+}

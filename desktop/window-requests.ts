@@ -1,0 +1,91 @@
+import { mkdirSync } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { DataSpace, LoadedLibrary } from "../contract/bridge";
+import type { Book } from "../contract/library";
+import { keyId } from "../contract/model-address";
+import type { ChannelRegistry } from "./channels";
+import { readTextFile, selectOpen, selectSave } from "./files";
+import type { AppWindow, Desktop, Platform } from "./platform/types";
+import { atomicWrite, type LibraryStore } from "./storage";
+
+export interface WindowRequestParts {
+  ipc: ChannelRegistry;
+  library: LibraryStore;
+  platform: Platform;
+  desktop: Desktop;
+  mainWindow(): AppWindow | null;
+  dataFolder: string;
+  version: string;
+  catalog: { books: Book[]; revision: string };
+}
+
+/** The main window's own requests: its library, its zoom and sound, folders and text files. */
+export function registerWindowRequests(parts: WindowRequestParts): void {
+  const { ipc, library, platform, desktop, mainWindow, dataFolder } = parts;
+  const recoveryFolder = join(dataFolder, "recovery");
+
+  ipc.handle("data:load", () => loadLibrary(parts));
+  ipc.handle("data:save", (_request, record, texts) => {
+    if (isTexts(texts)) return library.saveFolded(record, texts);
+    library.save(record);
+    return {};
+  });
+  ipc.handle("data:space", async (): Promise<DataSpace> => {
+    const [inLibrary, recovery, cache] = await Promise.all([
+      sizeOfFiles(dataFolder),
+      sizeOfFiles(recoveryFolder),
+      platform.cacheSize(),
+    ]);
+    return { library: inLibrary, recovery, cache };
+  });
+  ipc.handle("app:zoom", (_request, factor) => mainWindow()?.setZoom(readZoom(factor)));
+  ipc.handle("app:mute", (_request, muted) => platform.setMuted(!!muted));
+  ipc.handle("app:clearCache", () => platform.clearCache());
+  ipc.handle("app:openFolder", (_request, which) => {
+    const folder = which === "recovery" ? recoveryFolder : dataFolder;
+    mkdirSync(folder, { recursive: true });
+    return desktop.openFolder(folder);
+  });
+  ipc.handle("file:open", async (_request, question) => {
+    const path = await selectOpen(desktop, readRecord(question).extensions);
+    return path && readTextFile(path);
+  });
+  ipc.handle("file:save", async (_request, file) => {
+    const { name, text, extensions } = readRecord(file);
+    const path = await selectSave(desktop, name, extensions);
+    if (path) atomicWrite(path, String(text ?? ""));
+    return path;
+  });
+}
+
+function loadLibrary({ library, dataFolder, version, catalog }: WindowRequestParts): LoadedLibrary {
+  const stored = library.getFolded();
+  if (!stored) return { db: null, path: dataFolder, version, initialCatalog: catalog };
+  for (const connection of stored.library.settings.connections)
+    connection.hasKey = hasKey(library, connection.id, connection.baseUrl);
+  return { db: stored.library, texts: stored.texts, path: dataFolder, version };
+}
+
+function hasKey(library: LibraryStore, id: string, baseUrl: string): boolean {
+  try {
+    return library.secret(keyId(id, baseUrl)) !== null;
+  } catch {
+    return false;
+  }
+}
+
+const isTexts = (value: unknown): value is Record<string, string> =>
+  typeof value === "object" && value !== null && Object.values(value).every(text => typeof text === "string");
+
+const readRecord = (value: unknown): Record<string, unknown> =>
+  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
+
+const readZoom = (factor: unknown): number => Math.min(Math.max(Number(factor) || 1, 0.85), 1.4);
+
+/** Files directly in the folder; a folder that can't be read counts nothing. */
+async function sizeOfFiles(folder: string): Promise<number> {
+  const names = await readdir(folder).catch(() => []);
+  const infos = await Promise.all(names.map(name => lstat(join(folder, name)).catch(() => null)));
+  return infos.reduce((total, info) => total + (info?.isFile() ? info.size : 0), 0);
+}

@@ -1,0 +1,76 @@
+// Brings a fresh checkout to the point where the application can start. Plain JavaScript without dependencies,
+// since it runs before anything is installed.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { findBrowser } from "../desktop/platform/browser.js";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+const sources = ["contract", "desktop", "src", "assets", "scripts", "index.html", "vite.config.ts", "package.json"];
+
+/** @param {{ browser?: boolean }} [wanted] */
+export function prepare({ browser = true } = {}) {
+  checkNode();
+  installPackages();
+  buildWhenStale();
+  if (browser) installBrowser();
+}
+
+function checkNode() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major < 20 || (major === 20 && minor < 19))
+    fail(`需要 Node.js 20.19 或更新版本，当前是 ${process.versions.node}。`);
+}
+
+function installPackages() {
+  const lock = join(root, "package-lock.json");
+  const stamp = join(root, "node_modules", ".installed");
+  const wanted = createHash("sha256").update(readFileSync(lock)).digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  console.log("正在安装依赖…");
+  const npm = process.env.npm_execpath;
+  const args = ["ci", "--no-audit", "--no-fund"];
+  const done = npm
+    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: "inherit" })
+    : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
+  if (done.status !== 0) fail("依赖未能安装，请检查网络和上面的说明。没有预编译的 SQLite 时还需要 C++ 编译器。");
+  writeFileSync(stamp, wanted);
+}
+
+function buildWhenStale() {
+  const built = join(root, "dist", ".built");
+  const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
+  if (sources.every(name => newest(join(root, name)) <= builtAt)) return;
+  console.log("正在构建…");
+  const done = spawnSync(process.execPath, [join(root, "scripts", "build.mjs")], { cwd: root, stdio: "inherit" });
+  if (done.status !== 0) fail("构建失败，原因见上。");
+}
+
+/** @param {string} path @returns {number} */
+function newest(path) {
+  const info = statSync(path);
+  if (!info.isDirectory()) return info.mtimeMs;
+  return Math.max(info.mtimeMs, ...readdirSync(path).map(name => newest(join(path, name))));
+}
+
+/** Only as root on Debian and Ubuntu; elsewhere the application says what to install. */
+function installBrowser() {
+  if (findBrowser() || process.platform !== "linux" || process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get"))
+    return;
+  console.log("正在安装 Chromium…");
+  const run = (/** @type {string[]} */ ...args) =>
+    spawnSync("apt-get", args, {
+      stdio: ["ignore", "ignore", "inherit"],
+      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+    });
+  run("update", "-qq");
+  run("install", "-y", "-qq", "chromium", "fonts-noto-cjk");
+}
+
+/** @param {string} sentence @returns {never} */
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}

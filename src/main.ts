@@ -1,0 +1,51 @@
+import "./shell/shell.css";
+import "./worlds/worlds.css";
+import "./worlds/world-reader.css";
+import "./office/office.css";
+import type { DesktopBridge } from "../contract/bridge";
+import { bonds, connectCompanion, mountCharacterStudio, openCharacterLibrary, watchLetters } from "./bonds/bond-chat";
+import { create } from "./create/create";
+import { importWorld } from "./create/world-files";
+import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./office/office";
+import { connectReplica } from "./service/replica";
+import type { PageContext } from "./shell/page-context";
+import { boot } from "./shell/shell";
+import { seedBooks } from "./worlds/seed";
+import { showImportedWorld, worlds } from "./worlds/worlds";
+
+declare global {
+  var desktop: DesktopBridge;
+}
+
+/** Set at the start; the office's schedules need the context again when they resume. */
+let started: PageContext | null = null;
+
+void boot({
+  desktop,
+  pages: [
+    { key: "worlds", label: "汐屿轮回", render: worlds },
+    { key: "bonds", label: "vozi", render: bonds },
+    { key: "office", label: "澜庭办公", render: office },
+    { key: "create", label: "创作", render: create },
+  ],
+  seedBooks,
+  office: {
+    isBusy: officeBusy,
+    stop: stopOfficeJobs,
+    start(ctx) {
+      started = ctx;
+      startOfficeSchedules(ctx);
+    },
+    resume() {
+      if (started) startOfficeSchedules(started);
+    },
+  },
+  hasStudio: false,
+  importWorld,
+  showImportedWorld,
+  openCharacterLibrary,
+  mountCharacterStudio,
+  connectCompanion,
+  connectReplica,
+  watchLetters,
+});

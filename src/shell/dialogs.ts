@@ -1,0 +1,69 @@
+import { failureText } from "./failures";
+import { icon } from "./icons";
+import { element, html, Markup, nothing } from "./markup";
+import type { ModalOptions } from "./page-context";
+
+const NOTICE_MS = 4100;
+
+/** A notice in the corner; it goes by itself. */
+export function toast(message: unknown, kind: "" | "error" = ""): void {
+  const notice = element(html`<p class="notice ${kind}">${failureText(message)}</p>`);
+  document.getElementById("notices")?.append(notice);
+  setTimeout(() => notice.remove(), NOTICE_MS);
+}
+
+export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
+  const titleId = `dialog-${crypto.randomUUID()}`;
+  const dialog = element<HTMLDialogElement>(html`
+    <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1">
+      <header>
+        <h2 id="${titleId}">${title}</h2>
+        <button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button>
+      </header>
+      <div class="dlg-body">${body instanceof Markup ? body : nothing}</div>
+      <footer ${!cancelLabel && !confirmLabel && "hidden"}>
+        ${cancelLabel && html`<button type="button" class="l-btn" data-close>${cancelLabel}</button>`}
+        ${confirmLabel && html`<button type="button" class="l-btn gold" data-confirm>${confirmLabel}</button>`}
+      </footer>
+    </dialog>`);
+  const content = dialog.querySelector(".dlg-body") as HTMLElement;
+  if (body instanceof Element) content.append(body);
+  for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
+  const confirm = dialog.querySelector<HTMLButtonElement>("[data-confirm]");
+  confirm?.addEventListener("click", () => void runConfirm(dialog, confirm, onConfirm));
+  dialog.addEventListener("close", () => dialog.remove());
+  document.body.append(dialog);
+  dialog.showModal();
+  focusFirstField(dialog);
+  return dialog;
+}
+
+async function runConfirm(
+  dialog: HTMLDialogElement,
+  button: HTMLButtonElement,
+  onConfirm: ModalOptions["onConfirm"],
+): Promise<void> {
+  button.disabled = true;
+  try {
+    if ((await onConfirm?.(dialog)) !== false) dialog.close();
+  } catch (error) {
+    showInDialog(dialog, error);
+  } finally {
+    button.disabled = false;
+  }
+}
+
+export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
+  const body = dialog.querySelector(".dlg-body") ?? dialog;
+  const alert = body.querySelector(":scope > .dlg-alert") ?? element(html`<p class="dlg-alert" role="alert"></p>`);
+  body.append(alert);
+  alert.textContent = failureText(error);
+}
+
+/** Without a field the dialog itself takes the focus, so that no button is pressed by chance. */
+function focusFirstField(dialog: HTMLDialogElement): void {
+  const field = dialog.querySelector<HTMLElement>(
+    ".dlg-body :is(input, select, textarea):not([type=hidden], :disabled)",
+  );
+  (field ?? dialog).focus();
+}

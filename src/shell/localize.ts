@@ -1,0 +1,1 @@
+export async function localize(_language: string): Promise<void> {}

@@ -1,0 +1,104 @@
+import { expect, test } from "vitest";
+import type { ModelChunk, ModelResult, ModelRun } from "../../contract/bridge";
+import type { Library, Settings } from "../../contract/library";
+import { createModelCalls } from "./model-calls";
+
+const connection = {
+  id: "a",
+  name: "甲",
+  baseUrl: "http://localhost/v1",
+  model: "moon",
+  inputPrice: 2,
+  outputPrice: 8,
+};
+
+/** Calls against a host that answers as the test says. */
+function shell(
+  settings: Partial<Settings>,
+  run: (run: ModelRun, tell: (delta: string) => void) => Promise<ModelResult>,
+) {
+  const db = { settings: { connections: [connection], routes: {}, usage: [], generationLanguage: "", ...settings } };
+  let tell = (_chunk: ModelChunk) => {};
+  const cancelled: string[] = [];
+  const saves: string[] = [];
+  let failSave = false;
+  const calls = createModelCalls({
+    db: db as unknown as Library,
+    save: async () => {
+      if (failSave) throw new Error("磁盘已满");
+      saves.push(JSON.stringify(db));
+    },
+    desktop: {
+      onChunk: listener => {
+        tell = listener;
+        return () => {};
+      },
+      cancelModel: async id => void cancelled.push(id),
+      generateMessageMedia: async () => ({ type: "image/png", dataUrl: "data:" }),
+      runModel: request => run(request, delta => tell({ id: request.id, delta })),
+    },
+  });
+  return { calls, db, cancelled, saves, failSaves: () => (failSave = true) };
+}
+
+const answer = (content: string): ModelResult => ({ content, usage: { prompt_tokens: 1000, completion_tokens: 500 } });
+const messages = [{ role: "user" as const, content: "走。" }];
+
+test("a call takes the route of its purpose, streams, and says what it cost", async () => {
+  const routed = { ...connection, id: "b", model: "sun" };
+  let sent: ModelRun | undefined;
+  const { calls, db } = shell({ connections: [connection, routed], routes: { worlds: "b" } }, async (run, tell) => {
+    sent = run;
+    tell("雾");
+    tell("散了");
+    return answer("雾散了");
+  });
+  const pieces: string[] = [];
+  expect(await calls.chat({ messages, purpose: "game", onChunk: piece => pieces.push(piece) })).toBe("雾散了");
+  expect(pieces).toEqual(["雾", "散了"]);
+  expect(sent?.connectionId).toBe("b");
+  expect(db.settings.usage).toMatchObject([
+    { group: "worlds", model: "sun", input: 1000, output: 500, estimate: 0.006 },
+  ]);
+});
+
+test("the output language goes into a copy of the system message", async () => {
+  const system = { role: "system" as const, content: "甲。输出使用简体中文。乙。输出使用简体中文。" };
+  const { calls } = shell({ generationLanguage: "English" }, async run => answer(JSON.stringify(run.messages)));
+  const first = JSON.parse(await calls.chat({ messages: [system] }))[0].content;
+  expect(first).toMatch(/^甲。乙。输出使用简体中文。\nUse English for/);
+  expect(system.content).toContain("甲。输出");
+  expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);
+});
+
+test("a paid reply survives a failed save and is logged once", async () => {
+  const parts = shell({}, async () => {
+    parts.failSaves();
+    return answer("留下了");
+  });
+  expect(await parts.calls.chat({ messages })).toBe("留下了");
+  expect(parts.db.settings.usage).toHaveLength(1);
+});
+
+test("stopping cancels the running call, which fails as stopped, and refuses new ones", async () => {
+  let end = (_error: Error) => {};
+  const { calls, db, cancelled } = shell({}, () => new Promise((_done, failed) => (end = failed)));
+  const call = calls.chat({ messages });
+  const outcome = expect(call).rejects.toMatchObject({ name: "AbortError", message: "操作已停止。" });
+  while (!calls.isBusy()) await new Promise(done => setTimeout(done));
+  const idle = calls.stop();
+  expect(cancelled).toHaveLength(1);
+  end(new Error("Error invoking remote method 'model:run': Error: socket closed"));
+  await outcome;
+  await idle;
+  expect(db.settings.usage).toMatchObject([{ status: "cancelled" }]);
+  await expect(calls.chat({ messages })).rejects.toThrow("操作已停止。");
+  calls.resume();
+  expect(calls.isBusy()).toBe(false);
+});
+
+test("without a connection nothing is saved", async () => {
+  const { calls, saves } = shell({ connections: [] }, async () => answer(""));
+  await expect(calls.chat({ messages })).rejects.toThrow("请打开设置，添加一个本机或在线模型连接。");
+  expect(saves).toEqual([]);
+});

@@ -1,0 +1,170 @@
+import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult } from "../../contract/bridge";
+import type { Chat, ChatRequest } from "../../contract/chat";
+import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
+
+export interface ModelCalls {
+  chat: Chat;
+  generateMessageMedia(wish: MediaWish & { signal?: AbortSignal }): Promise<MediaResult>;
+  isBusy(): boolean;
+  /** Refuses new calls, cancels the running ones and settles when the last of them has ended. */
+  stop(): Promise<void>;
+  /** Accepts calls again. */
+  resume(): void;
+}
+
+export interface ModelCallParts {
+  desktop: Pick<DesktopBridge, "runModel" | "cancelModel" | "generateMessageMedia" | "onChunk">;
+  db: Library;
+  save(): Promise<void>;
+}
+
+const LOG_LENGTH = 250;
+const STOPPED = "操作已停止。";
+
+const routeGroups = new Map([
+  ["world", "worlds"],
+  ["game", "worlds"],
+  ["bond", "bonds"],
+  ["author", "create"],
+  ["creation", "create"],
+]);
+
+export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCalls {
+  /** Call id to what cancels it. */
+  const inFlight = new Map<string, () => void>();
+  const whenIdle = new Set<() => void>();
+  const listeners = new Map<string, (delta: string) => void>();
+  let stopping = false;
+  desktop.onChunk(({ id, delta }) => listeners.get(id)?.(delta));
+
+  const isStopped = (signal?: AbortSignal) => stopping || !!signal?.aborted;
+  const refuseWhenStopped = (signal?: AbortSignal) => {
+    if (isStopped(signal)) throw stopped();
+  };
+
+  /** Runs one call under an id of its own, so that it can be cancelled and waited for. */
+  async function track<Result>(
+    signal: AbortSignal | undefined,
+    call: (id: string) => Promise<Result>,
+  ): Promise<Result> {
+    const id = crypto.randomUUID();
+    const cancel = () => void desktop.cancelModel(id).catch(() => {});
+    inFlight.set(id, cancel);
+    signal?.addEventListener("abort", cancel, { once: true });
+    try {
+      return await call(id);
+    } finally {
+      signal?.removeEventListener("abort", cancel);
+      inFlight.delete(id);
+      if (inFlight.size === 0) {
+        for (const release of whenIdle) release();
+        whenIdle.clear();
+      }
+    }
+  }
+
+  async function chat(request: ChatRequest): Promise<string> {
+    const { signal, onChunk, maxTokens, params, stream = true, purpose = "office" } = request;
+    const group = routeGroups.get(purpose) ?? purpose;
+    const { settings } = db;
+    const route = Object.hasOwn(settings.routes, group) ? settings.routes[group] : "";
+    const connectionId = request.connectionId || route || settings.connections[0]?.id;
+    if (!connectionId) throw new Error("请打开设置，添加一个本机或在线模型连接。");
+    refuseWhenStopped(signal);
+    // The host reads connections from the stored library.
+    await save();
+    refuseWhenStopped(signal);
+
+    return track(signal, async id => {
+      listeners.set(id, delta => {
+        if (!signal?.aborted) onChunk?.(delta);
+      });
+      const started = performance.now();
+      const log = (outcome: Partial<UsageRecord>) => {
+        const connection = settings.connections.find(one => one.id === connectionId);
+        const record: UsageRecord = {
+          time: new Date().toISOString(),
+          group,
+          model: connection?.model || connectionId,
+          ms: Math.round(performance.now() - started),
+          input: null,
+          output: null,
+          ...outcome,
+        };
+        settings.usage.unshift(record);
+        settings.usage.length = Math.min(settings.usage.length, LOG_LENGTH);
+        // A reply that was paid for outlives a failed save; the save queue has told the user.
+        return save().catch(() => {});
+      };
+      try {
+        const messages = inLanguage(request.messages, settings.generationLanguage);
+        const answer = await desktop.runModel({ id, connectionId, messages, maxTokens, params, stream });
+        if (signal?.aborted) throw stopped();
+        await log(
+          costs(
+            answer,
+            settings.connections.find(one => one.id === connectionId),
+          ),
+        );
+        return answer.content;
+      } catch (error) {
+        const cancelled = isStopped(signal) || isAbort(error);
+        await log({ status: cancelled ? "cancelled" : "failed" });
+        throw cancelled ? stopped() : error;
+      } finally {
+        listeners.delete(id);
+      }
+    });
+  }
+
+  return {
+    chat,
+    async generateMessageMedia({ signal, ...wish }) {
+      refuseWhenStopped(signal);
+      // The host reads the media models from the stored library.
+      await save();
+      refuseWhenStopped(signal);
+      return track(signal, id => desktop.generateMessageMedia({ ...wish, id }));
+    },
+    isBusy: () => inFlight.size > 0,
+    async stop() {
+      stopping = true;
+      if (inFlight.size === 0) return;
+      const idle = new Promise<void>(release => whenIdle.add(release));
+      for (const cancel of inFlight.values()) cancel();
+      await idle;
+    },
+    resume() {
+      stopping = false;
+    },
+  };
+}
+
+const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
+
+const isAbort = (error: unknown): boolean =>
+  error instanceof Error && (error.name === "AbortError" || error.message.endsWith(STOPPED));
+
+/** The caller's list and records stay as they are. */
+function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] {
+  if (!language) return messages;
+  const instruction = `Use ${language} for human-facing output. Keep JSON keys, code, IDs and verbatim citations unchanged.`;
+  const [first, ...rest] = messages;
+  if (first?.role !== "system") return [{ role: "system", content: instruction }, ...messages];
+  return [{ ...first, content: `${first.content.replace("输出使用简体中文。", "")}\n${instruction}` }, ...rest];
+}
+
+function costs({ usage }: ModelResult, connection: ModelConnection | undefined): Partial<UsageRecord> {
+  const input = usage?.prompt_tokens ?? null;
+  const output = usage?.completion_tokens ?? null;
+  const { inputPrice, outputPrice, currency } = connection ?? {};
+  const isKnown = input !== null && output !== null && isPrice(inputPrice) && isPrice(outputPrice);
+  return {
+    input,
+    output,
+    estimate: isKnown ? (input * inputPrice + output * outputPrice) / 1_000_000 : null,
+    ...(currency && { currency }),
+  };
+}
+
+const isPrice = (price: number | null | undefined): price is number => Number.isFinite(price);

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { createSaveQueue } from "./save-queue";
+
+/** A queue whose writes end when the test says so. */
+function queue() {
+  const writes: { done(): void; failed(error: Error): void }[] = [];
+  const notices: unknown[] = [];
+  const { save, lock } = createSaveQueue(
+    () => new Promise<void>((done, failed) => writes.push({ done, failed })),
+    error => notices.push(error),
+  );
+  const settle = () => new Promise(done => setTimeout(done));
+  return { save, lock, writes, notices, settle };
+}
+
+test("changes made during a write go out together in one more write", async () => {
+  const { save, writes, settle } = queue();
+  const first = save();
+  await settle();
+  const later = [save(), save(), save()];
+  writes[0]?.done();
+  await first;
+  await settle();
+  expect(writes).toHaveLength(2);
+  writes[1]?.done();
+  await Promise.all(later);
+  await settle();
+  expect(writes).toHaveLength(2);
+});
+
+test("a failure reaches only those whose change the failed write held", async () => {
+  const { save, writes, notices, settle } = queue();
+  const stored = save();
+  await settle();
+  const lost = save();
+  writes[0]?.done();
+  await stored;
+  await settle();
+  const next = save();
+  writes[1]?.failed(new Error("磁盘已满"));
+  await expect(lost).rejects.toThrow("磁盘已满");
+  await settle();
+  writes[2]?.done();
+  await next;
+  expect(notices).toHaveLength(1);
+});
+
+test("a locked queue writes nothing", async () => {
+  const { save, lock, writes } = queue();
+  lock(true);
+  await expect(save()).rejects.toThrow("正在恢复资料库。");
+  expect(writes).toHaveLength(0);
+});

@@ -1,0 +1,3 @@
+import type { Book } from "../../contract/library";
+
+export const seedBooks: Book[] = [];
