@@ -1,0 +1,195 @@
+// Gathers the typefaces that the application serves, and their sheet.
+import { createHash } from "node:crypto";
+import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { availableParallelism } from "node:os";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { Worker } from "node:worker_threads";
+import subsetFont from "subset-font";
+
+/**
+ * @typedef {object} Face One `@font-face`: a slice of a typeface, and the characters that it is for.
+ * @property {string} family
+ * @property {string} weight
+ * @property {string} file
+ * @property {string} range
+ */
+
+/** Packages that come in slices. Where slices are named, the others are Latin letters that the Chinese faces bring. */
+const SLICED = new Map([
+  ["noto-sans-sc", null],
+  ["noto-serif-sc", null],
+  ["noto-serif-jp", null],
+  ["noto-naskh-arabic", ["arabic"]],
+  ["noto-nastaliq-urdu", ["arabic"]],
+  ["noto-sans-devanagari", ["devanagari"]],
+]);
+const HAND = "@fontsource/lxgw-wenkai";
+const DOT = "@fontsource-variable/noto-sans";
+
+const require = createRequire(import.meta.url);
+const folderOf = (/** @type {string} */ name) => path.dirname(require.resolve(`${name}/package.json`));
+
+/**
+ * Writes `fonts/*.woff2` and `fonts/fonts.css` under a folder. The first call takes some seconds; the result is kept
+ * under `node_modules/.cache` until a package or this script changes.
+ * @param {string} outFolder
+ */
+export async function buildFonts(outFolder) {
+  const made = path.join(fileURLToPath(new URL("../node_modules/.cache/fonts", import.meta.url)), await fingerprint());
+  const sheet = await readFile(path.join(made, "fonts.css")).catch(() => null);
+  const target = path.join(outFolder, "fonts");
+  const present = await readFile(path.join(target, "fonts.css")).catch(() => null);
+  if (sheet && present?.equals(sheet)) return;
+  if (!sheet) await makeFonts(made);
+  await rm(target, { recursive: true, force: true });
+  // The sheet comes last: where it stands, everything that it names is there.
+  await cp(made, target, { recursive: true, filter: file => !file.endsWith("fonts.css") });
+  await cp(path.join(made, "fonts.css"), path.join(target, "fonts.css"));
+}
+
+async function fingerprint() {
+  const hash = createHash("sha256");
+  hash.update(await readFile(fileURLToPath(import.meta.url)));
+  for (const name of [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, DOT])
+    hash.update(await readFile(path.join(folderOf(name), "package.json")));
+  return hash.digest("hex").slice(0, 16);
+}
+
+/**
+ * The folder gets its name at the end, so that a build that was stopped leaves nothing that looks finished.
+ * @param {string} folder
+ */
+async function makeFonts(folder) {
+  const unfinished = `${folder}.${process.pid}`;
+  await mkdir(unfinished, { recursive: true });
+  const faces = [];
+  for (const [name, wanted] of SLICED) faces.push(...(await copySlices(name, wanted, unfinished)));
+  const book = faces.filter(face => face.file.startsWith("noto-serif-sc-"));
+  faces.push(...(await sliceHand(book, unfinished)), await cutDot(unfinished));
+  await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
+  await writeFile(path.join(unfinished, "fonts.css"), faces.map(rule).join("\n"));
+  await rename(unfinished, folder).catch(async error => {
+    // Another build at the same time was faster.
+    await readFile(path.join(folder, "fonts.css")).catch(() => Promise.reject(error));
+    await rm(unfinished, { recursive: true });
+  });
+}
+
+/**
+ * `block` keeps a text invisible for the moment that its slice takes to arrive, instead of showing another face.
+ * @param {Face} face
+ */
+const rule = ({ family, weight, file, range }) =>
+  `@font-face{font-family:"${family}";font-weight:${weight};font-display:block;src:url(${file})format("woff2");unicode-range:${range}}`;
+
+/**
+ * @param {string} name
+ * @param {string[] | null} wanted
+ * @param {string} folder
+ */
+async function copySlices(name, wanted, folder) {
+  const source = folderOf(`@fontsource-variable/${name}`);
+  const faces = readFaces(await readFile(path.join(source, "wght.css"), "utf8"));
+  const kept = wanted ? faces.filter(({ file }) => wanted.some(slice => file.startsWith(`${name}-${slice}-`))) : faces;
+  if (!kept.length) throw new Error(`The package ${name} has no slices that this script can read.`);
+  await Promise.all(kept.map(({ file }) => cp(path.join(source, "files", file), path.join(folder, file))));
+  return kept;
+}
+
+/**
+ * @param {string} css
+ * @returns {Face[]}
+ */
+function readFaces(css) {
+  return css
+    .split("@font-face")
+    .slice(1)
+    .map(text => {
+      const read = (/** @type {RegExp} */ pattern) => pattern.exec(text)?.[1] ?? "";
+      return {
+        family: read(/font-family: '([^']+)'/),
+        weight: read(/font-weight: ([^;]+);/),
+        file: read(/\/files\/([\w-]+\.woff2)/),
+        range: read(/unicode-range: ([^;]+);/),
+      };
+    });
+}
+
+/**
+ * The hand face comes as one file of 7 MB. It is cut like the book face, so that a page asks for few slices of either.
+ * @param {Face[]} pattern
+ * @param {string} folder
+ * @returns {Promise<Face[]>}
+ */
+async function sliceHand(pattern, folder) {
+  const whole = await readFile(path.join(folderOf(HAND), "files/lxgw-wenkai-latin-500-normal.woff2"));
+  const font = await subsetFont(whole, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
+  const shared = new Uint8Array(new SharedArrayBuffer(font.length));
+  shared.set(font);
+
+  const faces = pattern.map(({ file, range }) => ({
+    family: "LXGW WenKai",
+    weight: "500",
+    file: file.replace("noto-serif-sc", "lxgw-wenkai").replace("wght", "500"),
+    range,
+  }));
+  const slices = faces.map(({ file, range }) => ({ file: path.join(folder, file), text: characters(range) }));
+  const threads = Math.min(availableParallelism(), slices.length);
+  await Promise.all(
+    Array.from({ length: threads }, (_, thread) =>
+      runSlicer(
+        shared,
+        slices.filter((_, at) => at % threads === thread),
+      ),
+    ),
+  );
+  return faces;
+}
+
+/**
+ * @param {Uint8Array} font
+ * @param {{ file: string, text: string }[]} slices
+ */
+function runSlicer(font, slices) {
+  return new Promise((resolve, reject) => {
+    const worker = new Worker(new URL("font-slicer.mjs", import.meta.url), { workerData: { font, slices } });
+    worker.once("error", reject);
+    worker.once("exit", resolve);
+  });
+}
+
+/**
+ * The characters of a range such as "U+0-FF,U+2026".
+ * @param {string} range
+ */
+function characters(range) {
+  let text = "";
+  for (const part of range.split(",")) {
+    const [first = 0, last = first] = part
+      .replace("U+", "")
+      .split("-")
+      .map(code => Number.parseInt(code, 16));
+    for (let code = first; code <= last; code++) text += String.fromCodePoint(code);
+  }
+  return text;
+}
+
+/**
+ * The Latin middle dot. The Chinese one is as wide as a character and tears "a · b" apart.
+ * @param {string} folder
+ * @returns {Promise<Face>}
+ */
+async function cutDot(folder) {
+  const source = await readFile(path.join(folderOf(DOT), "files/noto-sans-latin-wght-normal.woff2"));
+  const file = "ui-dot.woff2";
+  await writeFile(path.join(folder, file), await subsetFont(source, "·", { targetFormat: "woff2" }));
+  return { family: "UI Dot", weight: "100 900", file, range: "U+B7" };
+}
+
+async function licenses() {
+  const names = [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, DOT];
+  const texts = names.map(async name => `${name}\n\n${await readFile(path.join(folderOf(name), "LICENSE"), "utf8")}`);
+  return (await Promise.all(texts)).join("\n\n");
+}

@@ -1,0 +1,8 @@
+declare module "subset-font" {
+  /** Without a text every glyph stays (`keepAllGlyphs`). */
+  export default function subsetFont(
+    font: Buffer,
+    text?: string,
+    options?: { targetFormat?: "sfnt" | "woff2"; keepAllGlyphs?: boolean; variationAxes?: Record<string, number> },
+  ): Promise<Buffer>;
+}
