@@ -1,0 +1,79 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { html } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { controls, pageActions, pageState, paginate } from "./world-pagination";
+import { button, dialog, mediaUrl, stage, versionLabel, when } from "./world-ui";
+
+const context = () => {
+  const toast = vi.fn();
+  const root = document.createElement("div");
+  document.body.replaceChildren(root);
+  return { ctx: { toast, root } as unknown as PageContext, toast, root };
+};
+
+const addresses: [address: unknown, kinds: string, isAllowed: boolean][] = [
+  ["./assets/mist-harbor.webp", "image", true],
+  ["/assets/a.webp", "image", true],
+  ["assets/../desktop/main.js", "image", false],
+  ["https://example.com/a.png", "image", false],
+  ["data:image/png;base64,AAAA", "image", true],
+  ["data:audio/mpeg;base64,AAAA", "image", false],
+  ["data:audio/mpeg;base64,AAAA", "image|audio", true],
+  ['data:image/png;base64,AA"><script>', "image", false],
+  ["data:image/svg+xml,<svg>", "image", false],
+  [{}, "image", false],
+];
+test.each(addresses)("media address %j for %s: %s", (address, kinds, isAllowed) =>
+  expect(mediaUrl(address, kinds)).toBe(isAllowed ? address : ""),
+);
+
+test("a title can't become markup", () => {
+  const { ctx, root } = context();
+  stage(ctx, html`<b>${'<img src="x" onerror="x()">'}</b>${button("go", "<i>", '"><i>')}`, {});
+  expect(root.querySelectorAll("img, i")).toHaveLength(0);
+});
+
+test("a click runs its act with the id, and a failure becomes a notice", async () => {
+  const { ctx, toast, root } = context();
+  const open = vi.fn();
+  stage(ctx, html`${button("open", "开", "7")}${button("fail", "败")}${button("toString", "无")}`, {
+    open,
+    fail: () => Promise.reject(new Error("Error invoking remote method 'a:b': Error: 未能打开。")),
+  });
+  for (const each of root.querySelectorAll("button")) each.click();
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith("未能打开。", "error"));
+  expect(open.mock.calls[0]?.[0]).toBe("7");
+});
+
+test("a dialog whose handler fails stays open with its entries", async () => {
+  const { ctx, toast } = context();
+  const box = dialog(ctx, "命名", html`<input name="name" value="雾">`, () => Promise.reject(new Error("请填写名称")));
+  box.querySelector("form")?.dispatchEvent(new Event("submit", { cancelable: true }));
+  await vi.waitFor(() => expect(toast).toHaveBeenCalled());
+  expect(box.open).toBe(true);
+  expect(box.querySelector<HTMLButtonElement>("[type=submit]")?.disabled).toBe(false);
+});
+
+test("a list at its newest page follows new rows, and paging back stays put", () => {
+  const rows = Array.from({ length: 51 }, (_, at) => at + 1);
+  const state = pageState({}, true);
+  const page = () => paginate(rows, state, (row, term) => String(row).includes(term));
+  expect(page().items).toEqual([51]);
+  const acts = pageActions("history", state, page, () => {});
+  acts["history-first"]?.("", document.body, new MouseEvent("click"));
+  expect(page().items).toHaveLength(50);
+  acts["history-next"]?.("", document.body, new MouseEvent("click"));
+  rows.push(...rows);
+  expect(page().page).toBe(2);
+  expect(String(controls("shelf", page()))).toContain("3 / 3");
+});
+
+test("labels of versions and times", () => {
+  expect([versionLabel("2026-03-01T08:00"), versionLabel(2), versionLabel(undefined)]).toEqual([
+    "2026-03-01",
+    "v2",
+    "v",
+  ]);
+  expect([when("never"), when("2026-03-01T08:05:00")]).toEqual(["", "3月1日 08:05"]);
+});

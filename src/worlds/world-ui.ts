@@ -1,0 +1,158 @@
+import type { Book, Character } from "../../contract/library";
+import { showFailure } from "../shell/failures";
+import { element, html, type Markup, nothing, trusted } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { worldJacket } from "./world-atmosphere";
+
+export { type Acts, esc, stage } from "../shell/markup";
+
+/** Style names of a button; several can stand together, as in "small text". */
+export type ButtonKind = string;
+
+export const icon = (ctx: Pick<PageContext, "icon">, name: string, size = 16): Markup => ctx.icon(name, size);
+
+export function button(
+  act: string,
+  label: unknown,
+  id: string | number = "",
+  kind: ButtonKind = "quiet",
+  glyph = "",
+  ctx?: Pick<PageContext, "icon">,
+): Markup {
+  const drawing = ctx && glyph ? icon(ctx, glyph) : nothing;
+  return html`<button type="button" class="wr-btn ${kind}" data-act="${act}" data-id="${id}">${drawing}<span>${label}</span></button>`;
+}
+
+/** The address itself when a page may show it, else the empty text. Web addresses never pass. */
+export function mediaUrl(value: unknown, kinds = "image"): string {
+  if (typeof value !== "string") return "";
+  if (/^(?:\.?\/)?assets\/[A-Za-z0-9_./-]+$/.test(value) && !value.includes("..")) return value;
+  const comma = value.indexOf(",");
+  const head = /^data:([a-z]+)\/[a-z0-9_.+-]+;base64$/i.exec(value.slice(0, Math.min(comma, 200)));
+  const isAllowed = !!head && kinds.split("|").includes(head[1]?.toLowerCase() ?? "");
+  return isAllowed && isBase64(value, comma + 1) ? value : "";
+}
+
+/** Decided once for each text: pages ask for the same pictures at every draw. */
+const checked = new Map<string, boolean>();
+
+function isBase64(address: string, from: number): boolean {
+  let isValid = checked.get(address);
+  if (isValid === undefined) {
+    isValid = /^[A-Za-z0-9+/=\s]*$/.test(address.slice(from));
+    if (checked.size > 100) checked.clear();
+    checked.set(address, isValid);
+  }
+  return isValid;
+}
+
+/** A book's jacket with its cover over it. A cover that doesn't load gives way to the jacket. */
+export function bookArt(book: Pick<Book, "id" | "title" | "tags" | "art" | "cover">, lazy = false): Markup {
+  const { art, position } = worldJacket(book);
+  const style = ["harbor", "mountain", "space"].includes(book.art ?? "") ? book.art : "unknown";
+  const cover = mediaUrl(book.cover);
+  const loading = lazy ? trusted('loading="lazy" decoding="async"') : nothing;
+  return html`<span class="wr-art wr-bound ${style}" aria-hidden="true" style="--jacket-image:url(/assets/${art}.webp);--jacket-position:${position}">${
+    cover && html`<img src="${cover}" alt="" draggable="false" ${loading}>`
+  }<i></i></span>`;
+}
+
+export function avatar(character: Pick<Character, "name" | "avatar">): Markup {
+  const picture = mediaUrl(character.avatar);
+  const inside = picture ? html`<img src="${picture}" alt="">` : [...character.name].at(-1);
+  return html`<span class="wr-avatar" aria-hidden="true" translate="no">${inside}</span>`;
+}
+
+const timeFormat = new Intl.DateTimeFormat("zh-CN", {
+  month: "short",
+  day: "numeric",
+  hour: "2-digit",
+  minute: "2-digit",
+  hourCycle: "h23",
+});
+
+export function when(time: string | number | undefined): string {
+  const date = new Date(time ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? "" : timeFormat.format(date);
+}
+
+export function versionLabel(version: string | number | undefined): string {
+  const text = String(version ?? "");
+  return /^\d{4}-\d{2}-\d{2}T/.test(text) ? text.slice(0, 10) : `v${text}`;
+}
+
+/** A form in a modal dialog. It stays open, with its entries, when the handler fails. */
+export function dialog(
+  ctx: PageContext,
+  title: string,
+  body: Markup,
+  onSubmit?: ((form: FormData, dialog: HTMLDialogElement) => unknown) | null,
+  submitLabel = "确定",
+): HTMLDialogElement {
+  const titleId = `world-dialog-${crypto.randomUUID()}`;
+  const submit = onSubmit && html`<button type="submit" class="wr-btn primary">${submitLabel}</button>`;
+  const box = element<HTMLDialogElement>(html`
+    <dialog class="l-dialog wr-dialog" aria-labelledby="${titleId}" tabindex="-1">
+      <form>
+        <header>
+          <h2 id="${titleId}">${title}</h2>
+          <button type="button" data-close aria-label="关闭"><span aria-hidden="true">×</span></button>
+        </header>
+        <div class="dlg-body">${body}</div>
+        <footer><button type="button" class="wr-btn" data-close>关闭</button>${submit}</footer>
+      </form>
+    </dialog>`);
+  for (const close of box.querySelectorAll("[data-close]")) close.addEventListener("click", () => box.close());
+  const form = box.querySelector("form") as HTMLFormElement;
+  form.addEventListener("submit", event => {
+    event.preventDefault();
+    if (onSubmit) void runSubmit(ctx, box, form, onSubmit);
+  });
+  box.addEventListener("close", () => box.remove());
+  document.body.append(box);
+  box.showModal();
+  (
+    form.querySelector<HTMLElement>(".dlg-body :is(input, select, textarea):not([type=hidden], :disabled)") ?? box
+  ).focus();
+  return box;
+}
+
+async function runSubmit(
+  ctx: PageContext,
+  box: HTMLDialogElement,
+  form: HTMLFormElement,
+  onSubmit: (form: FormData, dialog: HTMLDialogElement) => unknown,
+): Promise<void> {
+  const submit = form.querySelector<HTMLButtonElement>("[type=submit]");
+  if (submit) submit.disabled = true;
+  try {
+    await onSubmit(new FormData(form), box);
+    box.close();
+  } catch (error) {
+    showFailure(ctx, error);
+  } finally {
+    if (submit) submit.disabled = false;
+  }
+}
+
+export function field(name: string, label: string, value: unknown = "", long = false, required = true): Markup {
+  const mark = required && trusted("required");
+  const input = long
+    ? html`<textarea name="${name}" rows="4" maxlength="16000" ${mark}>${value}</textarea>`
+    : html`<input name="${name}" maxlength="150" value="${value}" ${mark}>`;
+  return html`<label class="ui-field"><span>${label}</span>${input}</label>`;
+}
+
+export const empty = (title: string, summary: string, actions: Markup = nothing): Markup =>
+  html`<div class="wr-empty"><h2>${title}</h2><p>${summary}</p>${actions}</div>`;
+
+/** Keeps what is being typed, without making the writer wait. */
+export function saveDraft<Target extends object, Name extends keyof Target>(
+  ctx: Pick<PageContext, "save" | "toast">,
+  target: Target,
+  name: Name,
+  value: Target[Name],
+): void {
+  target[name] = value;
+  ctx.save().catch(error => showFailure(ctx, (error as Error).message ? error : new Error("草稿保存失败")));
+}
