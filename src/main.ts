@@ -10,7 +10,7 @@ import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./offi
 import { connectReplica } from "./service/replica";
 import type { PageContext } from "./shell/page-context";
 import { boot } from "./shell/shell";
-import { seedBooks } from "./worlds/seed";
+import { seedBooks } from "./story/seed";
 import { showImportedWorld, worlds } from "./worlds/worlds";
 
 declare global {

@@ -1,3 +1,0 @@
-import type { Book } from "../../contract/library";
-
-export const seedBooks: Book[] = [];
