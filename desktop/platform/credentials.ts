@@ -1,0 +1,58 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import type { Credentials } from "./types";
+
+/** The system may ask the user to unlock the keyring. */
+const UNLOCK_TIME_MS = 60_000;
+
+const NONCE_LENGTH = 12;
+const TAG_LENGTH = 16;
+
+/**
+ * AES-256-GCM under a random key that only the operating system's keyring holds. The keyring is opened at first need,
+ * because that can take seconds.
+ */
+export function openCredentials(service: string): Credentials {
+  let key: Promise<Buffer | null> | null = null;
+
+  async function findKey(): Promise<Buffer | null> {
+    const found = await (key ??= readKey(service));
+    // Another try later may succeed: the user may have unlocked the keyring meanwhile.
+    if (!found) key = null;
+    return found;
+  }
+
+  async function requireKey(): Promise<Buffer> {
+    const found = await findKey();
+    if (!found) throw new Error("系统密钥环不可用，密钥无法读取或保存。");
+    return found;
+  }
+
+  return {
+    isAvailable: async () => (await findKey()) !== null,
+    async encrypt(text) {
+      const nonce = randomBytes(NONCE_LENGTH);
+      const cipher = createCipheriv("aes-256-gcm", await requireKey(), nonce);
+      const content = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+      return Buffer.concat([nonce, cipher.getAuthTag(), content]);
+    },
+    async decrypt(bytes) {
+      const decipher = createDecipheriv("aes-256-gcm", await requireKey(), bytes.subarray(0, NONCE_LENGTH));
+      decipher.setAuthTag(bytes.subarray(NONCE_LENGTH, NONCE_LENGTH + TAG_LENGTH));
+      return decipher.update(bytes.subarray(NONCE_LENGTH + TAG_LENGTH), undefined, "utf8") + decipher.final("utf8");
+    },
+  };
+}
+
+async function readKey(service: string): Promise<Buffer | null> {
+  const limit = () => AbortSignal.timeout(UNLOCK_TIME_MS);
+  try {
+    const { AsyncEntry } = await import("@napi-rs/keyring");
+    // Without this option a Linux machine without a keyring service gets the kernel's, which forgets everything at a restart.
+    const entry = new AsyncEntry(service, "master-key", { linux: { store: "secret-service" } });
+    if (!(await entry.getPassword(limit()))) await entry.setPassword(randomBytes(32).toString("base64"), limit());
+    const key = Buffer.from((await entry.getPassword(limit())) ?? "", "base64");
+    return key.length === 32 ? key : null;
+  } catch {
+    return null;
+  }
+}

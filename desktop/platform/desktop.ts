@@ -1,0 +1,165 @@
+import { type SpawnOptions, spawn } from "node:child_process";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Desktop, FileQuestion } from "./types";
+
+const OPENING_TIME_MS = 3000;
+
+/** The browser's own dialog for opening a file, where the system has none. */
+export type FilePicker = (extensions: string[]) => Promise<string | null>;
+
+/** The system's own dialogs and file manager. Values reach a tool as arguments or environment, never inside a script's text. */
+export function systemDesktop(pickFile?: FilePicker): Desktop {
+  if (process.platform === "win32") return windowsDesktop;
+  if (process.platform === "darwin") return macDesktop;
+  return linuxDesktop(pickFile);
+}
+
+const WINDOWS_DIALOG = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Add-Type -AssemblyName System.Windows.Forms
+$box = switch ($env:ASK_KIND) {
+  'folder' { New-Object Windows.Forms.FolderBrowserDialog }
+  'save' { New-Object Windows.Forms.SaveFileDialog }
+  default { New-Object Windows.Forms.OpenFileDialog }
+}
+if ($env:ASK_KIND -eq 'folder') { $box.Description = $env:ASK_TITLE }
+else { $box.Title = $env:ASK_TITLE; $box.FileName = $env:ASK_NAME; $box.Filter = $env:ASK_FILTER }
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileName } }`;
+
+const windowsDesktop: Desktop = {
+  async askForPath(question) {
+    const { kind, title = "", name = "" } = question;
+    const filter = `${typeName(question)}|${patterns(question).join(";") || "*.*"}`;
+    const script = Buffer.from(WINDOWS_DIALOG, "utf16le").toString("base64");
+    return readPath(
+      await run("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", script], {
+        ASK_KIND: kind,
+        ASK_TITLE: title,
+        ASK_NAME: name,
+        ASK_FILTER: filter,
+      }),
+    );
+  },
+  openFolder: path => open("explorer.exe", [path]),
+  revealFile: path =>
+    showFolderOf(path, open("explorer.exe", [`/select,"${path}"`], { windowsVerbatimArguments: true })),
+};
+
+const MAC_DIALOG = `function run([kind, withPrompt, defaultName, ...ofType]) {
+  const app = Application.currentApplication();
+  app.includeStandardAdditions = true;
+  app.activate();
+  const filter = ofType.length ? { ofType } : {};
+  try {
+    if (kind === "save") return String(app.chooseFileName({ withPrompt, defaultName }));
+    if (kind === "folder") return String(app.chooseFolder({ withPrompt }));
+    return String(app.chooseFile({ withPrompt, ...filter }));
+  } catch { return ""; }
+}`;
+
+const macDesktop: Desktop = {
+  async askForPath({ kind, title = "", name = "", extensions = [] }) {
+    return readPath(await run("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, ...extensions]));
+  },
+  openFolder: path => open("open", [path]),
+  revealFile: path => showFolderOf(path, open("open", ["-R", path])),
+};
+
+/** What a desktop environment usually brings; whichever is there first is asked. */
+const LINUX_DIALOGS = [
+  { command: "zenity", argumentsFor: zenityArguments },
+  { command: "kdialog", argumentsFor: kdialogArguments },
+];
+
+const linuxDesktop = (pickFile?: FilePicker): Desktop => ({
+  async askForPath(question) {
+    for (const { command, argumentsFor } of LINUX_DIALOGS) {
+      const answer = await run(command, argumentsFor(question));
+      if (answer) return readPath(answer);
+    }
+    if (question.kind === "open" && pickFile) return pickFile(question.extensions ?? []);
+    throw new Error("系统没有文件对话框，请安装 zenity 或 kdialog 后重试。");
+  },
+  openFolder: path => open("xdg-open", [path]),
+  async revealFile(path) {
+    const items = `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`;
+    const shown = await run("dbus-send", [...SHOW_ITEMS, items, "string:"]);
+    if (shown?.code !== 0) await showFolderOf(path, open("xdg-open", [dirname(path)]));
+  },
+});
+
+const SHOW_ITEMS = [
+  "--session",
+  "--print-reply",
+  "--dest=org.freedesktop.FileManager1",
+  "/org/freedesktop/FileManager1",
+  "org.freedesktop.FileManager1.ShowItems",
+];
+
+function zenityArguments(question: FileQuestion): string[] {
+  const { kind, title = "", name = "" } = question;
+  const args = ["--file-selection", `--title=${title}`];
+  if (kind === "folder") return [...args, "--directory"];
+  if (kind === "save") args.push("--save", "--confirm-overwrite", `--filename=${join(homedir(), name)}`);
+  const types = patterns(question);
+  return types.length ? [...args, `--file-filter=${typeName(question)} | ${types.join(" ")}`] : args;
+}
+
+function kdialogArguments(question: FileQuestion): string[] {
+  const { kind, title = "", name = "" } = question;
+  const action = { open: "--getopenfilename", save: "--getsavefilename", folder: "--getexistingdirectory" }[kind];
+  const args = ["--title", title, action, join(homedir(), kind === "save" ? name : "")];
+  const types = patterns(question);
+  return types.length && kind !== "folder" ? [...args, `${typeName(question)} (${types.join(" ")})`] : args;
+}
+
+const patterns = ({ extensions = [] }: FileQuestion) => extensions.map(extension => `*.${extension}`);
+const typeName = (question: FileQuestion) => question.typeName ?? "文件";
+
+interface Answer {
+  code: number | null;
+  output: string;
+  problem: string;
+}
+
+/** Null when there is no such program. */
+function run(command: string, args: string[], env: Record<string, string> = {}): Promise<Answer | null> {
+  return new Promise((resolve, reject) => {
+    const tool = spawn(command, args, { env: { ...process.env, ...env }, windowsHide: true });
+    const answer: Answer = { code: null, output: "", problem: "" };
+    tool.on("error", (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? resolve(null) : reject(error)));
+    tool.stdout.setEncoding("utf8").on("data", text => (answer.output += text));
+    tool.stderr.setEncoding("utf8").on("data", text => (answer.problem += text));
+    tool.on("close", code => resolve({ ...answer, code }));
+  });
+}
+
+/** The path that a dialog has printed, or null when it was cancelled. */
+function readPath(answer: Answer | null): string | null {
+  if (!answer) throw new Error("系统的文件对话框无法打开。");
+  // zenity ends with the code of a cancelled dialog when it has no display.
+  if (/cannot open display/i.test(answer.problem)) throw new Error("没有可用的显示器，文件对话框无法打开。");
+  const path = answer.output.replace(/\r?\n$/, "");
+  return answer.code === 0 && path ? path : null;
+}
+
+/** Gives the failure text, empty on success. A program that stays open has succeeded. */
+function open(command: string, args: string[], options: SpawnOptions = {}): Promise<string> {
+  return new Promise(resolve => {
+    const program = spawn(command, args, { ...options, stdio: "ignore", detached: true });
+    program.on("error", () => resolve("没有找到系统的文件管理器。"));
+    // The file manager of Windows ends with 1 even when all went well.
+    program.on("exit", code =>
+      resolve(code === 0 || process.platform === "win32" ? "" : "系统的文件管理器没有打开这个文件夹。"),
+    );
+    setTimeout(() => resolve(""), OPENING_TIME_MS).unref();
+    program.unref();
+  });
+}
+
+async function showFolderOf(path: string, opening: Promise<string>): Promise<void> {
+  const problem = await opening;
+  if (problem) throw new Error(`${problem}文件在 ${path}。`);
+}

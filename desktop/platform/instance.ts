@@ -1,0 +1,103 @@
+import { createHash } from "node:crypto";
+import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+
+export type SecondStart = (args: string[], folder: string) => void;
+
+const TRIES = 500;
+/** A guard that is older belongs to a process that has crashed. */
+const GUARD_TIME_MS = 10_000;
+
+/**
+ * One running instance per data folder. The listening socket is the lock; a second start hands its arguments and its
+ * working folder over, and gets null.
+ */
+export async function takeInstanceLock(
+  dataFolder: string,
+  args: string[],
+  onSecondStart: SecondStart,
+): Promise<Server | null> {
+  const address = lockAddress(dataFolder);
+  const guard = address.startsWith("\\\\") ? null : `${address}.guard`;
+  for (let tries = 0; tries < TRIES; tries++, await pause(30)) {
+    if (await handOver(address, args)) return null;
+    if (!guard) {
+      const server = await listen(address, onSecondStart);
+      if (server) return server;
+      continue;
+    }
+    // Only the holder of the guard binds the socket: a crashed instance leaves its socket file, and one that is bound but
+    // does not listen yet looks just like it.
+    if (!takeGuard(guard)) continue;
+    try {
+      if (await handOver(address, args)) return null;
+      rmSync(address, { force: true });
+      const server = await listen(address, onSecondStart);
+      if (server) return server;
+    } finally {
+      rmdirSync(guard);
+    }
+  }
+  throw new Error("无法确认程序是否已在运行，请稍后再试。");
+}
+
+/** A socket path may have 103 bytes, so it can't stand in the data folder. */
+function lockAddress(dataFolder: string): string {
+  const name = createHash("sha256").update(resolve(dataFolder)).digest("hex").slice(0, 16);
+  if (process.platform === "win32") return `\\\\.\\pipe\\ltxy-${name}`;
+  const user = process.getuid?.();
+  const folder = join(process.env.XDG_RUNTIME_DIR || tmpdir(), `ltxy-${user}`);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const info = lstatSync(folder);
+  if (!info.isDirectory() || info.uid !== user || info.mode & 0o077)
+    throw new Error(`文件夹 ${folder} 属于别人，程序不能启动。`);
+  return join(folder, name);
+}
+
+function takeGuard(guard: string): boolean {
+  try {
+    mkdirSync(guard);
+    return true;
+  } catch {
+    const age = Date.now() - (statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
+    if (age > GUARD_TIME_MS) rmSync(guard, { recursive: true, force: true });
+    return false;
+  }
+}
+
+/** True when an instance is running. A connection is enough: a busy one reads the message later. */
+function handOver(address: string, args: string[]): Promise<boolean> {
+  return new Promise(done => {
+    let isRunning = false;
+    const client = connect(address, () => {
+      isRunning = true;
+      client.write(`${JSON.stringify({ args, folder: process.cwd() })}\n`);
+    });
+    client.setTimeout(5000, () => client.destroy());
+    client.on("data", () => client.end());
+    client.on("error", () => {});
+    client.on("close", () => done(isRunning));
+  });
+}
+
+/** Null when another process holds the address. */
+function listen(address: string, onSecondStart: SecondStart): Promise<Server | null> {
+  return new Promise((done, fail) => {
+    const server = createServer(client => {
+      let text = "";
+      client.on("error", () => {});
+      client.setEncoding("utf8").on("data", part => {
+        text += part;
+        if (!text.endsWith("\n")) return;
+        client.end("ok");
+        const { args, folder } = JSON.parse(text);
+        onSecondStart(args, folder);
+      });
+    });
+    server.on("error", (error: NodeJS.ErrnoException) => (error.code === "EADDRINUSE" ? done(null) : fail(error)));
+    server.listen(address, () => done(server));
+  });
+}

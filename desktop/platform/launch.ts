@@ -1,0 +1,100 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { type Devtools, type Session, startDevtools } from "./devtools";
+import type { TargetInfo } from "./protocol";
+import type { PlatformOptions } from "./windows";
+
+/** The browser's own folder inside the data folder. */
+export const WEB_FOLDER = "web";
+
+const EXTENSION_TIME_MS = 3000;
+
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  browser: { enable_spellchecking: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+};
+
+export interface Browser {
+  devtools: Devtools;
+  /** The extension's worker, which opens, zooms and mutes windows; null where extensions are forbidden. */
+  extension: Session | null;
+  /** A second launch with this command and these flags reaches the same browser. */
+  command: string;
+  flags: string[];
+}
+
+export async function launchBrowser(options: PlatformOptions, proxyPort: number): Promise<Browser> {
+  writePreferences(join(options.dataFolder, WEB_FOLDER, "Default"));
+  const flags = browserFlags(options, proxyPort);
+  const startFlags = ["--no-startup-window", "--enable-unsafe-extension-debugging"];
+  if (options.debugPort) startFlags.push("--remote-debugging-port=0");
+  const devtools = startDevtools(options.browser, [...flags, ...startFlags], process.env);
+  await devtools.send("Target.setDiscoverTargets", { discover: true });
+  await devtools.send("Browser.setDownloadBehavior", { behavior: "deny" });
+  return {
+    devtools,
+    command: options.browser,
+    flags,
+    extension: await loadExtension(devtools, options.extensionFolder),
+  };
+}
+
+function writePreferences(profile: string): void {
+  if (existsSync(profile)) return;
+  mkdirSync(profile, { recursive: true });
+  writeFileSync(join(profile, "Preferences"), JSON.stringify(PREFERENCES));
+}
+
+function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions, proxyPort: number): string[] {
+  return [
+    `--user-data-dir=${join(dataFolder, WEB_FOLDER)}`,
+    // Everything goes to our listener, and nothing past it.
+    `--proxy-server=http://127.0.0.1:${proxyPort}`,
+    "--proxy-bypass-list=<-loopback>",
+    "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+    "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--disable-domain-reliability",
+    "--disable-breakpad",
+    "--no-pings",
+    "--disable-features=Translate,MediaRouter,OptimizationHints,HttpsUpgrades,NetworkTimeServiceQuerying",
+    // The browser itself asks for no keyring.
+    "--password-store=basic",
+    "--use-mock-keychain",
+    // Hidden windows keep working at full speed.
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-search-engine-choice-screen",
+    "--hide-crash-restore-bubble",
+    "--force-dark-mode",
+    "--lang=zh-CN",
+    "--autoplay-policy=no-user-gesture-required",
+    "--deny-permission-prompts",
+    "--enable-unsafe-swiftshader",
+    ...(headless ? ["--headless=new", "--screen-info={1920x1200}"] : []),
+    // The browser refuses to start as root with its sandbox on.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...extraFlags,
+  ];
+}
+
+async function loadExtension(devtools: Devtools, path: string): Promise<Session | null> {
+  try {
+    const { id } = await devtools.send("Extensions.loadUnpacked", { path });
+    const isWorker = ({ type, url }: TargetInfo) => type === "service_worker" && url.includes(id);
+    const worker = await devtools.attach(await devtools.findTarget(isWorker, EXTENSION_TIME_MS));
+    while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
+    return worker;
+  } catch {
+    // Forbidden by a company's policy: windows open by second launches instead.
+    return null;
+  }
+}

@@ -1,0 +1,127 @@
+import { createHmac } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { pipeline, Readable } from "node:stream";
+import { PARCEL_PATH, type Parcels, readBody } from "./parcels";
+import type { SchemeHandler, Schemes } from "./types";
+
+/** Top documents cannot open further windows: the host is told and decides. */
+const NO_POPUPS = "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
+
+interface Origin {
+  logical: string;
+  partition: string;
+  handler: SchemeHandler;
+}
+
+export interface SchemeListener extends Schemes {
+  /** Gives the port. */
+  listen(): Promise<number>;
+  close(): void;
+}
+
+/**
+ * Answers the application's own addresses. The browser has this listener as its only proxy, so every request of every
+ * page arrives here, and whatever isn't ours ends here.
+ *
+ * A logical origin is served under a name that holds an HMAC over partition and origin: who doesn't know the name gets no
+ * answer, and each partition has an origin, hence a storage, of its own. With another secret the pages lose what they stored.
+ */
+export function createSchemes(secret: string, parcels: Parcels): SchemeListener {
+  const origins = new Map<string, Origin>();
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => response.destroy());
+  });
+  // A connection that Node closes while the browser reuses it would fail the request.
+  Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0, headersTimeout: 0 });
+  server.on("connect", (_request, socket) => socket.on("error", () => {}).end("HTTP/1.1 403 Forbidden\r\n\r\n"));
+  server.on("upgrade", (_request, socket) => socket.destroy());
+
+  function hostOf(logical: string, partition: string): string {
+    const key = createHmac("sha256", secret).update(`${partition}\n${logical}`).digest("hex").slice(0, 32);
+    return `${new URL(logical).host}-${key}.localhost`;
+  }
+
+  function findOrigin(address: string): { origin: Origin; url: URL } | null {
+    const url = URL.canParse(address) ? new URL(address) : null;
+    const origin = url && origins.get(url.hostname);
+    if (!url || !origin || url.protocol !== "http:" || url.port || url.username || url.password) return null;
+    return { origin, url };
+  }
+
+  const toPage: Schemes["toPage"] = (address, partition = "") => {
+    const { protocol, host, pathname, search, hash } = new URL(address);
+    return `http://${hostOf(`${protocol}//${host}`, partition)}${pathname || "/"}${search}${hash}`;
+  };
+
+  const toLogical: Schemes["toLogical"] = address => {
+    const found = findOrigin(address);
+    return found && found.origin.logical + found.url.pathname + found.url.search + found.url.hash;
+  };
+
+  /** Replaces logical origins, and schemes that stand for all their origins, by the names under which pages know them. */
+  function translatePolicy(policy: string, partition: string): string {
+    return policy.replace(/[a-z][a-z0-9+.-]*:(?:\/\/[a-z0-9.-]+)?/gi, source => {
+      const hosts = [...origins].filter(
+        ([, origin]) =>
+          origin.partition === partition && (source === origin.logical || origin.logical.startsWith(`${source}//`)),
+      );
+      return hosts.length ? hosts.map(([host]) => `http://${host}`).join(" ") : source;
+    });
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const found = findOrigin(request.url ?? "");
+    const { "sec-fetch-site": site, "sec-fetch-dest": destination } = request.headers;
+    const isOwn = site === "none" || site === "same-origin" || destination === "iframe";
+    if (!found || !isOwn) {
+      request.socket.destroy();
+      return;
+    }
+    const { origin, url } = found;
+    if (url.pathname.startsWith(PARCEL_PATH)) {
+      return parcels.answer(url.pathname.slice(PARCEL_PATH.length), request, response);
+    }
+    const stopped = new AbortController();
+    response.on("close", () => stopped.abort());
+    const reply = await origin.handler({
+      url: new URL(origin.logical + url.pathname + url.search),
+      method: request.method ?? "GET",
+      headers: request.headers,
+      signal: stopped.signal,
+      body: limit => readBody(request, limit),
+    });
+    response.statusCode = reply.status ?? 200;
+    response.setHeader("Cache-Control", "no-store");
+    const policies = destination === "document" ? [NO_POPUPS] : [];
+    for (const [name, value] of Object.entries(reply.headers ?? {})) {
+      if (/^content-security-policy$/i.test(name)) policies.push(translatePolicy(value, origin.partition));
+      else response.setHeader(name, value);
+    }
+    if (policies.length) response.setHeader("Content-Security-Policy", policies);
+    if (reply.body instanceof Readable) pipeline(reply.body, response, () => {});
+    else response.end(request.method === "HEAD" ? undefined : reply.body);
+  }
+
+  return {
+    handle(logical, handler, partition = "") {
+      const host = hostOf(logical, partition);
+      const origin = { logical, partition, handler };
+      origins.set(host, origin);
+      return () => {
+        if (origins.get(host) === origin) origins.delete(host);
+      };
+    },
+    toPage,
+    toLogical,
+    async listen() {
+      await new Promise<void>((resolve, reject) => server.on("error", reject).listen(0, "127.0.0.1", resolve));
+      return (server.address() as AddressInfo).port;
+    },
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

@@ -1,0 +1,258 @@
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { EventEmitter, once } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
+import type { Channels, PageLink } from "./channels";
+import type { Session } from "./devtools";
+import type { Browser } from "./launch";
+import messageScript from "./message.js?raw";
+import pageScript from "./page.js?raw";
+import { PARCEL_PATH } from "./parcels";
+import type { Bounds } from "./protocol";
+import type { SchemeListener } from "./schemes";
+import type { AppWindow, WindowEvents, WindowOptions } from "./types";
+
+const OPENING_TIME_MS = 10_000;
+
+export interface WindowParts {
+  browser: Browser;
+  schemes: SchemeListener;
+  channels: Channels;
+}
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** A window as the rest of this layer knows it. */
+export interface OpenWindow extends AppWindow {
+  page: Session;
+  /** In another size than the window's options name. */
+  show(size?: Size): Promise<void>;
+  setMuted(muted: boolean): Promise<void>;
+  bounds(): Promise<Bounds>;
+  setBounds(bounds: Bounds): Promise<void>;
+}
+
+let lastId = 0;
+
+export async function openWindow(
+  { browser, schemes, channels }: WindowParts,
+  options: WindowOptions,
+): Promise<OpenWindow> {
+  const { devtools, extension } = browser;
+  const { targetId, tabId } = await openBlank(browser);
+  const { windowId } = await devtools.send("Browser.getWindowForTarget", { targetId });
+  const page = await devtools.attach(targetId);
+
+  const events = new EventEmitter();
+  const emit = <Name extends keyof WindowEvents>(event: Name, ...args: WindowEvents[Name]) =>
+    void events.emit(event, ...args);
+  const over = new AbortController();
+  const documents = new EventEmitter<{ changed: [] }>();
+  /** The document of the main frame. */
+  let current = { id: "", url: "", isLoaded: false };
+  let mainFrame = targetId;
+  /** Logical address that the main frame keeps to. */
+  let home = "";
+  let isNavigating = false;
+  let isLeaving = false;
+  let wasShown = false;
+
+  const bounds = async () => (await devtools.send("Browser.getWindowBounds", { windowId })).bounds;
+  const setBounds = async (wanted: Bounds) => {
+    await devtools.send("Browser.setWindowBounds", { windowId, bounds: wanted });
+  };
+
+  const window: OpenWindow = {
+    id: ++lastId,
+    get url() {
+      return current.url;
+    },
+    get isClosed() {
+      return over.signal.aborted;
+    },
+    page,
+    on: (event, listener) => void events.on(event, listener),
+    once: (event, listener) => void events.once(event, listener),
+    tell: (channel, payload) => channels.tell(link, channel, payload),
+    async load(url) {
+      home = url;
+      const { errorText, loaderId } = await page.send("Page.navigate", { url: schemes.toPage(url, options.partition) });
+      if (errorText) throw new Error(errorText);
+      while (loaderId && !(current.id === loaderId && current.isLoaded)) {
+        await once(documents, "changed", { signal: over.signal });
+      }
+      await page.send("Page.resetNavigationHistory"); // no way back to the blank page
+      await page.evaluate("0", { userGesture: true }); // without a gesture the browser never asks before closing
+    },
+    async show(size = options) {
+      await setBounds({ windowState: "normal" });
+      if (!wasShown) await resize(window, size);
+      wasShown = true;
+      await page.send("Page.bringToFront");
+    },
+    async focus() {
+      if ((await bounds()).windowState === "minimized") await setBounds({ windowState: "normal" });
+      await page.send("Page.bringToFront");
+    },
+    minimize: () => setBounds({ windowState: "minimized" }),
+    async destroy() {
+      isLeaving = true;
+      await page.send("Page.close").catch(() => {});
+    },
+    setFullscreen: on => setBounds({ windowState: on ? "fullscreen" : "normal" }),
+    isFullscreen: async () => (await bounds()).windowState === "fullscreen",
+    async setZoom(factor) {
+      await extension?.evaluate(`chrome.tabs.setZoom(${tabId}, ${Number(factor)})`);
+    },
+    async setMuted(muted) {
+      await extension?.evaluate(`chrome.tabs.update(${tabId}, { muted: ${muted} }).then(() => 0)`);
+    },
+    bounds,
+    setBounds,
+  };
+
+  const link: PageLink = {
+    window,
+    page,
+    binding: `host${randomUUID().replaceAll("-", "")}`,
+    isMainFrame: frameId => frameId === mainFrame,
+    reports: {
+      "#fullscreen": active => emit("fullscreen", active === true),
+      "#fullscreenKey": async key => window.setFullscreen(key === "F11" && !(await window.isFullscreen())),
+      "#resized": () => keepMinimum(window, options),
+      "#microphone": kinds => lendMicrophone(kinds),
+    },
+  };
+
+  const isAllowed = (pageUrl: string, isMain: boolean): boolean => {
+    const url = schemes.toLogical(pageUrl);
+    if (!url) return false;
+    if (isMain && url === home) return true;
+    return options.allowNavigation ? options.allowNavigation(url, isMain) : !isMain;
+  };
+
+  /** An empty question gives the permission back. */
+  async function lendMicrophone(kinds: unknown): Promise<boolean> {
+    const isQuestion = Array.isArray(kinds);
+    const isGranted = isQuestion && kinds.join() === "audio" && !!(await options.allowMicrophone?.());
+    if (isQuestion && !isGranted) return false;
+    await devtools.send("Browser.setPermission", {
+      permission: { name: "microphone" },
+      setting: isGranted ? "granted" : "prompt",
+      origin: new URL(schemes.toPage(window.url, options.partition)).origin,
+    });
+    return isGranted;
+  }
+
+  page.onEnded(() => {
+    over.abort();
+    emit("closed");
+  });
+  page.on("Inspector.targetCrashed", () => emit("crashed"));
+  page.on("Page.windowOpen", ({ url }) => emit("popup", schemes.toLogical(url)));
+
+  page.on("Page.frameRequestedNavigation", ({ frameId }) => {
+    if (frameId === mainFrame) isNavigating = true;
+  });
+  page.on("Page.frameStartedNavigating", ({ frameId }) => {
+    if (frameId === mainFrame) isNavigating = true;
+  });
+  page.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId === mainFrame) isNavigating = false;
+  });
+  page.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
+    const isMain = frameId === mainFrame;
+    if (isAllowed(request.url, isMain)) {
+      if (isMain) emit("navigating");
+      void page.send("Fetch.continueRequest", { requestId }).catch(() => {});
+    } else {
+      // An aborted navigation leaves the page as it is.
+      if (isMain) isNavigating = false;
+      void page.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+    }
+  });
+  page.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.parentId) return;
+    mainFrame = frame.id;
+    const url = frame.url + (frame.urlFragment ?? "");
+    current = { id: frame.loaderId, url: schemes.toLogical(url) ?? "", isLoaded: false };
+    documents.emit("changed");
+    if (isAllowed(frame.url, true)) emit("navigated");
+    else if (home) void window.load(home).catch(() => {}); // a blank page makes no request that could be refused
+  });
+  page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+    if (frameId === mainFrame) current.url = schemes.toLogical(url) ?? "";
+  });
+  page.on("Page.lifecycleEvent", ({ name, loaderId }) => {
+    if (name !== "load" || loaderId !== current.id) return;
+    current.isLoaded = true;
+    documents.emit("changed");
+  });
+  page.on("Page.javascriptDialogOpening", ({ type }) => {
+    if (type !== "beforeunload") return;
+    // A close and a navigation ask the same question, but only a navigation is announced first.
+    const stays = !isNavigating && !isLeaving && !!options.askBeforeClose?.();
+    void page.send("Page.handleJavaScriptDialog", { accept: !stays }).catch(() => {});
+    if (stays) emit("close");
+  });
+
+  await Promise.all([
+    page.send("Page.enable"),
+    page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+    page.send("Runtime.enable"),
+    channels.connect(link),
+    page.send("Page.addScriptToEvaluateOnNewDocument", { source: scriptFor(link, options) }),
+    page.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
+  ]);
+  return window;
+}
+
+/** A minimised, blank window without tabs and address bar. */
+async function openBlank({
+  devtools,
+  extension,
+  command,
+  flags,
+}: Browser): Promise<{ targetId: string; tabId: number }> {
+  const mark = randomUUID();
+  const found = devtools.findTarget(({ type, url }) => type === "page" && url.endsWith(mark), OPENING_TIME_MS);
+  if (!extension) {
+    const page = `data:text/html,<body bgcolor=%2315191c>#${mark}`;
+    spawn(command, [...flags, `--app=${page}`], { stdio: "ignore" });
+    return { targetId: await found, tabId: 0 };
+  }
+  const window = `{ type: "popup", state: "minimized", url: "about:blank#${mark}" }`;
+  const tabId = extension.evaluate(`chrome.windows.create(${window}).then(made => made.tabs[0].id)`);
+  return { targetId: await found, tabId: Number(await tabId) };
+}
+
+function scriptFor({ binding }: PageLink, { bridge, fullscreenKeys, askBeforeClose }: WindowOptions): string {
+  const setup = {
+    binding,
+    parcelPath: PARCEL_PATH,
+    bridge: bridge ?? null,
+    fullscreenKeys: !!fullscreenKeys,
+    asksBeforeClose: !!askBeforeClose,
+  };
+  const modules = [messageScript, pageScript].map(text => text.replace(/^export /gm, "").replace(/^import .*$/gm, ""));
+  return `(() => { ${modules.join("\n")}\ninstallPage(${JSON.stringify(setup)}); })()`;
+}
+
+/** A size set while the window is still being restored is lost. */
+async function resize(window: OpenWindow, { width, height }: Size): Promise<void> {
+  for (let tries = 0; tries < 20; tries++) {
+    await window.setBounds({ width, height });
+    const now = await window.bounds();
+    if (now.width === width && now.height === height) return;
+    await pause(25);
+  }
+}
+
+async function keepMinimum(window: OpenWindow, { minWidth = 0, minHeight = 0 }: WindowOptions): Promise<void> {
+  const { width = 0, height = 0, windowState } = await window.bounds();
+  if (windowState !== "normal" || (width >= minWidth && height >= minHeight)) return;
+  await window.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+}

@@ -1,0 +1,113 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { createChannels } from "./channels";
+import { type Browser, launchBrowser, WEB_FOLDER } from "./launch";
+import { createMessageBoxes } from "./message-box";
+import { createParcels } from "./parcels";
+import { createSchemes } from "./schemes";
+import type { Platform, WindowOptions } from "./types";
+import { type OpenWindow, openWindow } from "./window";
+
+export interface PlatformOptions {
+  /** Path of a Chromium-family browser; see findBrowser. */
+  browser: string;
+  dataFolder: string;
+  /** The folder "extension" beside this module, as a real folder. */
+  extensionFolder: string;
+  /** Title of message boxes. */
+  appName: string;
+  /** Path of a PNG file. */
+  icon?: string;
+  headless?: boolean;
+  /** Lets other programs of this machine drive the windows; for tests and development only. */
+  debugPort?: boolean;
+  extraFlags?: string[];
+}
+
+export function createPlatform(options: PlatformOptions): Platform {
+  const parcels = createParcels();
+  const schemes = createSchemes(readSecret(options.dataFolder), parcels);
+  const channels = createChannels(schemes, parcels);
+  const windows = new Set<OpenWindow>();
+  const ended: (() => void)[] = [];
+  let browser: Browser | null = null;
+  let opening = 0;
+  let isMuted = false;
+
+  async function open(windowOptions: WindowOptions): Promise<OpenWindow> {
+    if (!browser) throw new Error("浏览器还没有启动。");
+    opening++;
+    try {
+      const window = await openWindow({ browser, schemes, channels }, windowOptions);
+      windows.add(window);
+      window.once("closed", () => windows.delete(window));
+      if (isMuted) await window.setMuted(true);
+      return window;
+    } finally {
+      opening--;
+    }
+  }
+
+  return {
+    schemes,
+    async start() {
+      browser = await launchBrowser(options, await schemes.listen());
+      const { devtools } = browser;
+      devtools.onEnded(() => {
+        for (const listener of ended) listener();
+      });
+      // Opened from a menu of the browser or from the dock.
+      devtools.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
+        if (type !== "page" || opening || url.startsWith("devtools:")) return;
+        devtools.send("Target.closeTarget", { targetId }).catch(() => {});
+      });
+    },
+    async stop() {
+      await browser?.devtools.send("Browser.close").catch(() => {});
+      schemes.close();
+    },
+    onEnded: listener => void ended.push(listener),
+    handle: channels.handle,
+    open,
+    windows: () => [...windows],
+    async setMuted(muted) {
+      isMuted = muted;
+      await Promise.all([...windows].map(window => window.setMuted(muted)));
+    },
+    cacheSize: () => sizeOf(join(options.dataFolder, WEB_FOLDER, "Default", "Cache")),
+    async clearCache() {
+      const [window] = windows;
+      await window?.page.send("Network.clearBrowserCache");
+    },
+    ask: createMessageBoxes({ schemes, channels, open, appName: options.appName, icon: options.icon }),
+  };
+}
+
+/** The pages' addresses follow from it: with another secret they would lose what they have stored. */
+function readSecret(dataFolder: string): string {
+  const path = join(dataFolder, "address-key");
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    const secret = randomBytes(32).toString("hex");
+    mkdirSync(dataFolder, { recursive: true });
+    writeFileSync(path, secret, { mode: 0o600 });
+    return secret;
+  }
+}
+
+async function sizeOf(folder: string): Promise<number> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const sizes = entries.map(entry => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory()
+      ? sizeOf(path)
+      : stat(path).then(
+          ({ size }) => size,
+          () => 0,
+        );
+  });
+  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+}
