@@ -1,5 +1,6 @@
 import type { Book, Flags } from "../../contract/library";
-import { type Fields, isRecord, isWhole, pick, publicSiteConfig, siteConfigErrors } from "./author-site-schema";
+import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
+import { type Fields, isRecord, isWhole, pick } from "./loose-values";
 
 /** What a prompt or a page needs of a world entry. */
 export interface MatchedEntry {

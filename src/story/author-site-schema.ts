@@ -1,8 +1,5 @@
-import { cloneTree } from "../../contract/clone-tree";
 import type { SiteConfig } from "../../contract/library";
-
-/** The members of a record that came from a book or a file and hasn't been checked. */
-export type Fields = Record<string, unknown>;
+import { type Fields, isRecord, isWhole, pick } from "./loose-values";
 
 const textKeys = [
   "source_mode",
@@ -163,19 +160,6 @@ export function siteConfigErrors(config: unknown): string[] {
     range,
   );
   return errors;
-}
-
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
-export const isWhole = (value: unknown, from: number, to: number): boolean =>
-  Number.isInteger(value) && (value as number) >= from && (value as number) <= to;
-
-/** A deep copy of the named members that the record has, in the order of the names; empty for what is no record. */
-export function pick(value: unknown, keys: string[]): Fields {
-  const kept: Fields = {};
-  if (isRecord(value)) for (const key of keys) if (value[key] !== undefined) kept[key] = cloneTree(value[key]);
-  return kept;
 }
 
 const keepMembers = (record: Fields, test: (value: unknown) => boolean): Fields =>
