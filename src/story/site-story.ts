@@ -1,0 +1,479 @@
+import type { ModelMessage, ModelParams } from "../../contract/bridge";
+import type { Chat, ChatRequest } from "../../contract/chat";
+import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../../contract/library";
+import { matchedEntries } from "./author-rules";
+import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
+import { endOf, startOf, withoutThinking } from "./plain-text";
+import { memoryPrompt } from "./replica-memory";
+import { type RewriteTarget, rewriteQuickly, rulesFor } from "./site-regex";
+import { thinkingFilter } from "./thinking-filter";
+import { latestTurn } from "./world-scene";
+
+export { boundedReplace, ruleRegex, rulesFor } from "./site-regex";
+
+/** How a reader wants the story told. The values come from stored settings and may hold anything. */
+export interface StoryPreferences {
+  /** Turns sent as dialogue. */
+  memory?: unknown;
+  length?: unknown;
+  /** Characters of history; like the sampling parameters only for site-configured books. */
+  context?: unknown;
+  temperature?: unknown;
+  top_p?: unknown;
+  max_tokens?: unknown;
+  frequency_penalty?: unknown;
+  presence_penalty?: unknown;
+}
+
+/** What a continuation needs of the page that asks for it. */
+export interface StoryRequest extends Pick<ChatRequest, "connectionId" | "signal" | "onChunk"> {
+  chat: Chat;
+  /** Steps and books name connections by id or model. */
+  connections?: Pick<ModelConnection, "id" | "model">[];
+  /** Receives the lore that the turn called up. */
+  onLore?(rows: LoreRow[]): void;
+}
+
+/** A row of the author's lore as the configuration holds it. */
+export type LoreRow = Fields;
+
+interface SiteMessageOptions {
+  /** The player's text, ready to be sent. */
+  query?: string;
+  random?: () => number;
+  onLore?: StoryRequest["onLore"];
+  /** Takes the place of the author's main prompt. */
+  override?: string;
+  /** Stands after everything else in the player's message. */
+  extra?: string;
+  /** What happened before the turns that are sent. */
+  summary?: string;
+}
+
+interface ArchivedConfig {
+  entries: Book["worldEntries"];
+  style: string | undefined;
+  config: SiteConfig | null;
+}
+
+/** Configurations read from world entries, for as long as their book lives. */
+const archivedConfigs = new WeakMap<Book, ArchivedConfig>();
+
+/** The web studio's settings of a book: its own record, or the text that an import keeps in private world entries. */
+export function siteConfig(book: Book | null | undefined): SiteConfig | null {
+  if (!book) return null;
+  if (isRecord(book.siteConfig)) return book.siteConfig;
+  if (!isRecord(book.source) || (book.catalogKind !== "world" && book.catalogKind !== "character")) return null;
+  const entries = book.worldEntries;
+  const style = book.narration?.style;
+  const known = archivedConfigs.get(book);
+  if (known && known.entries === entries && known.style === style) return known.config;
+  const config = readArchivedConfig(book);
+  archivedConfigs.set(book, { entries, style, config });
+  return config;
+}
+
+/** The configuration by which a book is played. Character cards are always continued natively. */
+export const playedConfig = (book: Book): SiteConfig | null =>
+  book.catalogKind === "character" ? null : siteConfig(book);
+
+function readArchivedConfig(book: Book): SiteConfig | null {
+  try {
+    const config: unknown = JSON.parse(joinChunks(book, "source-configuration"));
+    if (!isRecord(config)) return null;
+    return { ...config, pre_prompt: config.pre_prompt ?? (book.narration?.style || joinChunks(book, "author-prompt")) };
+  } catch {
+    return null;
+  }
+}
+
+/** Long texts were cut into entries "name", "name-1", "name-2" and so on. */
+function joinChunks(book: Book, name: string): string {
+  const chunks: { number: number; text: string }[] = [];
+  for (const { id, text } of book.worldEntries ?? []) {
+    const number = id === name ? "0" : id.startsWith(`${name}-`) ? id.slice(name.length + 1) : "";
+    if (/^\d+$/.test(number)) chunks.push({ number: Number(number), text });
+  }
+  return chunks
+    .sort((a, b) => a.number - b.number)
+    .map(chunk => chunk.text)
+    .join("");
+}
+
+/** The action to play: banned words are refused, and a quick command becomes what it stands for. */
+export function siteAction(config: SiteConfig, text: string): string {
+  const action = text.trim();
+  const banned = Array.isArray(config.banned_words) ? config.banned_words : [];
+  if (banned.some(word => typeof word === "string" && word && action.includes(word)))
+    throw new Error("该行动包含本作品的屏蔽词，请调整后再试。");
+  const command = rowsOf(config, "quick_commands").find(row => {
+    const name = textOf(row.command).trim();
+    return name && (action === name || action === `/${name}`);
+  });
+  const content = textOf(command?.content);
+  return content.trim() ? content : action;
+}
+
+/** Puts values in the place of `{{key}}`; an unknown key stays as written. */
+export const interpolate = (template: unknown, values: Map<string, string>): string =>
+  textOf(template).replace(/\{\{([^{}]+)\}\}/g, (written, key: string) => values.get(key.trim()) ?? written);
+
+/** What the player said of themselves, under every name by which an author may call it. */
+function identityInputs(save: Save): Map<string, string> {
+  const inputs = new Map([["identity", textOf(save.identity)]]);
+  for (const { id, label, value } of save.identityFields ?? []) {
+    const sourceKey = id && save.book.identityFields?.find(field => field.id === id)?.sourceKey;
+    for (const key of [id, sourceKey, label]) if (key) inputs.set(key, textOf(value));
+  }
+  return inputs;
+}
+
+/** The lore rows that a turn calls up. When rows with a probability are among them, chance picks one and only that. */
+export function siteLore(config: SiteConfig, userText: string, turns: Turn[], random = Math.random): LoreRow[] {
+  const textFor = scannedTexts(userText, turns);
+  const triggered = contentRows(config, "world_book").filter(row => isTriggered(row, textFor));
+  const weighted = triggered.filter(row => numberOf(row.probability) > 0);
+  let ticket = random() * weighted.reduce((sum, row) => sum + numberOf(row.probability), 0);
+  for (const row of weighted) if ((ticket -= numberOf(row.probability)) < 0) return [row];
+  return weighted.length ? weighted.slice(-1) : triggered;
+}
+
+function isTriggered(row: LoreRow, textFor: (row: LoreRow) => string): boolean {
+  if (row.always === true || row.always === 1) return true;
+  const keywords = keywordsOf(row);
+  if (!keywords.length) return false;
+  const text = textFor(row);
+  const occurs = (keyword: string) => text.includes(keyword);
+  return row.match_mode === "and" ? keywords.every(occurs) : keywords.some(occurs);
+}
+
+/** The text in which a row looks for its keywords. Many rows look equally far back, so each text is made once. */
+function scannedTexts(userText: string, turns: Turn[]): (row: LoreRow) => string {
+  const texts = new Map<string, string>();
+  return ({ scan_depth, trigger_scope: scope }) => {
+    const depth = clamp(numberOf(scan_depth) || 1, 1, 100);
+    const key = `${depth} ${scope === "ai" || scope === "all" ? scope : "user"}`;
+    let text = texts.get(key);
+    if (text === undefined) {
+      const scanned = turns.slice(-depth);
+      const said = [...scanned.slice(1).map(turn => turn.action), userText];
+      const told = scanned.map(turn => turn.text);
+      texts.set(key, (text = (scope === "ai" ? told : scope === "all" ? [...said, ...told] : said).join("\n")));
+    }
+    return text;
+  };
+}
+
+function keywordsOf(row: LoreRow): string[] {
+  const written = row.keywords === undefined || row.keywords === "" ? row.keys : row.keywords;
+  const keywords = Array.isArray(written) ? written.map(textOf) : textOf(written).split(/[,，、|｜\s]+/);
+  return keywords.filter(keyword => keyword.trim());
+}
+
+const isPlacedAt = (row: LoreRow, place: string): boolean => {
+  const places = row.impact_scope;
+  return Array.isArray(places) && places.length ? places.includes(place) : place === "prompt";
+};
+
+/** The prompt of a site-configured book, in the order that its authors rely on; null for every other book. */
+export function siteMessages(
+  save: Save,
+  action: string,
+  preferences: StoryPreferences = {},
+  options: SiteMessageOptions = {},
+): ModelMessage[] | null {
+  const config = playedConfig(save.book);
+  return config && buildMessages(config, save, action, preferences, options);
+}
+
+function buildMessages(
+  config: SiteConfig,
+  save: Save,
+  action: string,
+  preferences: StoryPreferences,
+  options: SiteMessageOptions,
+): ModelMessage[] {
+  const { book, turns } = save;
+  const { narration } = book;
+  const turn = latestTurn(save);
+  const query = options.query ?? rewriteQuickly(siteAction(config, action), rulesFor(config, "user")).text;
+  const lore = siteLore(config, query, turns, options.random);
+  options.onLore?.(lore);
+
+  const inputs = identityInputs(save);
+  const fill = (template: unknown) => interpolate(template, inputs);
+  const fillRows = (rows: Fields[]) => rows.map(row => fill(`${titleOf(row)}${textOf(row.content)}`)).join("\n");
+  const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
+  const isNamed = (row: Fields) => {
+    const name = textOf(row.name);
+    return name !== "" && (query.includes(name) || turn.text.includes(name));
+  };
+  const hasOwnConfig = isRecord(book.siteConfig);
+  const knowledge = contentRows(config, "knowledge_base").filter(
+    row => !hasOwnConfig || row.always !== false || isNamed(row),
+  );
+  const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
+
+  const preText = fill(config.pre_text);
+  const postText = fill(config.post_text);
+  const mainPrompt =
+    options.override ||
+    fill(textOf(config.pre_prompt) || narration?.style) ||
+    "作为互动叙事主持人，根据玩家的行动继续当前故事。";
+  const authorTexts = [
+    { text: preText, place: numberOf(config.pre_text_sort) },
+    { text: mainPrompt, place: numberOf(config.pre_prompt_sort) },
+    { text: postText, place: numberOf(config.post_text_sort) },
+  ];
+  const isOrdered = authorTexts.some(({ place }) => place !== 0);
+  const authorBlock = isOrdered
+    ? paragraphs(authorTexts.sort((a, b) => a.place - b.place).map(({ text }) => text))
+    : mainPrompt;
+
+  const system = paragraphs([
+    authorBlock,
+    memoryPrompt(save),
+    `作品：${book.title}。玩家身份：${save.identity}。当前章节：${turn.title}。`,
+    under("当前已记录状态：", describeFlags(book, turn.flags)),
+    (save.identityFields ?? [])
+      .filter(field => field.value)
+      .map(field => `${field.label}：${field.value}`)
+      .join("；"),
+    [narration?.perspective, narration?.structure, under("篇幅：", textOf(preferences.length))]
+      .filter(Boolean)
+      .join("。"),
+    under("【世界书】\n", fillRows(contentRows(config, "world_book"))),
+    under("【知识库】\n", fillRows(knowledge)),
+    under("【本次已触发世界书条目】\n", loreAt("prompt")),
+    entries
+      .filter(entry => !isArchivedEntry(entry.id))
+      .map(({ name, text, hidden }) => `${name}：${text}${under("\n叙事参考：", hidden)}`)
+      .join("\n"),
+    under("较早的经历：", options.summary),
+  ]);
+  const user = paragraphs([
+    isOrdered ? "" : preText,
+    loreAt("pre"),
+    query,
+    isOrdered ? "" : postText,
+    loreAt("post"),
+    options.extra,
+  ]);
+  const context = numberOf(preferences.context ?? paramsOf(config).context);
+  const history = contextMessages(
+    turns.slice(-memoryWindow(config, book, preferences)),
+    context > 0 ? Math.floor(context * 1.2) : 0,
+    numberOf(config.memory_type) === 2,
+  );
+  return [{ role: "system", content: system }, ...history, { role: "user", content: user }];
+}
+
+const titleOf = (row: Fields): string => (textOf(row.name) ? `「${textOf(row.name)}」：` : "");
+const under = (heading: string, text: string | undefined): string => (text ? heading + text : "");
+const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
+
+const describeFlags = ({ flagLabels = {} }: Book, flags: Flags): string =>
+  Object.entries(flags)
+    .map(([key, value]) => `${(Object.hasOwn(flagLabels, key) && flagLabels[key]) || key}：${value}`)
+    .join("；");
+
+/** Entries in which an import keeps the configuration itself; what they say is already in the prompt. */
+const isArchivedEntry = (id: string): boolean =>
+  /^(?:world_book-|knowledge_base-|workflow-|author-prompt(?:-|$)|pre_text$|post_text$)/.test(id);
+
+const memoryWindow = (config: SiteConfig, book: Book, preferences: StoryPreferences): number =>
+  clamp(
+    numberOf(preferences.memory) || numberOf(config.memory_limit) || numberOf(book.narration?.memoryBudget) || 6,
+    1,
+    100,
+  );
+
+/** The latest turns as a dialogue that fits into a number of characters; 0 sets no limit. */
+function contextMessages(turns: Turn[], budget: number, isCompact: boolean): ModelMessage[] {
+  const messages = turns.flatMap((turn, index): ModelMessage[] => {
+    const { action, text } = turn;
+    const isLong = isCompact && index < turns.length - 1 && text.length > 600;
+    const content = isLong ? `${startOf(text, 280)}…${endOf(text, 280)}` : text;
+    return [...(action ? [{ role: "user" as const, content: action }] : []), { role: "assistant", content }];
+  });
+  if (!budget) return messages;
+  let start = messages.length;
+  let length = 0;
+  while (start > 0) {
+    length += messages[start - 1]?.content.length ?? 0;
+    if (length > budget && start < messages.length) break;
+    start--;
+  }
+  return messages.slice(start);
+}
+
+const paramRanges: Record<keyof ModelParams, [least: number, most: number]> = {
+  temperature: [0, 2],
+  top_p: [0, 1],
+  max_tokens: [1, 32_768],
+  frequency_penalty: [-2, 2],
+  presence_penalty: [-2, 2],
+};
+
+/** The sampling parameters to send: the reader's, else the author's. */
+export function siteParams(config: SiteConfig, preferences: StoryPreferences = {}): ModelParams {
+  const params: ModelParams = {};
+  for (const [name, [least, most]] of Object.entries(paramRanges) as [keyof ModelParams, [number, number]][]) {
+    const value = preferences[name] ?? paramsOf(config)[name];
+    if (typeof value !== "number" || !Number.isFinite(value)) continue;
+    params[name] = clamp(name === "max_tokens" ? Math.round(value) : value, least, most);
+  }
+  return params;
+}
+
+const paramsOf = (config: SiteConfig): Fields => (isRecord(config.completion_params) ? config.completion_params : {});
+
+const slowRuleLimitMs = 1500;
+
+/** What a rewrite needs of the thread that runs its slow patterns. */
+export type RegexWorker = Pick<Worker, "onmessage" | "onerror" | "postMessage" | "terminate">;
+
+/** A text after all the author's rules for its target. Slow patterns run in a thread of their own that can be ended. */
+export async function rewriteSiteText(
+  config: SiteConfig | null,
+  text: string,
+  target: RewriteTarget,
+  signal?: AbortSignal,
+  startWorker: () => RegexWorker = startRegexWorker,
+): Promise<string> {
+  const rules = rulesFor(config, target);
+  const quick = rewriteQuickly(text, rules);
+  if (quick.complete) return quick.text;
+  signal?.throwIfAborted();
+  const worker = startWorker();
+  let stop = () => {};
+  let limit: ReturnType<typeof setTimeout> | undefined;
+  try {
+    return await new Promise((resolve, reject) => {
+      stop = () => reject(signal?.reason);
+      signal?.addEventListener("abort", stop);
+      limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
+      worker.onmessage = ({ data }) => resolve(data);
+      worker.onerror = () => reject(new Error("作品正则替换未能完成。"));
+      worker.postMessage({ text, rules });
+    });
+  } finally {
+    clearTimeout(limit);
+    signal?.removeEventListener("abort", stop);
+    worker.terminate();
+  }
+}
+
+function startRegexWorker(): RegexWorker {
+  try {
+    return new Worker(new URL("./site-regex-worker.ts", import.meta.url), { type: "module" });
+  } catch (cause) {
+    throw new Error("当前环境无法运行作品的正则替换。", { cause });
+  }
+}
+
+/** A turn's text as it can be shown at once; `siteDisplayAsync` applies the slow rules too. */
+export const siteDisplay = (book: Book, text: string): string =>
+  rewriteQuickly(text, rulesFor(siteConfig(book), "display")).text;
+
+export const siteDisplayAsync = (book: Book, text: string, signal?: AbortSignal): Promise<string> =>
+  rewriteSiteText(siteConfig(book), text, "display", signal);
+
+/** Lets the model write the next turn of a site-configured book. The save stays as it is. */
+export async function generateSiteStory(
+  save: Save,
+  action: string,
+  preferences: StoryPreferences,
+  request: StoryRequest,
+): Promise<string> {
+  const { signal } = request;
+  const config = siteConfig(save.book) ?? {};
+  const rawAction = siteAction(config, action);
+  const connectionNamed = (name: unknown) =>
+    name ? request.connections?.find(one => one.id === name || one.model === name)?.id : undefined;
+  const mainConnection = request.connectionId || connectionNamed(config.model_name);
+  const ask: Chat = async call => {
+    signal?.throwIfAborted();
+    const answer = await request.chat({ connectionId: mainConnection, ...call, purpose: "worlds", signal });
+    signal?.throwIfAborted();
+    return answer;
+  };
+
+  const query = await rewriteSiteText(config, rawAction, "user", signal);
+  const workflow = await runWorkflow(config, rawAction, ask, connectionNamed);
+  const earlier = save.turns.slice(0, -memoryWindow(config, save.book, preferences));
+  const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
+  const params = siteParams(config, preferences);
+  const messages = buildMessages(config, save, action, preferences, {
+    ...workflow,
+    query,
+    summary,
+    onLore: request.onLore,
+  });
+
+  const filter = request.onChunk && thinkingFilter(request.onChunk);
+  const answer = await ask({ messages, params, maxTokens: params.max_tokens, onChunk: filter?.push });
+  filter?.end();
+  return rewriteSiteText(config, withoutThinking(answer).trim(), "ai", signal);
+}
+
+/** Runs the author's steps one after another. The last one isn't run: it becomes the prompt of the story itself. */
+async function runWorkflow(
+  config: SiteConfig,
+  action: string,
+  ask: Chat,
+  connectionNamed: (name: unknown) => string | undefined,
+): Promise<Pick<SiteMessageOptions, "override" | "extra">> {
+  const steps = rowsOf(config, "workflow").filter(step => step.enabled !== false);
+  const lastStep = steps.at(-1);
+  if (config.source_mode !== "advanced" || !lastStep || steps.length < 2) return {};
+  const inputs = new Map([
+    ["input", action],
+    ["prev", action],
+  ]);
+  let extra = "";
+  for (const [index, step] of steps.slice(0, -1).entries()) {
+    const prompt = interpolate(step.prompt, inputs);
+    if (!prompt.trim()) continue;
+    const connectionId = connectionNamed(step.model);
+    const output = await ask({
+      ...(connectionId && { connectionId }),
+      messages: [
+        { role: "system", content: prompt },
+        { role: "user", content: action },
+      ],
+    });
+    if (output) inputs.set("prev", output);
+    extra += `\n【步骤「${textOf(step.name) || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;
+  }
+  return { override: interpolate(lastStep.prompt, inputs), extra };
+}
+
+/** A summary is a help, not a condition: without one the story goes on. */
+async function summarise(turns: Turn[], ask: Chat, signal: AbortSignal | undefined): Promise<string> {
+  const record = turns
+    .slice(-50)
+    .map(turn => [turn.action, turn.text].filter(Boolean).join("\n"))
+    .join("\n");
+  try {
+    const summary = await ask({
+      messages: [
+        { role: "system", content: "只根据记录概括较早的故事，保留身份、人物状态和未完成的目标，限 500 字。" },
+        { role: "user", content: endOf(record, 12_000) },
+      ],
+    });
+    return startOf(summary, 600);
+  } catch {
+    signal?.throwIfAborted();
+    return "";
+  }
+}
+
+const rowsOf = (config: SiteConfig, list: string): Fields[] => {
+  const rows = config[list];
+  return Array.isArray(rows) ? rows.filter(isRecord) : [];
+};
+const contentRows = (config: SiteConfig, list: string): Fields[] =>
+  rowsOf(config, list).filter(row => textOf(row.content));
+
+export const clamp = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));

@@ -1,0 +1,276 @@
+import { cloneTree } from "../../contract/clone-tree";
+import type {
+  Bond,
+  BondMemory,
+  Book,
+  Choice,
+  Effects,
+  Flags,
+  IdentityValue,
+  Requirement,
+  Save,
+  StoryNode,
+  Turn,
+} from "../../contract/library";
+import { type Fields, isRecord } from "./loose-values";
+import { branchMemory } from "./replica-memory";
+import { directMeetings } from "./replica-relationships";
+import { interpolate, playedConfig, siteAction } from "./site-story";
+import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
+
+/** A new playthrough with its opening turn. The caller adds it to the library. */
+export function startSave(
+  book: Book,
+  name: string,
+  identity: string,
+  openingId?: string,
+  identityFields: IdentityValue[] = [],
+): Save {
+  const node = book.nodes.find(({ id }) => id === openingId) ?? openingOf(book);
+  if (!node) throw new Error("这部作品还没有可读章节");
+  const now = stamp();
+  const save: Save = {
+    id: uid(),
+    bookId: book.id,
+    version: book.version,
+    book: cloneTree(book),
+    name,
+    identity,
+    createdAt: now,
+    updatedAt: now,
+    turns: [],
+    checkpoints: [],
+    input: "",
+    identityFields: cloneTree(identityFields),
+  };
+  const isText = book.opening && !book.nodes.some(({ id }) => id === book.opening);
+  const text = isText ? `${book.opening}\n\n${node.text}` : node.text;
+  append(save, node, "", interpolate(text, openingInputs(save)), {}, node.encounters);
+  return save;
+}
+
+/** The answers that the opening text may use. Without an answer its place stays as the author wrote it. */
+function openingInputs(save: Save): Map<string, string> {
+  const inputs = new Map<string, string>();
+  for (const { id, value } of save.identityFields ?? []) {
+    if (!id || !value) continue;
+    inputs.set(id, value);
+    const sourceKey = save.book.identityFields?.find(field => field.id === id)?.sourceKey;
+    if (sourceKey) inputs.set(sourceKey, value);
+  }
+  return inputs;
+}
+
+export const openingOf = (book: Book): StoryNode | undefined =>
+  book.nodes.find(({ id }) => id === book.opening) ?? book.nodes[0];
+
+/** The node on which a story stands. */
+export function nodeAt(save: Pick<Save, "book" | "turns">): StoryNode {
+  const { nodeId } = latestTurn(save);
+  const node = save.book.nodes.find(({ id }) => id === nodeId);
+  if (!node) throw new Error("存档所在的章节不在作品中。");
+  return node;
+}
+
+export function permits(requirement: Requirement | undefined, flags: Flags): boolean {
+  const isSet = (key: string) => Object.hasOwn(flags, key) && Boolean(flags[key]);
+  if (!requirement) return true;
+  if (typeof requirement === "string") return isSet(requirement);
+  if (Array.isArray(requirement)) return requirement.every(isSet);
+  return Object.entries(requirement).every(([key, value]) => Object.hasOwn(flags, key) && flags[key] === value);
+}
+
+/** The choices that may be played now. */
+export function availableChoices(save: Pick<Save, "book" | "turns">): Choice[] {
+  const node = nodeAt(save);
+  if (sceneEnded(node) || sceneMode(save.book, node) === "free") return [];
+  const { flags } = latestTurn(save);
+  return (node.choices ?? []).filter(choice => permits(choice.requires, flags));
+}
+
+/** Plays a choice. With the id of the turn on which it was offered, a save that has moved on refuses it. */
+export function advance(save: Save, choice: Choice, expectedTurnId?: string): Turn {
+  const turn = latestTurn(save);
+  if (expectedTurnId && turn.id !== expectedTurnId) throw new Error("存档已改变，请重新选择行动");
+  if (!availableChoices(save).includes(choice)) throw new Error("此行动尚未开放");
+  const node = save.book.nodes.find(({ id }) => id === choice.to);
+  if (!node) throw new Error("这项行动缺少目标章节，请检查作品");
+  return append(save, node, choice.label, node.text, applyEffects(turn.flags, choice.effects), node.encounters);
+}
+
+function applyEffects(flags: Flags, effects: Effects | undefined): Flags {
+  const { set, add } = readEffects(effects);
+  // Keys come from the book; a plain assignment would take "__proto__" for something else.
+  const next = new Map<string, unknown>([...Object.entries(flags), ...Object.entries(set)]);
+  for (const [key, delta] of Object.entries(add)) {
+    const value = next.has(key) ? next.get(key) : 0;
+    if (typeof delta !== "number" || typeof value !== "number" || !Number.isFinite(value + delta))
+      throw new Error("这项行动包含无效的数值变化");
+    next.set(key, value + delta);
+  }
+  return Object.fromEntries(next) as Flags;
+}
+
+function readEffects(effects: unknown): { set: Fields; add: Fields } {
+  if (Array.isArray(effects)) return { set: Object.fromEntries(effects.map(key => [key, true])), add: {} };
+  if (!isRecord(effects)) return { set: {}, add: {} };
+  const { set, add } = effects;
+  // Older books write the values to set without a member around them.
+  if (set === undefined && add === undefined) return { set: effects, add: {} };
+  return { set: isRecord(set) ? set : {}, add: isRecord(add) ? add : {} };
+}
+
+/** Appends what came of a free action. A save that has moved on since `expectedTurnId` refuses it. */
+export function extend(
+  save: Save,
+  action: string,
+  text: string,
+  kind: Turn["kind"],
+  expectedTurnId: string | undefined,
+): Turn {
+  const node = nodeAt(save);
+  const turn = latestTurn(save);
+  if (!hasFreeAction(save.book, node)) throw new Error("此场景不支持自由行动");
+  if (turn.id !== expectedTurnId) throw new Error("存档已改变，本次续写未提交");
+  if (!action.trim() || !text.trim()) throw new Error("请填写行动与结果");
+  const config = playedConfig(save.book);
+  const played = config ? siteAction(config, action) : action.trim();
+  return append(save, node, played, text.trim(), turn.flags, [], kind);
+}
+
+function append(
+  save: Save,
+  node: StoryNode,
+  action: string,
+  text: string,
+  flags: Flags,
+  encounters: string[] = [],
+  kind: Turn["kind"] = "story",
+): Turn {
+  const turn: Turn = {
+    id: uid(),
+    nodeId: node.id,
+    title: node.title,
+    action,
+    text,
+    flags: cloneTree(flags),
+    encounters: [...encounters],
+    kind,
+    createdAt: stamp(),
+  };
+  const tracking = save.replicaMemory?.world_on;
+  if (tracking === 0 || tracking === false || tracking === "0") turn.relationshipTracking = false;
+  save.turns.push(turn);
+  save.updatedAt = turn.createdAt;
+  save.input = "";
+  return turn;
+}
+
+/** A new save that goes on from an earlier turn. The caller adds it to the library. */
+export function branchFrom(save: Save, turnId: string, name: string): Save {
+  const index = save.turns.findIndex(({ id }) => id === turnId);
+  if (index < 0) throw new Error("找不到这段经历");
+  const branch = cloneTree({ ...save, turns: save.turns.slice(0, index + 1) });
+  const keptIds = new Set(branch.turns.map(({ id }) => id));
+  const metIds = new Set(branch.turns.flatMap(({ encounters }) => encounters));
+  const now = stamp();
+  branch.id = uid();
+  branch.name = name;
+  branch.parent = { saveId: save.id, turnId, name: save.name };
+  delete branch.responseDraft;
+  branch.localCharacters &&= branch.localCharacters.filter(({ id }) => metIds.has(id));
+  branch.checkpoints = (branch.checkpoints ?? []).filter(checkpoint => keptIds.has(checkpoint.turnId));
+  branch.widgetStates &&= Object.fromEntries(
+    Object.entries(branch.widgetStates).filter(
+      ([key]) => key === "opening" || keptIds.has(key.slice(0, key.lastIndexOf(":"))),
+    ),
+  );
+  branch.createdAt = branch.updatedAt = now;
+  branch.input = "";
+  branch.archived = false;
+  branchMemory(branch);
+  return branch;
+}
+
+/** The people met in a save, with the turns and passages that show it. */
+export const encountersIn = directMeetings;
+
+/**
+ * The bond with someone met in a save: the one that exists, or a new one at the end of the list. An independent
+ * invitation makes a bond of its own for every turn on which the story stands.
+ */
+export function invite(bonds: Bond[], save: Save, characterId: string, independent = false): Bond {
+  const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
+  if (!meeting) throw new Error("这个存档里还没有遇见该角色");
+  const anchor = latestTurn(save);
+  const known = bonds.find(
+    bond =>
+      bond.saveId === save.id && bond.character.id === characterId && (!independent || bond.inviteTurn === anchor.id),
+  );
+  if (known) {
+    known.archived = false;
+    return known;
+  }
+  const { character, turn, visits } = meeting;
+  const evidenceOf = (visit: Turn) => (visits.get(visit) ?? []).slice(0, 8).join("\n").slice(0, 2400);
+  const evidence = evidenceOf(turn);
+  const encounter =
+    character.shared || evidence || `${save.identity || "你"}与${character.name}在「${turn.title}」相遇。`;
+  const memories: BondMemory[] = [
+    {
+      id: uid(),
+      text: [...new Set([encounter, evidence])].filter(Boolean).join("\n"),
+      pinned: true,
+      source: "相遇",
+      turnId: turn.id,
+    },
+  ];
+  for (const visit of visits.keys()) {
+    if (visit === turn) continue;
+    const seen = evidenceOf(visit);
+    memories.push({
+      id: uid(),
+      text: seen || `在「${visit.title}」再次与${character.name}相遇。`,
+      source: "存档回合",
+      turnId: visit.id,
+      excerpt: seen || visit.text,
+      pinned: false,
+    });
+  }
+  const now = stamp();
+  const bond: Bond = {
+    id: uid(),
+    saveId: save.id,
+    bookId: save.bookId,
+    version: save.version,
+    title: save.book.title,
+    saveName: save.name,
+    identity: save.identity,
+    character: cloneTree(character),
+    inviteTurn: anchor.id,
+    inviteTitle: anchor.title,
+    identityFields: cloneTree(save.identityFields ?? []),
+    origin: { turnId: turn.id, title: turn.title, encounter, excerpt: turn.text },
+    memories,
+    messages: [],
+    draft: "",
+    createdAt: now,
+    updatedAt: now,
+  };
+  bonds.push(bond);
+  return bond;
+}
+
+/** One book per id, its highest version, in the order in which the ids first appear. */
+export function latestBooks(books: Book[]): Book[] {
+  const versions = new Intl.Collator(undefined, { numeric: true });
+  const latest = new Map<string, Book>();
+  for (const book of books) {
+    const kept = latest.get(book.id);
+    if (!kept || versions.compare(String(book.version), String(kept.version)) > 0) latest.set(book.id, book);
+  }
+  return [...latest.values()];
+}
+
+export const stamp = (): string => new Date().toISOString();
+export const uid = (): string => crypto.randomUUID();

@@ -1,0 +1,29 @@
+import type { Save, Turn } from "../../contract/library";
+import { isRecord } from "./loose-values";
+
+// Validation asks for the mode before a book is checked, so both records may hold anything.
+interface Narrated {
+  narration?: unknown;
+}
+
+/** "choice", "free" or "mixed"; an unknown mode of the author's reads like "mixed". */
+export const sceneMode = (book: Narrated, node: Narrated): string =>
+  readMode(node.narration) || readMode(book.narration) || "mixed";
+
+export const sceneEnded = (node: { ending?: unknown }): boolean => node.ending === true;
+
+export const hasFreeAction = (book: Narrated, node: Narrated & { ending?: unknown }): boolean =>
+  !sceneEnded(node) && sceneMode(book, node) !== "choice";
+
+/** The turn on which a story stands. */
+export function latestTurn(save: Pick<Save, "turns">): Turn {
+  const turn = save.turns.at(-1);
+  if (!turn) throw new Error("这份存档里没有可读的回合。");
+  return turn;
+}
+
+/** Older books keep the mode in a record. */
+function readMode(narration: unknown): string {
+  const mode = isRecord(narration) ? narration.mode : narration;
+  return typeof mode === "string" ? mode : "";
+}
