@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../desktop/platform/browser.js";
 import type { AppWindow, Platform } from "../desktop/platform/types";
 import type { OpenWindow } from "../desktop/platform/window";
-import { createPlatform } from "../desktop/platform/windows";
+import { createPlatform } from "../desktop/platform/platform";
 
 const HOME = "ltxy://app/index.html";
 const html = { "Content-Type": "text/html; charset=utf-8" };

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Devtools, type Session, startDevtools } from "./devtools";
 import type { TargetInfo } from "./protocol";
-import type { PlatformOptions } from "./windows";
+import type { PlatformOptions } from "./platform";
 
 /** The browser's own folder inside the data folder. */
 export const WEB_FOLDER = "web";
