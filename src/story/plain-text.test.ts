@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { endOf, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
+
+test("elements go with their content, an element without an end keeps it", () => {
+  const text = "雾<SCRIPT src='a'>1</script >港<style>2</style><script>信";
+  expect(withoutElements(text, ["script", "style"])).toBe("雾 港 <script>信");
+});
+
+test("a tag is no longer than the longest", () => {
+  expect(withoutTags("一<b>二</b>三", 3)).toBe("一 二 三");
+  expect(withoutTags("3 < 5，很久以后 <i>7</i>", 3)).toBe("3 < 5，很久以后  7 ");
+});
+
+test("unclosed tags are read in one pass", () => {
+  const start = performance.now();
+  for (const piece of ["<script", "<", "</p", "<br ", "</script "]) {
+    const text = piece.repeat(400_000 / piece.length);
+    withoutTags(withoutElements(text, ["script", "style"]), 600);
+  }
+  expect(performance.now() - start).toBeLessThan(500);
+});
+
+test("a cut leaves no half character", () => {
+  expect([startOf("雾🌊港", 2), startOf("雾🌊港", 3), startOf("雾", 9)]).toEqual(["雾", "雾🌊", "雾"]);
+  expect([endOf("雾🌊港", 2), endOf("雾🌊港", 3), endOf("雾", 9)]).toEqual(["港", "🌊港", "雾"]);
+});
+
+test("reasoning is dropped, also when its end is missing", () => {
+  expect(withoutThinking("<think>先想</think>闻舟来了。<Think>再想")).toBe("闻舟来了。");
+});

@@ -1,0 +1,57 @@
+/**
+ * Narration comes from books and models with tags in it, closed or not. Everything here reads a text once from
+ * start to end: a pattern that looks for the end of each tag anew takes seconds on a few hundred kilobytes.
+ */
+
+/** Puts a space in place of each element: from its opening tag to the first closing tag of any of these names. */
+export function withoutElements(text: string, names: string[]): string {
+  const anyName = names.join("|");
+  const opening = new RegExp(`<(?:${anyName})\\b`, "gi");
+  const closing = new RegExp(`</(?:${anyName})\\s*>`, "gi");
+  let kept = "";
+  let from = 0;
+  for (let start = opening.exec(text); start; start = opening.exec(text)) {
+    closing.lastIndex = start.index;
+    if (!closing.test(text)) break;
+    kept += `${text.slice(from, start.index)} `;
+    from = opening.lastIndex = closing.lastIndex;
+  }
+  return kept + text.slice(from);
+}
+
+/** Puts a space in place of each tag. A "<" whose ">" is further away than the longest tag is no tag. */
+export function withoutTags(text: string, longest: number): string {
+  let kept = "";
+  let from = 0;
+  let end = -1;
+  for (let start = text.indexOf("<"); start !== -1; ) {
+    if (end < start) end = text.indexOf(">", start);
+    if (end === -1) break;
+    if (end - start - 1 > longest) {
+      start = text.indexOf("<", end - longest - 1);
+      continue;
+    }
+    kept += `${text.slice(from, start)} `;
+    from = end + 1;
+    start = text.indexOf("<", from);
+  }
+  return kept + text.slice(from);
+}
+
+/** A model's answer without the reasoning that some services send along with it. */
+export function withoutThinking(answer: string): string {
+  return answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "");
+}
+
+/** At most so many units from the start, and no half character at the cut: services refuse a text with one. */
+export function startOf(text: string, units: number): string {
+  return text.slice(0, splitsCharacter(text, units) ? units - 1 : units);
+}
+
+/** At most so many units from the end, and no half character at the cut. */
+export function endOf(text: string, units: number): string {
+  const from = Math.max(0, text.length - units);
+  return text.slice(splitsCharacter(text, from) ? from + 1 : from);
+}
+
+const splitsCharacter = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;

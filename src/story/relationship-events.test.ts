@@ -1,0 +1,109 @@
+import { expect, test } from "vitest";
+import { extractRelationshipEvents, type Narrative, relationshipText, storyTime } from "./relationship-events";
+
+const cast = { characters: ["闻舟", "林苇", "Anna"], playerName: "阿澄" };
+const read = (text: string, more: Narrative = {}) => extractRelationshipEvents({ ...cast, text, ...more });
+const links = (text: string, more: Narrative = {}) =>
+  read(text, more).map(({ source, target, label }) => `${source} ${label} ${target}`);
+
+const cases: [text: string, events: string[]][] = [
+  // who acts
+  ["闻舟救下林苇。", ["闻舟 救下 林苇"]],
+  ["林苇被闻舟救下。", ["闻舟 救下 林苇"]],
+  ["闻舟把一件蓑衣递给你。", ["闻舟 递给 玩家"]],
+  ["阿澄终于又见到了那位林苇。", ["玩家 见到 林苇"]],
+  ["「闻舟」悄悄跟随着那位“林苇”。", ["闻舟 跟随 林苇"]],
+  ["Anna rescued you.", ["Anna rescued 玩家"]],
+  ["Susanna rescued you.", ["Susanna rescued 玩家"]],
+  // roles, joint and directed actions
+  ["闻舟是林苇的师父。", ["闻舟 师父 林苇"]],
+  ["林苇的师父是闻舟。", ["闻舟 师父 林苇"]],
+  ["你与闻舟一起同行。", ["玩家 同行 闻舟"]],
+  ["你向闻舟道谢。", ["玩家 道谢 闻舟"]],
+  // names outside the cast
+  ["欧阳明救下你。", ["欧阳明 救下 玩家"]],
+  ["在次日清晨陆远山救下你。", ["陆远山 救下 玩家"]],
+  ["你遇见了周宁，周宁递给你一盏灯。", ["玩家 遇见 周宁", "周宁 递给 玩家"]],
+  ["石门救下你。", []],
+  ["白的人救下你。", []],
+  // what didn't happen, or not to them
+  ["闻舟没有救下林苇。", []],
+  ["如果闻舟救下林苇，船就会沉。", []],
+  ["闻舟救下林苇了吗？", []],
+  ["闻舟不认识林苇。", []],
+  ["闻舟救下林苇的船。", []],
+  ["You could have met Anna.", []],
+  ["你救下阿澄。", []],
+  // offers
+  ["1. 你救下林苇。\n2、你攻击闻舟。", []],
+  ["<button>你攻击闻舟。</button><option>你救下林苇。</option>", []],
+  ["3.5米外，闻舟救下林苇。", ["闻舟 救下 林苇"]],
+  // markup
+  ["<p>灯灭了</p><p><b>闻舟</b>却救下了 <b>林苇</b>。</p>", ["闻舟 救下 林苇"]],
+  [`${"雾".repeat(2001)}，闻舟救下林苇。`, []],
+];
+for (const [text, events] of cases) test(text.slice(0, 40), () => expect(links(text)).toEqual(events));
+
+test("evidence is the sentence, or the clause of a long one", () => {
+  const [short] = read("次日清晨，闻舟救下林苇。闻舟救下林苇。");
+  expect(short).toEqual({
+    source: "闻舟",
+    target: "林苇",
+    label: "救下",
+    evidence: "次日清晨，闻舟救下林苇。",
+    storyTime: "次日清晨",
+  });
+  const [long] = read(`次日，午夜，闻舟救下林苇，${"雾".repeat(300)}，拂晓。`);
+  expect(long).toMatchObject({ evidence: "闻舟救下林苇", storyTime: "午夜" });
+});
+
+const times: [text: string, time: string][] = [
+  ["当日清晨六点半 三更天，灯灭了", "当日清晨六点半三更天"],
+  ["清晨出发，12:30到", "12:30"],
+  ["二〇二六年三月初五日", "二〇二六年三月初五日"],
+  ["没有时间", ""],
+];
+for (const [text, time] of times) test(`time of ${text}`, () => expect(storyTime(text)).toBe(time));
+
+test("a paragraph is a line of the plain narrative", () => {
+  expect(relationshipText("<p>雾&nbsp;起</p><br/>灯&amp;船<i>亮</i><script>1</script>")).toBe("雾 起\n\n灯&船 亮");
+  expect(relationshipText(undefined)).toBe("");
+});
+
+const text = "闻舟救下林苇。闻舟替你系紧缆绳，也许林苇看见了。他们一起走了。";
+const row = { source: "闻舟", target: "你", label: "系紧缆绳", evidence: "闻舟替你系紧缆绳" };
+const proposals: [reason: string, row: unknown, taken: boolean][] = [
+  ["word for word", row, true],
+  ["evidence not in the text", { ...row, evidence: "闻舟替你系紧了缆绳" }, false],
+  ["doubtful evidence", { ...row, evidence: "闻舟替你系紧缆绳，也许林苇看见了。" }, false],
+  ["label not in the evidence", { ...row, label: "帮助" }, false],
+  ["weak label", { ...row, source: "他们", label: "一起", evidence: "他们一起走了。" }, false],
+  ["a person not in the evidence", { ...row, target: "林苇" }, false],
+  ["found already", { ...row, target: "林苇", label: "救", evidence: "闻舟救下林苇" }, false],
+  ["found already, reversed", { source: "林苇", target: "闻舟", label: "救下", evidence: "闻舟救下林苇。" }, false],
+  ["no record", null, false],
+  ["no texts", { source: 1, target: {}, label: [], evidence: 2 }, false],
+];
+for (const [reason, proposal, taken] of proposals)
+  test(`a model's row: ${reason}`, () => {
+    const added = read(text, { modelEvents: [proposal] }).slice(1);
+    expect(added).toEqual(taken ? [{ ...row, target: "玩家", storyTime: "" }] : []);
+  });
+
+test("a scene's characters are met once", () => {
+  const narrative = "雾很大。林苇站在灯下。你遇见闻舟。";
+  const met = read(narrative, { encounters: ["闻舟", "林苇", "林苇", "Anna", "阿澄"] });
+  expect(met.map(event => [event.target, event.label, event.evidence])).toEqual([
+    ["闻舟", "遇见", "你遇见闻舟。"],
+    ["林苇", "相遇", "林苇站在灯下。"],
+    ["Anna", "相遇", "雾很大。"],
+  ]);
+  expect(read("", { encounters: ["闻舟"] })).toEqual([]);
+});
+
+test("hostile texts take no longer than honest ones", () => {
+  const start = performance.now();
+  for (const piece of ["<script", "</p", "<br ", "救下你", "清晨 ", "与", "1.", "，李四救下你", " "])
+    read(piece.repeat(100_000 / piece.length));
+  expect(performance.now() - start).toBeLessThan(1500);
+});
