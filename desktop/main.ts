@@ -8,7 +8,7 @@ import { openCredentials } from "./platform/credentials";
 import { systemDesktop } from "./platform/desktop";
 import { takeInstanceLock } from "./platform/instance";
 import type { Platform } from "./platform/types";
-import { createPlatform } from "./platform/windows";
+import { createPlatform } from "./platform/platform";
 
 const appRoot = fileURLToPath(new URL("..", import.meta.url));
 const { version, isPackaged = false } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));

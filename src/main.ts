@@ -1,3 +1,4 @@
+import "../assets/interface.css";
 import "./shell/shell.css";
 import "./worlds/worlds.css";
 import "./worlds/world-reader.css";

@@ -1,0 +1,154 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { type Application, startApplication } from "../desktop/application";
+import { findBrowser } from "../desktop/platform/browser.js";
+import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
+import { createPlatform } from "../desktop/platform/platform";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const appRoot = join(root, "dist");
+
+/** The three widths in which every page is looked at. */
+export const widths = [1440, 1024, 780] as const;
+
+export interface Driven {
+  application: Application;
+  platform: Platform;
+  /** The main window's page. */
+  page: Page;
+  profile: string;
+  /** Paths that the next file dialogs give, in order; null cancels. Without one, a dialog is cancelled. */
+  answers: (string | null)[];
+  /** What the dialogs and the file manager were asked. */
+  questions: (FileQuestion | { kind: "folder-opened" | "file-revealed"; path: string })[];
+  /** Keeps a picture under tests/screenshots/, for people to look at. */
+  screenshot(name: string): Promise<void>;
+  resize(width: number, height?: number): Promise<void>;
+  /** Another page of the application, such as a message box, by a part of its title or text. */
+  otherPage(text: string): Promise<Page>;
+  /** Closes the application as a user does and waits until the library is shut. The profile stays. */
+  close(): Promise<void>;
+  /** Ends everything at once and removes the profile. */
+  remove(): Promise<void>;
+}
+
+export interface DriveOptions {
+  /** A profile that an earlier start has left; a fresh one when absent. */
+  profile?: string;
+  /** Paths of world books, as on the command line. */
+  args?: string[];
+}
+
+/** Starts the built application on a throw-away profile, headless, with its dialogs answered by script. */
+export async function drive({ profile = newProfile(), args = [] }: DriveOptions = {}): Promise<Driven> {
+  const answers: Driven["answers"] = [];
+  const questions: Driven["questions"] = [];
+  const platform = createPlatform({
+    browser: findBrowser() ?? "",
+    dataFolder: profile,
+    headless: true,
+    debugPort: true,
+    extensionFolder: join(appRoot, "desktop", "extension"),
+    appName: "澜庭汐屿",
+  });
+  await platform.start();
+  const { version } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
+  const application = await startApplication({
+    appRoot,
+    dataFolder: profile,
+    version,
+    platform,
+    desktop: scriptedDesktop(answers, questions),
+    credentials: plainCredentials,
+  });
+  application.incoming(args, process.cwd());
+  const browser = await attach(profile);
+  const page = await findPage(browser, one => one.url().endsWith("/index.html"));
+  await page.waitForSelector(".rail-link");
+  return {
+    application,
+    platform,
+    page,
+    profile,
+    answers,
+    questions,
+    async screenshot(name) {
+      const folder = join(root, "tests", "screenshots");
+      mkdirSync(folder, { recursive: true });
+      await page.evaluate(() => document.fonts.ready.then(() => {}));
+      await page.screenshot({ path: join(folder, `${name}.png`) });
+    },
+    async resize(width, height = 900) {
+      await page.setViewportSize({ width, height });
+    },
+    otherPage: text => findPage(browser, async one => one !== page && (await one.innerText("body")).includes(text)),
+    async close() {
+      await page.close({ runBeforeUnload: true });
+      await application.ended;
+      await platform.stop();
+    },
+    async remove() {
+      await platform.stop();
+      await application.ended;
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export const newProfile = (): string => mkdtempSync(join(tmpdir(), "ltxy-profile-"));
+
+async function attach(profile: string): Promise<Browser> {
+  const portFile = join(profile, "web", "DevToolsActivePort");
+  await until(() => existsSync(portFile));
+  const [port] = readFileSync(portFile, "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const [context] = browser.contexts();
+  // Without a listener Playwright agrees to every closing question by itself.
+  context?.on("dialog", () => {});
+  for (const page of context?.pages() ?? []) await page.emulateMedia({ colorScheme: null });
+  return browser;
+}
+
+async function findPage(browser: Browser, matches: (page: Page) => boolean | Promise<boolean>): Promise<Page> {
+  let found: Page | undefined;
+  await until(async () => {
+    for (const page of browser.contexts().flatMap(context => context.pages()))
+      if (await Promise.resolve(matches(page)).catch(() => false)) found = page;
+    return !!found;
+  });
+  return found as Page;
+}
+
+export async function until(isTrue: () => boolean | Promise<boolean>, timeoutMs = 20_000): Promise<void> {
+  const end = Date.now() + timeoutMs;
+  while (!(await isTrue())) {
+    if (Date.now() > end) throw new Error(`Waited in vain: ${isTrue}`);
+    await new Promise(done => setTimeout(done, 25));
+  }
+}
+
+function scriptedDesktop(answers: Driven["answers"], questions: Driven["questions"]): Desktop {
+  return {
+    async askForPath(question) {
+      questions.push(question);
+      return answers.shift() ?? null;
+    },
+    async openFolder(path) {
+      questions.push({ kind: "folder-opened", path });
+      return "";
+    },
+    async revealFile(path) {
+      questions.push({ kind: "file-revealed", path });
+    },
+  };
+}
+
+/** Machines without a desktop have no keyring; what matters here is that keys come and go through one. */
+const plainCredentials: Credentials = {
+  isAvailable: async () => true,
+  encrypt: async text => Buffer.from(text, "utf8").map(byte => byte ^ 0x5a),
+  decrypt: async bytes => Buffer.from(bytes.map(byte => byte ^ 0x5a)).toString("utf8"),
+};
