@@ -1,0 +1,199 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { ModelChunk } from "../contract/bridge";
+import type { Protocol } from "../contract/library";
+import { connectionTo, openGateway } from "../tests/model-gateway";
+import { type Answer, type ModelService, startModelService } from "../tests/model-service";
+
+let service: ModelService;
+beforeAll(async () => void (service = await startModelService()));
+afterAll(() => service.close());
+beforeEach(() => {
+  service.requests.length = 0;
+  service.reply();
+});
+
+const messages = [{ role: "user", content: "走进雨里" }];
+const KEY = "sk-secret-4711";
+
+function openPage(connection = {}) {
+  const gateway = openGateway({ connections: [connectionTo(service.url, connection)] });
+  const chunks: ModelChunk[] = [];
+  const call = gateway.openPage(1, chunk => chunks.push(chunk as ModelChunk));
+  const run = (input: object = {}) => call("model:run", { id: "call", connectionId: "own", messages, ...input });
+  return { ...gateway, chunks, call, run };
+}
+
+const protocols: (Protocol | undefined)[] = [undefined, "openai", "anthropic", "gemini"];
+for (const protocol of protocols)
+  for (const stream of [true, false])
+    test(`answers over ${protocol ?? "the usual protocol"}, ${stream ? "streamed" : "whole"}`, async () => {
+      const { call, run, chunks, secrets } = openPage({ protocol, streamUsage: true });
+      await call("model:key", { id: "own", baseUrl: `${service.url}/chat/completions/`, key: KEY });
+      const text = "雨停了。檐角还挂着𠮷兆。";
+      service.reply(text);
+      expect(await run({ stream })).toMatchObject({ content: text, usage: { completion_tokens: text.length } });
+      expect(chunks.map(({ delta }) => delta).join("")).toBe(text);
+      expect(chunks.length > 1).toBe(stream);
+      expect(chunks.every(({ id }) => id === "call")).toBe(true);
+      expect(service.requests).toMatchObject([{ key: KEY, prompt: "走进雨里" }]);
+      expect([...secrets.values()].join()).not.toContain(KEY);
+    });
+
+const frame = (choice: object, rest: object = {}) => `data: ${JSON.stringify({ choices: [choice], ...rest })}\n\n`;
+const says = (content: string) => frame({ delta: { content } });
+const halves = (text: string) => {
+  const bytes = Buffer.from(text);
+  const middle = bytes.indexOf("雨") + 1;
+  return [bytes.subarray(0, middle), bytes.subarray(middle)];
+};
+const done = "data: [DONE]\n\n";
+const broken = "模型回复中断，已保留原输入。";
+
+const streams: [name: string, body: (string | Uint8Array)[], outcome: string | object][] = [
+  ["a character in two pieces", [...halves(says("夜雨")), done], { content: "夜雨", usage: null }],
+  ["lines that end in CR LF", [(says("夜") + done).replaceAll("\n", "\r\n")], { content: "夜" }],
+  ["a finish reason without an end mark", [says("夜"), frame({ finish_reason: "stop" })], { content: "夜" }],
+  ["no blank line at the end", [says("夜"), "data: [DONE]"], { content: "夜" }],
+  [
+    "comments and other members",
+    [": hello\n", frame({ delta: { role: "assistant" } }), says("夜"), done],
+    { content: "夜" },
+  ],
+  [
+    "usage in several frames",
+    [frame({}, { usage: { prompt_tokens: 1 } }), says("夜"), frame({}, { usage: { prompt_tokens: 7 } }), done],
+    { content: "夜", usage: { prompt_tokens: 7 } },
+  ],
+  ["neither end mark nor finish reason", [says("夜")], broken],
+  ["blank text", [says(" "), done], broken],
+  ["an error in the middle", [says("夜"), 'data: {"error":{}}\n\n'], "模型流返回错误，当前回复尚未完成。"],
+  ["a frame that is cut off", [says("夜"), 'data: {"choices":[{"del'], "模型回复中断或格式不符，已保留原输入。"],
+  ["too much text", Array(21).fill(says("夜".repeat(100_000))), "模型输出超过本次上限。"],
+  ["a line without an end", Array(21).fill("夜".repeat(100_000)), "模型流数据异常。"],
+];
+for (const [name, body, outcome] of streams)
+  test(`reads a stream with ${name}`, async () => {
+    service.reply({ type: "text/event-stream; charset=utf-8", body });
+    const result = openPage().run();
+    if (typeof outcome === "string") await expect(result).rejects.toThrow(outcome);
+    else expect(await result).toMatchObject(outcome);
+  });
+
+const limits: [sent: object, protocol: Protocol, received: object][] = [
+  [
+    { params: { temperature: 3, top_p: -1, max_tokens: 40000.7, seed: 1 } },
+    "openai",
+    { temperature: 2, top_p: 0, max_tokens: 32768 },
+  ],
+  [{ params: { temperature: "1", max_tokens: 9.9 } }, "openai", { max_tokens: 9 }],
+  [{ params: { max_tokens: 9 }, maxTokens: 0 }, "openai", { max_tokens: 9 }],
+  [{ params: { max_tokens: 9 }, maxTokens: 32 }, "openai", { max_tokens: 32 }],
+  [{ maxTokens: "many" }, "openai", { max_tokens: 2048 }],
+  [{ params: { max_tokens: 9 }, maxTokens: "many" }, "anthropic", { max_tokens: 4096 }],
+  [{ maxTokens: 32.5 }, "anthropic", { max_tokens: 32 }],
+];
+for (const [sent, protocol, received] of limits)
+  test(`keeps ${JSON.stringify(sent)} within the limits of ${protocol}`, async () => {
+    await openPage({ protocol }).run({ ...sent, stream: false });
+    const body: object = { model: "quiet-1", stream: false, messages, ...received };
+    expect(service.requests[0]?.body).toEqual(body);
+  });
+
+const failures: [answer: Answer, text: string][] = [
+  [{ status: 400 }, "服务拒绝了请求，请检查模型名称及接口兼容性。"],
+  [{ status: 401 }, "密钥无效，请在模型设置中更新。"],
+  [{ status: 429 }, "供应商限流或额度不足，请稍后重试。"],
+  [{ status: 500 }, "模型服务返回 HTTP 500"],
+  [{ fault: "redirect" }, "服务要求转到另一个地址，已拒绝。请填写服务最终的基础地址。"],
+  [{ fault: "page" }, "服务的回复不是约定的格式，请检查基础地址和接口协议。"],
+  [{ fault: "cut" }, "与服务的连接中断，请检查地址和网络后重试。"],
+];
+for (const [answer, text] of failures)
+  test(`says what ${JSON.stringify(answer)} means`, async () => {
+    service.reply(answer);
+    const { call, run } = openPage();
+    await call("model:key", { id: "own", baseUrl: service.url, key: KEY });
+    await expect(run()).rejects.toThrow(new Error(text));
+    expect(service.requests).toHaveLength(1);
+  });
+
+test("refuses what cannot be sent before anything is sent", async () => {
+  const long = "本次材料过长，请分段处理。";
+  const { run } = openPage();
+  await expect(run({ connectionId: "gone" })).rejects.toThrow("请先在设置中连接模型。");
+  await expect(run({ messages: "夜" })).rejects.toThrow(long);
+  await expect(run({ messages: Array(1001).fill(messages[0]) })).rejects.toThrow(long);
+  await expect(run({ messages: [{ role: "user", content: "夜".repeat(2_000_000) }] })).rejects.toThrow(long);
+  await expect(openPage({ baseUrl: "http://example.com" }).run()).rejects.toThrow("在线服务须使用 HTTPS");
+  await expect(openPage({ protocol: "telex" }).run()).rejects.toThrow("无法识别这个文本连接的协议。");
+  expect(service.requests).toEqual([]);
+  await run({ messages: Array(1000).fill(messages[0]) });
+});
+
+test("only the page that asked can stop a reply, and the connection closes", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage = runInNewContext("gc");
+  service.reply({ fault: "hang" });
+  const { run, call, chunks, openPage: openAnother } = openPage();
+  const outcome = run().catch((error: Error) => error);
+  await vi.waitFor(() => expect(chunks).not.toEqual([]));
+  // A long reply outlives the runtime's memory of its request.
+  collectGarbage();
+  await new Promise(resolve => setTimeout(resolve, 50));
+
+  await openAnother(2)("model:cancel", "call");
+  await call("model:cancel", "another call");
+  expect(service.requests[0]?.isDropped).toBe(false);
+  await call("model:cancel", "call");
+  expect(await outcome).toMatchObject({ name: "AbortError", message: "操作已停止。" });
+  await vi.waitFor(() => expect(service.requests[0]?.isDropped).toBe(true));
+});
+
+test("a reply that never ends is given up after four minutes", async () => {
+  service.reply({ fault: "endless" });
+  const { run, chunks } = openPage();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const outcome = run().catch((error: Error) => error.message);
+    while (chunks.length < 100) await new Promise(resolve => setImmediate(resolve));
+    vi.advanceTimersByTime(239_000);
+    const received = chunks.length;
+    while (chunks.length < received + 10) await new Promise(resolve => setImmediate(resolve));
+    vi.advanceTimersByTime(1000);
+    expect(await outcome).toBe("等待服务超时，请检查网络，或稍后重试。");
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("a key belongs to its address and can be taken away", async () => {
+  const { call, run, secrets, keyring } = openPage();
+  const store = (key: string, baseUrl = service.url) => call("model:key", { id: "own", baseUrl, key });
+  const keyOfNextRun = async () => {
+    await run();
+    return service.requests.at(-1)?.key;
+  };
+  await store(KEY, "https://example.com/v1");
+  expect(await keyOfNextRun()).toBe("");
+  await store(KEY);
+  expect(await keyOfNextRun()).toBe(KEY);
+  await store("");
+  expect(await keyOfNextRun()).toBe("");
+  expect([...secrets.keys()]).toEqual(["own@https://example.com/v1"]);
+
+  await expect(store("k".repeat(12_001))).rejects.toThrow("密钥长度异常。");
+  await expect(store(KEY, "http://example.com")).rejects.toThrow("在线服务须使用 HTTPS");
+  keyring.isAvailable = false;
+  await expect(store(KEY)).rejects.toThrow("系统凭据加密不可用。");
+  expect(secrets.size).toBe(1);
+});
+
+test("a key that no header can carry is not shown", async () => {
+  const { call, run } = openPage();
+  for (const key of [`${KEY}\n${KEY}`, `${KEY}钥`]) {
+    await call("model:key", { id: "own", baseUrl: service.url, key });
+    await expect(run()).rejects.toThrow(new Error("密钥含有无法发送的字符，请重新填写。"));
+  }
+});

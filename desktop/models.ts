@@ -1,0 +1,278 @@
+import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contract/bridge";
+import { compactJson } from "../contract/compact-json";
+import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
+import { keyId, normaliseBaseUrl } from "../contract/model-address";
+import { registerMesh } from "./bond-mesh";
+import type { ChannelRegistry } from "./channels";
+import { generateMedia, transcribe } from "./message-media";
+import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
+import type { AppWindow, Credentials, Desktop } from "./platform/types";
+import { exchange, isEventStream, readFrame, readJson, send, stopped, streamedLines, valueAt } from "./service-call";
+
+export { normaliseBaseUrl as endpoint } from "../contract/model-address";
+
+/** What the gateway needs of the library store. */
+export interface ModelLibrary {
+  settings(): Settings | null;
+  secret(id: string): string | null;
+  /** An empty value deletes the secret. */
+  setSecret(id: string, value: string): void;
+}
+
+export interface ModelParts {
+  ipc: ChannelRegistry;
+  library: ModelLibrary;
+  credentials: Credentials;
+  desktop: Pick<Desktop, "askForPath">;
+}
+
+const TEXT_TIMEOUT_MS = 240_000;
+const MEDIA_TIMEOUT_MS = 300_000;
+const TRANSCRIPTION_TIMEOUT_MS = 90_000;
+
+const MAX_MESSAGES = 1000;
+const MAX_INPUT = 2_000_000;
+const MAX_OUTPUT = 2_000_000;
+const MAX_KEY = 12_000;
+const MAX_CLIP_BYTES = 3 * 1024 * 1024;
+
+/** The host's one client of model services. Keys stay here; pages only learn whether there is one. */
+export function registerModels({ ipc, library, credentials, desktop }: ModelParts): { cancelAll(): void } {
+  const gateway: Gateway = { library, credentials, running: new Map() };
+
+  ipc.handle("model:key", (_request, input) => storeKey(gateway, input));
+  ipc.handle("model:run", ({ window }, input) => runModel(gateway, window, input));
+  ipc.handle("model:media", ({ window }, input) => makeMedia(gateway, window, input));
+  ipc.handle("model:transcribe", ({ window }, input) => transcribeClip(gateway, window, input));
+  ipc.handle("model:cancel", ({ window }, id) => gateway.running.get(callKey(window, id))?.abort(stopped()));
+  registerMesh(ipc, desktop, (id, baseUrl) => getKey(gateway, id, baseUrl));
+
+  return {
+    cancelAll() {
+      for (const handle of gateway.running.values()) handle.abort(stopped());
+    },
+  };
+}
+
+interface Gateway {
+  library: ModelLibrary;
+  credentials: Credentials;
+  /** What stops each running request, by its page and call id. */
+  running: Map<string, AbortController>;
+}
+
+/** A page can only cancel its own requests. */
+const callKey = (window: AppWindow, id: unknown): string => `${window.id}:${id}`;
+
+async function runModel(gateway: Gateway, window: AppWindow, input: unknown): Promise<ModelResult> {
+  const connection = findConn(gateway, valueAt(input, "connectionId"));
+  const { baseUrl: base, model, protocol = "openai" } = connection;
+  const messages = readMessages(valueAt(input, "messages"));
+  const stream = valueAt(input, "stream") !== false;
+  const id = valueAt(input, "id");
+  const onChunk = (delta: string) => window.tell("model:chunk", { id, delta });
+
+  return callService(gateway, window, id, connection, TEXT_TIMEOUT_MS, async (key, signal) => {
+    const run = { base, key, model, messages, stream };
+    const { url, headers, body } =
+      protocol === "openai"
+        ? openAiRequest({ ...run, params: openAiParams(input) }, connection.streamUsage)
+        : requestFor(protocol, { ...run, params: nativeParams(input) });
+    const reply = await send(url, { method: "POST", headers, body: JSON.stringify(body), signal }, serviceError);
+    return protocol === "openai" ? consume(reply, onChunk) : consumeNative(reply, protocol, onChunk);
+  });
+}
+
+async function makeMedia(gateway: Gateway, window: AppWindow, input: unknown): Promise<MediaResult> {
+  const kind = valueAt(input, "kind");
+  if (kind !== "image" && kind !== "audio") throw new Error("未知的游玩媒体类型。");
+  const binding = mediaBinding(gateway, kind);
+  if (!binding) throw new Error("请在设置 → 模型连接 → 游玩图片与配音中选择连接并填写模型名称。");
+  const connection = findConn(gateway, binding.connectionId);
+  const { baseUrl: base } = connection;
+  return callService(gateway, window, valueAt(input, "id"), connection, MEDIA_TIMEOUT_MS, (key, signal) =>
+    generateMedia({ input, model: binding.model, base, key, signal, serviceError }),
+  );
+}
+
+async function transcribeClip(gateway: Gateway, window: AppWindow, input: unknown): Promise<string> {
+  const bytes = valueAt(input, "bytes");
+  if (!(bytes instanceof Uint8Array) || bytes.length === 0 || bytes.length > MAX_CLIP_BYTES)
+    throw new Error("请录制较短的语音片段。");
+  const binding = mediaBinding(gateway, "transcription");
+  if (!binding) throw new Error("请先在模型连接中设置语音转录服务。");
+  const connection = findConn(gateway, binding.connectionId);
+  const { baseUrl: base } = connection;
+  return callService(gateway, window, valueAt(input, "id"), connection, TRANSCRIPTION_TIMEOUT_MS, (key, signal) =>
+    transcribe({ bytes, model: binding.model, base, key, signal, serviceError }),
+  );
+}
+
+/** Makes one exchange that its page can cancel. */
+async function callService<Result>(
+  gateway: Gateway,
+  window: AppWindow,
+  id: unknown,
+  connection: ModelConnection,
+  timeoutMs: number,
+  work: (key: string, signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const caller = callKey(window, id);
+  const handle = new AbortController();
+  gateway.running.set(caller, handle);
+  try {
+    const key = await getKey(gateway, connection.id, connection.baseUrl);
+    return await exchange(timeoutMs, signal => work(key, signal), handle);
+  } finally {
+    gateway.running.delete(caller);
+  }
+}
+
+/** The stored connection, its address normalised. Pages save before they call. */
+function findConn({ library }: Gateway, id: unknown): ModelConnection {
+  const connection = library.settings()?.connections?.find(one => one.id === id);
+  if (!connection) throw new Error("请先在设置中连接模型。");
+  return {
+    ...connection,
+    baseUrl: normaliseBaseUrl(connection.baseUrl),
+    protocol: connection.protocol || "openai",
+  };
+}
+
+function mediaBinding({ library }: Gateway, kind: MediaModelKind): { connectionId: string; model: string } | null {
+  const { connectionId, model } = library.settings()?.mediaModels?.[kind] ?? {};
+  return connectionId && model?.trim() ? { connectionId, model } : null;
+}
+
+async function storeKey({ library, credentials }: Gateway, input: unknown): Promise<void> {
+  const name = keyId(String(valueAt(input, "id")), String(valueAt(input, "baseUrl")));
+  const key = valueAt(input, "key") ?? "";
+  if (key === "") return library.setSecret(name, "");
+  if (typeof key !== "string" || key.length > MAX_KEY) throw new Error("密钥长度异常。");
+  if (!(await credentials.isAvailable())) throw new Error("系统凭据加密不可用。");
+  const encrypted = await credentials.encrypt(key);
+  library.setSecret(name, encrypted.toString("base64"));
+}
+
+/** Empty when none is stored: services on this machine need no key. */
+async function getKey({ library, credentials }: Gateway, id: string, baseUrl: string): Promise<string> {
+  const stored = library.secret(keyId(id, baseUrl));
+  if (!stored) return "";
+  try {
+    return await credentials.decrypt(Buffer.from(stored, "base64"));
+  } catch (cause) {
+    throw new Error("无法读取已保存的密钥，请在模型设置中重新填写。", { cause });
+  }
+}
+
+const refusals = new Map([
+  [400, "服务拒绝了请求，请检查模型名称及接口兼容性。"],
+  [401, "密钥无效，请在模型设置中更新。"],
+  [403, "当前凭据无权调用此模型。"],
+  [404, "模型或接口不存在，请检查基础地址和模型名。"],
+  [429, "供应商限流或额度不足，请稍后重试。"],
+]);
+
+const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
+
+function readMessages(messages: unknown): unknown[] {
+  if (!Array.isArray(messages) || messages.length > MAX_MESSAGES || compactJson(messages).length > MAX_INPUT)
+    throw new Error("本次材料过长，请分段处理。");
+  return messages;
+}
+
+const ranges: [name: keyof ModelParams, min: number, max: number][] = [
+  ["temperature", 0, 2],
+  ["top_p", 0, 1],
+  ["frequency_penalty", -2, 2],
+  ["presence_penalty", -2, 2],
+  ["max_tokens", 1, 32768],
+];
+
+function sampling(params: unknown): ModelParams {
+  const clamped: ModelParams = {};
+  for (const [name, min, max] of ranges) {
+    const value = valueAt(params, name);
+    if (typeof value !== "number" || !Number.isFinite(value)) continue;
+    clamped[name] = clamp(name === "max_tokens" ? Math.trunc(value) : value, min, max);
+  }
+  return clamped;
+}
+
+const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
+
+/** The call's own limit replaces the one among its parameters; zero means none. */
+const ownLimit = (input: unknown): unknown => valueAt(input, "maxTokens") || null;
+
+function openAiParams(input: unknown): ModelParams {
+  const params = sampling(valueAt(input, "params"));
+  const limit = ownLimit(input);
+  return limit === null ? params : { ...params, max_tokens: clamp(Number(limit) || 2048, 1, 32768) };
+}
+
+function nativeParams(input: unknown): ModelParams {
+  const params = sampling(valueAt(input, "params"));
+  const limit = ownLimit(input);
+  return limit === null ? params : { ...params, max_tokens: sampling({ max_tokens: limit }).max_tokens };
+}
+
+function openAiRequest(
+  { base, key, model, messages, stream, params }: TextRequest,
+  streamUsage: boolean | undefined,
+): RequestTarget {
+  return {
+    url: `${base}/chat/completions`,
+    headers: { "Content-Type": "application/json", ...(key && { Authorization: `Bearer ${key}` }) },
+    body: {
+      ...params,
+      model,
+      messages: messages.map(message => ({ role: valueAt(message, "role"), content: valueAt(message, "content") })),
+      stream,
+      ...(stream && streamUsage && { stream_options: { include_usage: true } }),
+    },
+  };
+}
+
+/** Reads an OpenAI-compatible reply, streamed or whole; `onChunk` gets every piece of its text. */
+export async function consume(reply: Response, onChunk: (delta: string) => void): Promise<ModelResult> {
+  if (!isEventStream(reply)) {
+    const answer = await readJson(reply);
+    const content = valueAt(answer, "choices", 0, "message", "content");
+    if (typeof content !== "string" || !content.trim()) throw new Error("模型没有返回可用文本。");
+    onChunk(content);
+    return { content, usage: readUsage(answer) };
+  }
+
+  let content = "";
+  let usage: ModelUsage | null = null;
+  let isFinished = false;
+  let isEnded = false;
+  const accept = (line: string) => {
+    const payload = line.startsWith("data:") ? line.slice(5).trim() : "";
+    if (!payload) return;
+    if (payload === "[DONE]") {
+      isEnded = true;
+      return;
+    }
+    const frame = readFrame(payload);
+    if (valueAt(frame, "error")) throw new Error("模型流返回错误，当前回复尚未完成。");
+    usage = readUsage(frame) ?? usage;
+    if (valueAt(frame, "choices", 0, "finish_reason")) isFinished = true;
+    const delta = valueAt(frame, "choices", 0, "delta", "content");
+    if (typeof delta !== "string") return;
+    content += delta;
+    if (content.length > MAX_OUTPUT) throw new Error("模型输出超过本次上限。");
+    onChunk(delta);
+  };
+  for await (const lines of streamedLines(reply)) {
+    lines.forEach(accept);
+    if (isEnded) break;
+  }
+  if (!content.trim() || !(isEnded || isFinished)) throw new Error("模型回复中断，已保留原输入。");
+  return { content, usage };
+}
+
+function readUsage(reply: unknown): ModelUsage | null {
+  const usage = valueAt(reply, "usage");
+  return typeof usage === "object" ? usage : null;
+}

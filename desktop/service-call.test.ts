@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { exchange, send } from "./service-call";
+
+const headers = { Authorization: "Bearer sk-secret" };
+const call = (address: string, request?: typeof fetch) =>
+  exchange(5000, signal => send(address, { signal, headers }, String, request));
+
+test("says what to check when a service cannot be reached", async () => {
+  await expect(call("https://nowhere.invalid")).rejects.toThrow("找不到服务地址，请检查基础地址的拼写和网络连接。");
+  await expect(call("http://127.0.0.1:9")).rejects.toThrow("请检查地址和");
+});
+
+const codes: [code: string, text: string][] = [
+  ["ECONNREFUSED", "服务没有接受连接，请检查地址和端口，并确认服务已经启动。"],
+  ["DEPTH_ZERO_SELF_SIGNED_CERT", "服务的安全证书无效，请检查基础地址和本机时间。"],
+  ["UNABLE_TO_VERIFY_LEAF_SIGNATURE", "服务的安全证书无效，请检查基础地址和本机时间。"],
+  ["ERR_SSL_WRONG_VERSION_NUMBER", "无法与服务建立安全连接，请检查地址应以 https 还是 http 开头。"],
+  ["UND_ERR_HEADERS_TIMEOUT", "等待服务超时，请检查网络，或稍后重试。"],
+  ["ECONNRESET", "与服务的连接中断，请检查地址和网络后重试。"],
+];
+for (const [code, text] of codes)
+  test(`explains ${code}`, async () => {
+    const cause = Object.assign(new Error("sk-secret"), { code });
+    const failing = () => Promise.reject(new TypeError("fetch failed", { cause }));
+    await expect(call("https://example.com", failing)).rejects.toThrow(new Error(text));
+  });

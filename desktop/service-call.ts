@@ -1,0 +1,113 @@
+/** The longest unterminated line of an event stream, in characters. */
+const LINE_LIMIT = 2_000_000;
+
+/**
+ * Runs one exchange with a service on the network, from its first request to the last byte of its reply.
+ * Stopped, late or broken, it fails with one sentence for the user. The given handle stops it.
+ */
+export async function exchange<Result>(
+  timeoutMs: number,
+  work: (signal: AbortSignal) => Promise<Result>,
+  handle = new AbortController(),
+): Promise<Result> {
+  const timer = setTimeout(() => handle.abort(new Error(LATE)), timeoutMs);
+  try {
+    return await work(handle.signal);
+  } catch (failure) {
+    throw handle.signal.aborted ? handle.signal.reason : explained(failure);
+  } finally {
+    clearTimeout(timer);
+    // Closes the connection of a reply that was not read to its end.
+    handle.abort();
+  }
+}
+
+export const stopped = (): DOMException => new DOMException("操作已停止。", "AbortError");
+
+/** Sends one request. Redirects are refused, or a key could reach another address. */
+export async function send(
+  address: string,
+  init: RequestInit & { signal: AbortSignal; headers?: Record<string, string> },
+  refusal: (status: number) => string,
+  request: typeof fetch = fetch,
+): Promise<Response> {
+  if (!canSend(init.headers)) throw new Error("密钥含有无法发送的字符，请重新填写。");
+  const reply = await request(address, { ...init, redirect: "error" });
+  if (!reply.ok) throw new Error(refusal(reply.status));
+  // Once the runtime has collected its request, an abort no longer reaches a reply that is being read.
+  const body = reply.body?.pipeThrough(new TransformStream(), { signal: init.signal });
+  return body ? new Response(body, reply) : reply;
+}
+
+export async function readJson(reply: Response): Promise<unknown> {
+  try {
+    return await reply.json();
+  } catch (failure) {
+    throw failure instanceof SyntaxError ? new Error("服务的回复不是约定的格式，请检查基础地址和接口协议。") : failure;
+  }
+}
+
+export const isEventStream = (reply: Response): boolean =>
+  reply.headers.get("content-type")?.includes("text/event-stream") ?? false;
+
+/** The lines that each received piece of an event stream completes; at its end, what is left. */
+export async function* streamedLines(reply: Response): AsyncGenerator<string[]> {
+  const decoder = new TextDecoder();
+  let rest = "";
+  for await (const bytes of reply.body ?? []) {
+    const lines = decoder.decode(bytes, { stream: true }).split("\n");
+    lines[0] = rest + lines[0];
+    rest = lines.pop() ?? "";
+    yield lines;
+    if (rest.length > LINE_LIMIT) throw new Error("模型流数据异常。");
+  }
+  yield [rest + decoder.decode()];
+}
+
+/** One message of an event stream. */
+export function readFrame(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    throw new Error("模型回复中断或格式不符，已保留原输入。");
+  }
+}
+
+/** What stands at a path of a reply whose shape nobody has checked. */
+export function valueAt(value: unknown, ...path: (string | number)[]): unknown {
+  return path.reduce(
+    (found, step) =>
+      typeof found === "object" && found !== null && Object.hasOwn(found, step) ? Reflect.get(found, step) : undefined,
+    value,
+  );
+}
+
+/** The runtime's own refusal of a header would quote the key. */
+function canSend(headers: Record<string, string> | undefined): boolean {
+  try {
+    return !!new Headers(headers);
+  } catch {
+    return false;
+  }
+}
+
+const LATE = "等待服务超时，请检查网络，或稍后重试。";
+
+/** By the system's error code, or the runtime's words where it gives none. */
+const causes: [code: RegExp, text: string][] = [
+  [/ENOTFOUND|EAI_AGAIN/, "找不到服务地址，请检查基础地址的拼写和网络连接。"],
+  [/ECONNREFUSED/, "服务没有接受连接，请检查地址和端口，并确认服务已经启动。"],
+  [/CERT|LEAF_SIGNATURE/, "服务的安全证书无效，请检查基础地址和本机时间。"],
+  [/SSL|EPROTO/, "无法与服务建立安全连接，请检查地址应以 https 还是 http 开头。"],
+  [/TIMEOUT|TIMEDOUT/, LATE],
+  [/redirect/, "服务要求转到另一个地址，已拒绝。请填写服务最终的基础地址。"],
+];
+
+function explained(failure: unknown): unknown {
+  // The runtime reports every network failure as a TypeError with a cause.
+  if (!(failure instanceof TypeError && failure.cause instanceof Error)) return failure;
+  const { cause } = failure;
+  const code = "code" in cause ? String(cause.code) : cause.message;
+  const text = causes.find(([pattern]) => pattern.test(code))?.[1] ?? "与服务的连接中断，请检查地址和网络后重试。";
+  return new Error(text, { cause });
+}
