@@ -245,7 +245,7 @@ export interface Save {
   archived?: boolean;
   /** People whom the reader registered in this save. */
   localCharacters?: Character[];
-  /** By "opening:" or a turn id and ":", then an index. */
+  /** By "opening", or a turn id, ":" and the widget's place in the reply. */
   widgetStates?: Record<string, unknown>;
   /** A reply that the model has not finished. */
   responseDraft?: { turnId: string; action: string; text: string };
@@ -271,6 +271,8 @@ export interface BondMemory {
   source?: string;
   turnId?: string;
   excerpt?: string;
+  /** The user keeps it out of what the model is told. */
+  excluded?: boolean;
 }
 
 export interface BondMessage {
@@ -278,6 +280,8 @@ export interface BondMessage {
   role: "user" | "assistant";
   text: string;
   createdAt?: string;
+  /** The user keeps it out of what the model is told. */
+  excluded?: boolean;
 }
 
 export interface Bond {
