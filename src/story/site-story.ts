@@ -288,14 +288,19 @@ const memoryWindow = (config: SiteConfig, book: Book, preferences: StoryPreferen
     100,
   );
 
+/** What the player did, if anything, and what came of it. */
+export const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
+  ...(action ? [{ role: "user" as const, content: action }] : []),
+  { role: "assistant", content: text },
+];
+
 /** The latest turns as a dialogue that fits into a number of characters; 0 sets no limit. */
 function contextMessages(turns: Turn[], budget: number, isCompact: boolean): ModelMessage[] {
-  const messages = turns.flatMap((turn, index): ModelMessage[] => {
-    const { action, text } = turn;
-    const isLong = isCompact && index < turns.length - 1 && text.length > 600;
-    const content = isLong ? `${startOf(text, 280)}…${endOf(text, 280)}` : text;
-    return [...(action ? [{ role: "user" as const, content: action }] : []), { role: "assistant", content }];
-  });
+  const shortened = ({ action, text }: Turn, index: number) =>
+    isCompact && index < turns.length - 1 && text.length > 600
+      ? { action, text: `${startOf(text, 280)}…${endOf(text, 280)}` }
+      : { action, text };
+  const messages = turns.map(shortened).flatMap(dialogueOf);
   if (!budget) return messages;
   let start = messages.length;
   let length = 0;

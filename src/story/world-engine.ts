@@ -1,3 +1,4 @@
+import type { ModelMessage } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type {
   Bond,
@@ -12,10 +13,23 @@ import type {
   StoryNode,
   Turn,
 } from "../../contract/library";
-import { type Fields, isRecord } from "./loose-values";
-import { branchMemory } from "./replica-memory";
+import { matchedEntries } from "./author-rules";
+import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
+import { startOf, withoutThinking } from "./plain-text";
+import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings } from "./replica-relationships";
-import { interpolate, playedConfig, siteAction } from "./site-story";
+import {
+  clamp,
+  dialogueOf,
+  generateSiteStory,
+  interpolate,
+  playedConfig,
+  type StoryPreferences,
+  type StoryRequest,
+  siteAction,
+  siteMessages,
+} from "./site-story";
+import { thinkingFilter } from "./thinking-filter";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
 
 /** A new playthrough with its opening turn. The caller adds it to the library. */
@@ -259,6 +273,75 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
   };
   bonds.push(bond);
   return bond;
+}
+
+/** The prompt that continues a story after a free action. */
+export function storyMessages(save: Save, action: string, preferences: StoryPreferences = {}): ModelMessage[] {
+  const siteOnes = siteMessages(save, action, preferences);
+  if (siteOnes) return siteOnes;
+  const { book, turns } = save;
+  const node = nodeAt(save);
+  const turn = latestTurn(save);
+  const narration: Fields = { ...book.narration, ...(isRecord(node.narration) ? node.narration : {}) };
+  const budget = clamp(numberOf(preferences.memory) || numberOf(narration.memoryBudget) || 15, 1, 100);
+  const active = turns.slice(-budget);
+  const firstActive = turns.length - active.length;
+  const firstOlder = Math.max(0, firstActive - 50);
+  const digest = turns.slice(firstOlder, firstActive).map((older, index) => {
+    const number = firstOlder + index + 1;
+    return `第${number}回合 ${older.title}：${older.action || "开场"}；${startOf(older.text, 85)}`;
+  });
+  const entries = matchedEntries(book, `${turn.text}\n${action}`, turn.flags, { audience: "model" });
+  const system = [
+    `为互动作品《${book.title}》续写当前场景。玩家身份：${save.identity}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
+    memoryPrompt(save),
+    (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
+    [narration.perspective, narration.style, narration.structure].map(textOf).filter(Boolean).join("。"),
+    ...entries.map(
+      ({ name, text, hidden }) => `${name}：${text}${hidden ? `（叙事参考，避免提前揭示：${hidden}）` : ""}`,
+    ),
+    digest.length ? ["之前完成的事件（可按回合号核对）", ...digest].join("\n") : "",
+  ];
+  return [
+    { role: "system", content: system.filter(Boolean).join("\n") },
+    ...active.flatMap(dialogueOf),
+    { role: "user", content: action },
+  ];
+}
+
+/** The prompt that goes on with a private chat. */
+export function bondMessages(bond: Bond, text: string): ModelMessage[] {
+  const { character, identity, identityFields = [], memories, messages } = bond;
+  const shared = memories.filter(memory => !memory.excluded).map(memory => memory.text);
+  const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
+  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${character.description || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
+  return [
+    { role: "system", content: system },
+    ...messages
+      .filter(message => !message.excluded)
+      .slice(-40)
+      .map(message => ({ role: message.role, content: message.text })),
+    { role: "user", content: text },
+  ];
+}
+
+/**
+ * Lets the model continue a story after a free action. The save stays as it is: the caller appends the answer with
+ * `extend`, against the turn on which it asked.
+ */
+export async function generateStory(
+  save: Save,
+  action: string,
+  preferences: StoryPreferences,
+  request: StoryRequest,
+): Promise<string> {
+  if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
+  const { chat, connectionId, signal, onChunk } = request;
+  const filter = onChunk && thinkingFilter(onChunk);
+  const messages = storyMessages(save, action, preferences);
+  const answer = await chat({ purpose: "worlds", connectionId, signal, onChunk: filter?.push, messages });
+  filter?.end();
+  return withoutThinking(answer);
 }
 
 /** One book per id, its highest version, in the order in which the ids first appear. */

@@ -1,0 +1,358 @@
+import { Worker as NodeWorker } from "node:worker_threads";
+import { build } from "vite";
+import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
+import type { Book, SiteConfig, Turn } from "../../contract/library";
+import { smallBook, smallSave } from "./fixtures";
+import {
+  generateSiteStory,
+  type RegexWorker,
+  rewriteSiteText,
+  siteAction,
+  siteConfig,
+  siteDisplay,
+  siteLore,
+  siteMessages,
+  siteParams,
+} from "./site-story";
+
+const siteSave = (config: SiteConfig, turns: (string | Partial<Turn>)[] = ["雾很浓。"], book: Partial<Book> = {}) =>
+  smallSave(turns, { book: smallBook({ siteConfig: config, ...book }) });
+
+describe("the configuration of a book", () => {
+  const chunk = (id: string, text: string) => ({ id, name: id, text, visibility: "private" as const });
+  const imported = (...worldEntries: Book["worldEntries"] & object) =>
+    smallBook({ source: { id: "a", title: "原作" }, catalogKind: "world", worldEntries });
+
+  test("is put together from an import's private entries", () => {
+    const pieces = ['{"memory_', "limit", '":', "9}"].map((text, index) =>
+      chunk(`source-configuration${index ? `-${index + 8}` : ""}`, text),
+    );
+    const book = imported(...pieces.reverse(), chunk("author-prompt-1", "讲"), chunk("author-prompt-2", "故事"));
+    const config = siteConfig(book);
+    expect(config).toEqual({ memory_limit: 9, pre_prompt: "讲故事" });
+    expect(siteConfig(book)).toBe(config);
+    book.narration = { style: "冷静" };
+    expect(siteConfig(book)).toEqual({ memory_limit: 9, pre_prompt: "冷静" });
+  });
+
+  test("is absent when it can't be read or the book is a native one", () => {
+    expect(siteConfig(imported(chunk("source-configuration", "{")))).toBeNull();
+    expect(siteConfig({ ...imported(chunk("source-configuration", "{}")), catalogKind: undefined })).toBeNull();
+    expect(siteConfig(smallBook())).toBeNull();
+  });
+});
+
+const actions: [text: string, played: string][] = [
+  [" help ", " 查看四周"],
+  ["/help", " 查看四周"],
+  ["help me", "help me"],
+  ["empty", "empty"],
+];
+for (const [text, played] of actions)
+  test(`the action "${text}"`, () => {
+    const quick_commands = [
+      { command: " " },
+      { command: "help ", content: " 查看四周" },
+      { command: "empty", content: " " },
+    ];
+    expect(siteAction({ quick_commands, banned_words: [""] }, text)).toBe(played);
+  });
+
+describe("lore", () => {
+  const turns = smallSave([
+    { action: "甲", text: "一" },
+    { action: "乙", text: "二" },
+    { action: "丙", text: "三" },
+  ]).turns;
+  const cases: [name: string, row: object, triggered: boolean][] = [
+    ["without keywords", {}, false],
+    ["that is always there", { always: 1 }, true],
+    ["for the input", { keywords: "无，丁 海" }, true],
+    ["looks only at the input at first", { keywords: ["丙"], scan_depth: 0 }, false],
+    ["counts the input as one of the messages", { keywords: ["丙"], scan_depth: 2 }, true],
+    ["doesn't look further than its depth", { keywords: ["乙"], scan_depth: 2 }, false],
+    ["for the latest narration", { keywords: ["三"], trigger_scope: "ai" }, true],
+    ["for an earlier narration", { keywords: ["二"], trigger_scope: "ai" }, false],
+    ["with keywords on both sides", { keywords: "丁、三", trigger_scope: "all", match_mode: "and" }, true],
+    ["that lacks one of its keywords", { keywords: "丁|三", match_mode: "and" }, false],
+    ["under its other name", { keywords: "", keys: ["丁"] }, true],
+    ["with blanks around a listed keyword", { keywords: [" 丁"] }, false],
+  ];
+  for (const [name, row, triggered] of cases)
+    test(`a row ${name}`, () => {
+      const world_book = [
+        { content: "设定", ...row },
+        { content: "", always: true },
+      ];
+      expect(siteLore({ world_book }, "丁", turns)).toHaveLength(triggered ? 1 : 0);
+    });
+
+  test("with probabilities is drawn by chance, one row a turn", () => {
+    const rows = [{ probability: 100 }, {}, { probability: "300" }, { probability: 0 }];
+    const world_book = rows.map((row, index) => ({ content: `${index}`, always: true, ...row }));
+    const drawn = (ticket: number) => siteLore({ world_book }, "", turns, () => ticket).map(row => row.content);
+    expect([0, 0.24, 0.26, 0.999].map(drawn)).toEqual([["0"], ["0"], ["2"], ["2"]]);
+  });
+});
+
+test("the prompt stands in the order that authors rely on", () => {
+  const save = siteSave(
+    {
+      pre_prompt: "扮演{{ identity }}的向导。{{unknown}}",
+      pre_text: "（{{称呼}}说）",
+      post_text: "请继续。",
+      world_book: [
+        { name: "灯塔", content: "{{称呼}}建的。", keywords: "灯" },
+        { content: "前", always: true, impact_scope: ["pre"] },
+        { content: "后", always: true, impact_scope: ["post", "prompt"] },
+      ],
+      knowledge_base: [
+        { name: "潮汐", content: "六小时一次。", always: false },
+        { name: "雾", content: "常在清晨。", always: false },
+      ],
+      regex_replaces: [
+        { pattern: "点灯", replacement: "点亮灯", target: "user" },
+        { pattern: "点.灯", replacement: "", target: "user" },
+      ],
+    },
+    [{ text: "雾很浓。", flags: { ticket: true, coins: 2 } }],
+    {
+      flagLabels: { ticket: "船票" },
+      narration: { mode: "mixed", perspective: "第二人称", structure: "短章" },
+      worldEntries: [
+        { id: "quay", name: "码头", text: "木桩很滑。", hidden: "有人看着。" },
+        { id: "world_book-1", name: "旧", text: "旧" },
+      ],
+    },
+  );
+  save.identityFields = [
+    { id: "name", label: "称呼", value: "阿澄" },
+    { label: "年龄", value: "" },
+  ];
+  save.replicaMemory = { summary_on: 1, summary: "1. 上岸。", world_on: 0 };
+  const lore: unknown[] = [];
+  const messages = siteMessages(
+    save,
+    "点灯",
+    { length: "简短" },
+    { summary: "出海。", extra: "附注", onLore: rows => lore.push(...rows) },
+  );
+  expect(messages).toEqual([
+    {
+      role: "system",
+      content: [
+        "扮演旅人的向导。{{unknown}}",
+        "【记忆总结】\n1. 上岸。",
+        "作品：雾港。玩家身份：旅人。当前章节：码头。",
+        "当前已记录状态：船票：true；coins：2",
+        "称呼：阿澄",
+        "第二人称。短章。篇幅：简短",
+        "【世界书】\n「灯塔」：阿澄建的。\n前\n后",
+        "【知识库】\n「雾」：常在清晨。",
+        "【本次已触发世界书条目】\n「灯塔」：阿澄建的。\n后",
+        "码头：木桩很滑。\n叙事参考：有人看着。",
+        "较早的经历：出海。",
+      ].join("\n\n"),
+    },
+    { role: "assistant", content: "雾很浓。" },
+    { role: "user", content: "（阿澄说）\n\n前\n\n点亮灯\n\n请继续。\n\n后\n\n附注" },
+  ]);
+  expect(lore).toHaveLength(3);
+  expect(siteMessages(siteSave({}, ["雾"], { catalogKind: "character" }), "走")).toBeNull();
+});
+
+test("an author's own order takes the texts around the input into the system message", () => {
+  const config = { pre_text: "前", pre_prompt: "主", post_text: "后", pre_prompt_sort: 1, pre_text_sort: 2 };
+  const messages = siteMessages(siteSave(config), "走") ?? [];
+  expect(messages[0]?.content).toMatch(/^后\n\n主\n\n前\n\n作品/);
+  expect(messages.at(-1)?.content).toBe("走");
+});
+
+describe("the history", () => {
+  const long = `${"头".repeat(500)}${"尾".repeat(500)}`;
+  const turns = [
+    { action: "", text: "一".repeat(100) },
+    { action: "二".repeat(50), text: long },
+    { action: "三", text: long },
+  ];
+  const short = `${"头".repeat(280)}…${"尾".repeat(280)}`.length;
+  const cases: [name: string, config: SiteConfig, preferences: object, lengths: number[]][] = [
+    ["holds whole turns", {}, {}, [100, 50, 1000, 1, 1000]],
+    ["holds the latest turns", { memory_limit: 2 }, { memory: 1 }, [1, 1000]],
+    ["shortens older answers", { memory_type: "2" }, {}, [100, 50, short, 1, 1000]],
+    ["fits the budget", { completion_params: { context: 1 } }, { context: 1667 }, [1, 1000]],
+    ["fills the budget", { completion_params: { context: 1668 }, memory_type: 2 }, {}, [100, 50, short, 1, 1000]],
+    ["keeps at least one message", { completion_params: { context: 1 } }, {}, [1000]],
+  ];
+  for (const [name, config, preferences, lengths] of cases)
+    test(name, () => {
+      const messages = siteMessages(siteSave(config, turns), "走", preferences) ?? [];
+      expect(messages.slice(1, -1).map(message => message.content.length)).toEqual(lengths);
+    });
+});
+
+test("sampling parameters stay in their ranges", () => {
+  const config = {
+    completion_params: { temperature: 1, top_p: "0.5", max_tokens: 40_000, presence_penalty: -3, seed: 7 },
+  };
+  expect(siteParams(config)).toEqual({ temperature: 1, max_tokens: 32_768, presence_penalty: -2 });
+  expect(siteParams(config, { temperature: "0.5", max_tokens: 0.4 })).toEqual({ max_tokens: 1, presence_penalty: -2 });
+});
+
+describe("a continuation", () => {
+  /** A model that gives these answers one after another and remembers what it was asked. */
+  const modelOf = (...answers: (string | Error)[]) => {
+    const calls: ChatRequest[] = [];
+    const chat = async (call: ChatRequest) => {
+      calls.push(call);
+      const answer = answers[calls.length - 1] ?? "";
+      if (answer instanceof Error) throw answer;
+      for (const piece of answer.match(/.{1,3}/gsu) ?? []) call.onChunk?.(piece);
+      return answer;
+    };
+    return { calls, chat };
+  };
+  const contents = (call?: ChatRequest) => call?.messages.map(message => message.content);
+
+  test("runs the author's steps and tells the last one as the story", async () => {
+    const workflow = [
+      { name: "构思", prompt: "构思{{input}}", model: "small" },
+      { prompt: "忽略", enabled: false },
+      { prompt: "检查{{prev}}" },
+      { prompt: "写出{{prev}}" },
+    ];
+    const save = siteSave({
+      source_mode: "advanced",
+      workflow,
+      model_name: "large",
+      completion_params: { max_tokens: 500 },
+    });
+    const { calls, chat } = modelOf("提纲", "", "<think>怎么写？</think> 灯亮了。");
+    const connections = [
+      { id: "1", model: "small" },
+      { id: "2", model: "large" },
+    ];
+    let shown = "";
+    const story = await generateSiteStory(
+      save,
+      "点灯",
+      {},
+      { chat, connections, onChunk: delta => void (shown += delta) },
+    );
+    expect(story).toBe("灯亮了。");
+    expect(shown).toBe(" 灯亮了。");
+    expect(calls.map(call => [call.purpose, call.connectionId, call.maxTokens])).toEqual([
+      ["worlds", "1", undefined],
+      ["worlds", "2", undefined],
+      ["worlds", "2", 500],
+    ]);
+    expect(contents(calls[0])).toEqual(["构思点灯", "点灯"]);
+    expect(contents(calls[1])).toEqual(["检查提纲", "点灯"]);
+    expect(calls[2]?.messages[0]?.content).toMatch(/^写出提纲\n\n/);
+    expect(calls[2]?.messages.at(-1)?.content).toBe(
+      "点灯\n\n\n【步骤「构思」输出】\n提纲\n【步骤「步骤2」输出】\n提纲",
+    );
+  });
+
+  test("goes on without a summary when that fails, but not when it was stopped", async () => {
+    const save = siteSave({ ai_summary_enabled: 1, memory_limit: 1 }, ["开场", { action: "走", text: "海边" }]);
+    const { calls, chat } = modelOf(new Error("忙"), "天亮了。");
+    expect(await generateSiteStory(save, "等", {}, { chat })).toBe("天亮了。");
+    expect(contents(calls[0])?.[1]).toBe("开场");
+
+    const stop = new AbortController();
+    const stopped = generateSiteStory(
+      save,
+      "等",
+      {},
+      {
+        signal: stop.signal,
+        chat: async () => {
+          stop.abort(new Error("停"));
+          throw new Error("忙");
+        },
+      },
+    );
+    await expect(stopped).rejects.toThrow("停");
+  });
+
+  test("refuses a banned word before it asks a model", async () => {
+    const { calls, chat } = modelOf();
+    const save = siteSave({ banned_words: ["作弊"] });
+    await expect(generateSiteStory(save, "作弊码", {}, { chat })).rejects.toThrow(
+      "该行动包含本作品的屏蔽词，请调整后再试。",
+    );
+    expect(calls).toHaveLength(0);
+  });
+});
+
+describe("slow replacement rules", () => {
+  let code = "";
+  let ended: Promise<unknown> = Promise.resolve();
+
+  beforeAll(async () => {
+    const entry = new URL("./site-regex-worker.ts", import.meta.url).pathname;
+    const lib = { entry, formats: ["es" as const] };
+    const built = await build({ configFile: false, logLevel: "silent", build: { lib, write: false } });
+    const [output] = [built].flat();
+    if (output && "output" in output) code = output.output[0].code;
+  });
+  afterEach(() => void vi.useRealTimers());
+
+  /** The page's worker, in a thread of Node's. */
+  function startWorker(): RegexWorker {
+    const thread = new NodeWorker(
+      new URL(
+        `data:text/javascript,${encodeURIComponent(`
+          import { parentPort } from "node:worker_threads";
+          globalThis.self = { postMessage: data => parentPort.postMessage(data) };
+          ${code}
+          parentPort.on("message", data => self.onmessage({ data }));`)}`,
+      ),
+    );
+    const worker: RegexWorker = {
+      onmessage: null,
+      onerror: null,
+      postMessage: (message: unknown) => thread.postMessage(message),
+      terminate: () => void thread.terminate(),
+    };
+    thread.on("message", data => worker.onmessage?.call(worker as Worker, { data } as MessageEvent));
+    thread.on("error", error => worker.onerror?.call(worker as Worker, error as unknown as ErrorEvent));
+    ended = new Promise(resolve => thread.on("exit", resolve));
+    return worker;
+  }
+
+  const config = (...regex_replaces: object[]) => ({ regex_replaces });
+  const endless = { pattern: "(a+)+b", target: "all" };
+
+  test("are applied in a thread of their own, in the author's order", async () => {
+    const rules = config(
+      { pattern: "雾.", replacement: "海", display_only: true },
+      { pattern: "海", replacement: "洋", display_only: true },
+    );
+    expect(siteDisplay(smallBook({ siteConfig: rules }), "雾气")).toBe("雾气");
+    expect(await rewriteSiteText(rules, "雾气", "display", undefined, startWorker)).toBe("洋");
+    await ended;
+  });
+
+  test("are ended when they take too long", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const rewritten = rewriteSiteText(config(endless), "a".repeat(50), "ai", undefined, startWorker);
+    const failure = expect(rewritten).rejects.toThrow("作品的正则替换超时，请检查作者配置。");
+    vi.advanceTimersByTime(1500);
+    await failure;
+    await ended;
+  });
+
+  test("are ended when the reader stops", async () => {
+    const stop = new AbortController();
+    const rewritten = rewriteSiteText(config(endless), "a".repeat(50), "user", stop.signal, startWorker);
+    stop.abort(new Error("停"));
+    await expect(rewritten).rejects.toThrow("停");
+    await ended;
+  });
+
+  test("fail with a sentence where no thread can be started", () =>
+    expect(rewriteSiteText(config(endless), "a", "ai")).rejects.toThrow("当前环境无法运行作品的正则替换。"));
+});
