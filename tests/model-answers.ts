@@ -40,8 +40,8 @@ const endings = [
 export function picture(prompt: string): Buffer {
   const [width, height] = [480, 320];
   const seed = crc32(prompt);
-  const top = [20 + (seed % 30), 26 + ((seed >> 8) % 30), 60 + ((seed >> 16) % 40)];
-  const horizon = [190 + (seed % 50), 130 + ((seed >> 8) % 50), 110 + ((seed >> 16) % 50)];
+  const top = [20 + (seed % 30), 26 + ((seed >>> 8) % 30), 60 + ((seed >>> 16) % 40)];
+  const horizon = [190 + (seed % 50), 130 + ((seed >>> 8) % 50), 110 + ((seed >>> 16) % 50)];
   const rows = Buffer.alloc(height * (1 + width * 3));
   for (let y = 0; y < height; y++) {
     const share = (y / height) ** 2;
