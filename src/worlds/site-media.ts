@@ -1,0 +1,43 @@
+import type { Book } from "../../contract/library";
+import { html, type Markup, nothing } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { dialog, mediaUrl } from "./world-ui";
+
+type Kind = "image" | "video";
+
+/** The picture at the head of a story, with one of its own for narrow windows; nothing when the book has none. */
+export function sceneArtwork(book: Book): Markup {
+  const wide = mediaOf(book, book.sceneArt, "image");
+  const narrow = mediaOf(book, book.sceneArtMobile, "image");
+  if (!wide && !narrow) return nothing;
+  return html`<picture class="wr-scene">${
+    wide && narrow && wide !== narrow && html`<source media="(max-width: 820px)" srcset="${narrow}">`
+  }<img src="${wide || narrow}" alt="" decoding="async"></picture>`;
+}
+
+/** Plays a book's cover as a short film. */
+export function playMotionCover(ctx: PageContext, book: Book): void {
+  const address = mediaOf(book, book.motionCover, "video");
+  if (!address) throw new Error("此作品没有动态封面。");
+  const box = dialog(
+    ctx,
+    "动态封面",
+    html`<video class="wr-motion" controls playsinline muted preload="metadata" aria-label="${book.title}"></video>`,
+  );
+  const video = box.querySelector("video") as HTMLVideoElement;
+  video.muted = true;
+  video.src = address;
+  // The browser may refuse to start by itself; the controls remain.
+  video.play().catch(() => {});
+  box.addEventListener("close", () => {
+    video.pause();
+    video.removeAttribute("src");
+    video.load();
+  });
+}
+
+/** The address of an asset that the book names, when it is of that kind and may be shown. */
+function mediaOf(book: Book, assetId: string | undefined, kind: Kind): string {
+  const asset = assetId ? book.assets?.find(one => one.id === assetId && one.type.startsWith(`${kind}/`)) : undefined;
+  return mediaUrl(asset?.data, kind);
+}

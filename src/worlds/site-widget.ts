@@ -1,0 +1,267 @@
+import type { Book } from "../../contract/library";
+import { failureText, showFailure } from "../shell/failures";
+import { element, html } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { isRecord, textOf } from "../story/loose-values";
+import { siteConfig } from "../story/site-story";
+import widgetRuntime from "./widget-runtime.js?raw";
+import { button, dialog } from "./world-ui";
+
+export { widgetRuntime };
+
+/** A small page that an author or a model wrote. */
+export interface WidgetSource {
+  html: string;
+  css?: string;
+  js?: string;
+}
+
+/** What a widget keeps: its own storage, as texts. */
+export type WidgetState = Record<string, string>;
+
+/** Form values by their key. */
+export type WidgetFields = ReadonlyMap<string, string>;
+
+export interface WidgetUse extends WidgetSource {
+  title?: string;
+  /** As it came from a save; anything but a widget state counts as none. */
+  initialState?: unknown;
+  onState?(state: WidgetState): unknown;
+  /** A failure keeps the dialog open. */
+  onApply?(text: string, fields: WidgetFields): unknown;
+}
+
+const longestResult = 16_000;
+const keepDelayMs = 180;
+
+/** The widget in a reply: its code blocks, or the whole text when that is a page itself. */
+export function messageWidget(text: string): WidgetSource | null {
+  const blocks = [...text.matchAll(/```([\w-]*)[^\n]*\n([\s\S]*?)```/g)].map(([, tag = "", body = ""]) => ({
+    tag: tag.toLowerCase(),
+    body,
+  }));
+  const bodies = (isWanted: (tag: string, body: string) => boolean) =>
+    blocks
+      .filter(({ tag, body }) => isWanted(tag, body))
+      .map(({ body }) => body)
+      .join("\n");
+  const markup = bodies((tag, body) => tag === "html" || tag === "htm" || (!tag && /<[a-z]/i.test(body)));
+  if (markup)
+    return {
+      html: markup,
+      css: bodies(tag => tag === "css"),
+      js: bodies(tag => tag === "javascript" || tag === "js"),
+    };
+  return /<(?:html|button|input|select|form|script|canvas|details|svg)\b/i.test(text) ? { html: text } : null;
+}
+
+/** The form with which an author opens a story. */
+export function openingWidget(book: Book): WidgetSource | null {
+  const { form_html, form_css, form_js } = siteConfig(book) ?? {};
+  const markup = textOf(form_html);
+  return markup.trim() ? { html: markup, css: textOf(form_css), js: textOf(form_js) } : null;
+}
+
+const baseStyle = `:root{color-scheme:dark}
+body{margin:12px;background:#1c2226;color:#ece5d6;font:15px/1.6 system-ui,sans-serif;overflow-wrap:anywhere}
+*{box-sizing:border-box}
+button,input,textarea,select{max-width:100%}`;
+
+/** The complete document of a widget, without anything that could reach out of its frame. */
+export function buildDocument(source: WidgetSource, state: WidgetState = {}): string {
+  const page = new DOMParser().parseFromString(source.html, "text/html");
+  const unwanted = "base, iframe, frame, frameset, object, embed, applet, meta[http-equiv]";
+  for (const one of page.querySelectorAll(unwanted)) one.remove();
+  const add = (parent: Element, tag: string, text: string) => {
+    const child = page.createElement(tag);
+    child.textContent = text;
+    parent.append(child);
+    return child;
+  };
+  if (source.css) add(page.head, "style", source.css);
+  const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
+  page.head.prepend(add(page.head, "script", `(${widgetRuntime})(${kept})`), add(page.head, "style", baseStyle));
+  // A script ends at its first end tag, also inside a text of the author's.
+  if (source.js) add(page.body, "script", source.js.replace(/<\/(?=script)/gi, "<\\/"));
+  return `<!doctype html>${page.documentElement.outerHTML}`;
+}
+
+/** The values of a form as texts, without what is empty, too much, or named like a part of the language. */
+export function fieldValues(raw: unknown): Map<string, string> {
+  const fields = new Map<string, string>();
+  if (!isRecord(raw)) return fields;
+  for (const [key, value] of Object.entries(raw).slice(0, 128)) {
+    if (!key || key.length > 128 || ["constructor", "__proto__", "prototype"].includes(key)) continue;
+    const text = Array.isArray(value)
+      ? value.filter(item => typeof item === "string" || typeof item === "number").join("、")
+      : textOf(value);
+    if (text.trim()) fields.set(key, text.trim().slice(0, 4000));
+  }
+  return fields;
+}
+
+function isWidgetState(value: unknown): value is WidgetState {
+  if (!isRecord(value)) return false;
+  const entries = Object.entries(value);
+  let length = 0;
+  for (const [key, text] of entries) {
+    if (key.length > 200 || typeof text !== "string" || text.length > 32_768) return false;
+    length += key.length + text.length;
+  }
+  return entries.length <= 256 && length <= 200_000;
+}
+
+/** Shows a widget in a frame of its own and takes what it hands over. */
+export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElement {
+  const box = dialog(
+    ctx,
+    use.title ?? "互动组件",
+    html`
+      <div class="wr-widget-head">
+        <p class="l-muted" role="status"></p>
+        ${button("reset", "重置组件", "", "text small")}
+      </div>
+      <div class="wr-widget-frame"></div>
+      <div class="ui-actions">
+        ${button("read", "读取表单")}${button("copy", "复制结果")}${button("apply", "确认填入", "", "primary")}
+      </div>
+      <textarea class="wr-widget-result" aria-label="组件结果" rows="4" readonly hidden></textarea>`,
+  );
+  box.classList.add("wr-widget");
+  box.focus();
+  const find = <Kind extends HTMLElement>(selector: string) => box.querySelector(selector) as Kind;
+  const status = find("[role=status]");
+  const result = find<HTMLTextAreaElement>(".wr-widget-result");
+  const copyButton = find<HTMLButtonElement>("[data-act=copy]");
+  const applyButton = find<HTMLButtonElement>("[data-act=apply]");
+
+  let state: WidgetState = isWidgetState(use.initialState) ? { ...use.initialState } : {};
+  let fields: WidgetFields = new Map();
+  let frame: HTMLIFrameElement | null = null;
+  let address = "";
+  /** Raised by every load and by closing, so that a late document is recognised. */
+  let load = 0;
+  let keepTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const say = (text: unknown) => {
+    status.textContent = textOf(text).slice(0, 300);
+  };
+
+  function setResult(text: string, values: WidgetFields = new Map()): void {
+    fields = values;
+    result.value = text;
+    result.hidden = copyButton.disabled = applyButton.disabled = !text;
+  }
+
+  function setFields(raw: unknown): void {
+    const values = fieldValues(raw);
+    setResult([...values].map(([key, value]) => `${key}：${value}`).join("\n"), values);
+    say(values.size ? "请核对结果后确认填入。" : "未读到已填写的字段。");
+  }
+
+  async function open(): Promise<void> {
+    const current = ++load;
+    release();
+    say("正在打开组件…");
+    try {
+      const opened = await ctx.api.createWidget(buildDocument(use, state));
+      if (current !== load) return void (await ctx.api.closeWidget(opened));
+      address = opened;
+      frame = element<HTMLIFrameElement>(
+        html`<iframe title="作品互动组件" sandbox="allow-scripts allow-forms" referrerpolicy="no-referrer" src="${address}"></iframe>`,
+      );
+      find(".wr-widget-frame").append(frame);
+    } catch (error) {
+      if (current === load) say(failureText(error));
+    }
+  }
+
+  function release(): void {
+    frame?.remove();
+    frame = null;
+    if (address) ctx.api.closeWidget(address).catch(console.error);
+    address = "";
+  }
+
+  async function keep(): Promise<void> {
+    clearTimeout(keepTimer);
+    keepTimer = undefined;
+    try {
+      await use.onState?.({ ...state });
+    } catch (error) {
+      if (box.isConnected) say(failureText(error));
+      else showFailure(ctx, error);
+    }
+  }
+
+  function receive({ source, origin, data }: MessageEvent<unknown>): void {
+    if (!frame || source !== frame.contentWindow || origin !== "null" || !isRecord(data)) return;
+    if (data.type === "lxy-form") setFields(data.data);
+    if (data.type !== "ltxy-widget") return;
+    if (data.action === "state" && isWidgetState(data.state)) {
+      state = data.state;
+      clearTimeout(keepTimer);
+      keepTimer = setTimeout(keep, keepDelayMs);
+    } else if (data.action === "candidate") setResult(textOf(data.text).slice(0, longestResult));
+    else if (data.action === "fields") setFields(data.fields);
+    else if (data.action === "notice") say(data.text);
+    else if (data.action === "close") box.close();
+    // What went wrong while it loaded stays readable.
+    else if (data.action === "ready" && status.textContent === "正在打开组件…") say("组件已就绪");
+  }
+
+  async function copy(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(result.value);
+      say("结果已复制");
+    } catch {
+      result.focus();
+      result.select();
+      say("按 Ctrl+C 复制选中的结果。");
+    }
+  }
+
+  async function apply(): Promise<void> {
+    applyButton.disabled = true;
+    try {
+      await use.onApply?.(result.value, fields);
+      box.close();
+    } catch (error) {
+      say(failureText(error));
+      applyButton.disabled = false;
+    }
+  }
+
+  const reset = () =>
+    ctx.modal({
+      title: "重置这个互动组件的进度？",
+      confirmLabel: "重置组件",
+      onConfirm() {
+        state = {};
+        setResult("");
+        void keep();
+        void open();
+      },
+    });
+
+  const acts = new Map<string | undefined, () => unknown>([
+    ["read", () => frame?.contentWindow?.postMessage({ type: "collect-fields" }, "*")],
+    ["copy", copy],
+    ["apply", apply],
+    ["reset", reset],
+  ]);
+  box.addEventListener("click", event => {
+    const target = (event.target as Element).closest<HTMLElement>("[data-act]");
+    acts.get(target?.dataset.act)?.();
+  });
+  addEventListener("message", receive);
+  box.addEventListener("close", () => {
+    load++;
+    removeEventListener("message", receive);
+    if (keepTimer) void keep();
+    release();
+  });
+  setResult("");
+  void open();
+  return box;
+}
