@@ -14,6 +14,7 @@ import type { PageContext, PageKey, SettingsTab } from "./page-context";
 import { quick } from "./quick";
 import { createSaveQueue } from "./save-queue";
 import { settings } from "./settings";
+import { showWhenTypeset } from "./typefaces";
 
 export interface Page {
   key: PageKey;
@@ -191,6 +192,7 @@ async function start(parts: ShellParts): Promise<void> {
   prefs();
   const { lastPage } = db.settings;
   go(pages.find(page => page.key === lastPage && page.key !== "create")?.key ?? "worlds");
+  void showWhenTypeset(document.body);
   parts.office.start(ctx);
   parts.watchLetters(ctx);
   await desktop.ready();
