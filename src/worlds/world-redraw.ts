@@ -1,0 +1,92 @@
+import type { Markup } from "../shell/markup";
+
+/** The element or text on the page that was made from a node of markup. */
+const drawn = new WeakMap<Node, ChildNode>();
+/** The markup that an element was last filled with. */
+const contents = new WeakMap<Element, ParentNode>();
+
+/**
+ * Fills an element, and on later calls changes only what differs between the markup then and now. Whatever the page
+ * did since stays: typed text, the focus, an opened fold, a translated label, a picture that was put in.
+ */
+export function redraw(target: Element, markup: Markup): void {
+  const template = document.createElement("template");
+  template.innerHTML = markup.toString();
+  const next = template.content;
+  const before = contents.get(target);
+  if (!before) target.replaceChildren();
+  changeChildren(target, before, next);
+  contents.set(target, next);
+}
+
+function changeChildren(parent: Element, before: ParentNode | undefined, next: ParentNode): void {
+  let waiting = before ? [...before.childNodes] : [];
+  let last: ChildNode | undefined;
+  for (const node of [...next.childNodes]) {
+    const place = findPlace(waiting, node);
+    const old = waiting[place];
+    for (const gone of waiting.slice(0, Math.max(place, 0))) drawn.get(gone)?.remove();
+    waiting = waiting.slice(place + 1);
+    let shown = old && change(old, node);
+    if (!shown) {
+      shown = create(node);
+      if (last) last.after(shown);
+      else parent.prepend(shown);
+    }
+    if (shown.parentNode === parent) last = shown;
+  }
+  for (const gone of waiting) drawn.get(gone)?.remove();
+}
+
+/** Where the same piece of the page stands among those that are left; -1 for a new one. Nothing ever changes places. */
+function findPlace(waiting: ChildNode[], node: ChildNode): number {
+  if (!(node instanceof Element)) return waiting[0]?.nodeType === node.nodeType ? 0 : -1;
+  return waiting.findIndex(
+    old =>
+      old instanceof Element &&
+      old.tagName === node.tagName &&
+      old.getAttribute("data-key") === node.getAttribute("data-key") &&
+      old.classList[0] === node.classList[0],
+  );
+}
+
+/** Brings a piece up to date. What the page has removed since is drawn again only when its markup is new. */
+function change(old: ChildNode, node: ChildNode): ChildNode | undefined {
+  const shown = drawn.get(old);
+  if (old.isEqualNode(node)) {
+    // The old markup knows what was drawn from it, down to the last text.
+    node.replaceWith(old);
+    return shown;
+  }
+  if (!shown?.parentNode) return undefined;
+  if (shown instanceof Element && old instanceof Element && node instanceof Element) {
+    changeAttributes(shown, old, node);
+    changeChildren(shown, old, node);
+  } else shown.textContent = node.textContent;
+  drawn.set(node, shown);
+  return shown;
+}
+
+function changeAttributes(shown: Element, old: Element, node: Element): void {
+  for (const name of new Set([...old.getAttributeNames(), ...node.getAttributeNames()])) {
+    const value = node.getAttribute(name);
+    if (value === old.getAttribute(name)) continue;
+    if (value === null) shown.removeAttribute(name);
+    else shown.setAttribute(name, value);
+  }
+}
+
+function create(node: ChildNode): ChildNode {
+  const shown = document.importNode(node, true);
+  remember(node, shown);
+  return shown;
+}
+
+function remember(node: ChildNode, shown: ChildNode): void {
+  drawn.set(node, shown);
+  const children = [...shown.childNodes];
+  node.childNodes.forEach((child, index) => {
+    const copy = children[index];
+    if (copy) remember(child, copy);
+  });
+}
