@@ -1,5 +1,6 @@
 import type { Book, Flags } from "../../contract/library";
 import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
+import { keywordSearch } from "./keyword-search";
 import { type Fields, isRecord, isWhole, pick } from "./loose-values";
 
 /** What a prompt or a page needs of a world entry. */
@@ -127,7 +128,8 @@ export function matchedEntries(
 ): MatchedEntry[] {
   const isForModel = options.audience === "model";
   const searched = text.toLowerCase();
-  const isMentioned = (keyword: string) => !isBlank(keyword) && searched.includes(keyword.toLowerCase());
+  const occurs = keywordSearch();
+  const isMentioned = (keyword: string) => !isBlank(keyword) && occurs(searched, keyword.toLowerCase());
   return (book.worldEntries ?? [])
     .filter(
       ({ visibility, requires, keywords }) =>

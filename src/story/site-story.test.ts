@@ -88,6 +88,15 @@ describe("lore", () => {
       expect(siteLore({ world_book }, "丁", turns)).toHaveLength(triggered ? 1 : 0);
     });
 
+  test("doesn't hold up the page, however many keywords a book has", () => {
+    const keywords = Array.from({ length: 250 }, (_, index) => `雾很浓，海面${index}`);
+    const world_book = Array(2000).fill({ content: "设定", keywords, scan_depth: 100, trigger_scope: "ai" });
+    const story = smallSave(Array(100).fill("雾很浓，海面上的灯光时明时暗。".repeat(100))).turns;
+    const start = performance.now();
+    expect(siteLore({ world_book }, "", story)).toEqual([]);
+    expect(performance.now() - start).toBeLessThan(5000);
+  });
+
   test("with probabilities is drawn by chance, one row a turn", () => {
     const rows = [{ probability: 100 }, {}, { probability: "300" }, { probability: 0 }];
     const world_book = rows.map((row, index) => ({ content: `${index}`, always: true, ...row }));

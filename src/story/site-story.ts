@@ -2,6 +2,7 @@ import type { ModelMessage, ModelParams } from "../../contract/bridge";
 import type { Chat, ChatRequest } from "../../contract/chat";
 import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../../contract/library";
 import { matchedEntries } from "./author-rules";
+import { keywordSearch } from "./keyword-search";
 import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
 import { endOf, startOf, withoutThinking } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
@@ -131,20 +132,18 @@ function identityInputs(save: Save): Map<string, string> {
 /** The lore rows that a turn calls up. When rows with a probability are among them, chance picks one and only that. */
 export function siteLore(config: SiteConfig, userText: string, turns: Turn[], random = Math.random): LoreRow[] {
   const textFor = scannedTexts(userText, turns);
-  const triggered = contentRows(config, "world_book").filter(row => isTriggered(row, textFor));
+  const occurs = keywordSearch();
+  const isTriggered = (row: LoreRow) => {
+    if (row.always === true || row.always === 1) return true;
+    const isFound = (keyword: string) => occurs(textFor(row), keyword);
+    const keywords = keywordsOf(row);
+    return row.match_mode === "and" ? keywords.length > 0 && keywords.every(isFound) : keywords.some(isFound);
+  };
+  const triggered = contentRows(config, "world_book").filter(isTriggered);
   const weighted = triggered.filter(row => numberOf(row.probability) > 0);
   let ticket = random() * weighted.reduce((sum, row) => sum + numberOf(row.probability), 0);
   for (const row of weighted) if ((ticket -= numberOf(row.probability)) < 0) return [row];
   return weighted.length ? weighted.slice(-1) : triggered;
-}
-
-function isTriggered(row: LoreRow, textFor: (row: LoreRow) => string): boolean {
-  if (row.always === true || row.always === 1) return true;
-  const keywords = keywordsOf(row);
-  if (!keywords.length) return false;
-  const text = textFor(row);
-  const occurs = (keyword: string) => text.includes(keyword);
-  return row.match_mode === "and" ? keywords.every(occurs) : keywords.some(occurs);
 }
 
 /** The text in which a row looks for its keywords. Many rows look equally far back, so each text is made once. */
