@@ -41,7 +41,7 @@ void boot({
       if (started) startOfficeSchedules(started);
     },
   },
-  hasStudio: false,
+  hasGuestWindows: false,
   importWorld,
   showImportedWorld,
   openCharacterLibrary,

@@ -16,7 +16,8 @@ export interface PageContext {
   /** Settles with the outcome of the first write that holds the caller's change. */
   save(): Promise<void>;
   go(key: PageKey): void;
-  openReplica(input: ReplicaInput): Promise<void>;
+  /** Opens conversational play or the studio in a window of its own; absent where there are no such windows. */
+  openReplica?: (input: ReplicaInput) => Promise<void>;
   icon(name: string, size?: number): Markup;
   esc(value: unknown): string;
   modal(options: ModalOptions): HTMLDialogElement;

@@ -29,8 +29,8 @@ export interface ShellParts {
   pages: Page[];
   seedBooks: Book[];
   office: OfficeWork & { start(ctx: PageContext): void };
-  /** False while 创作 has no studio to open and shows the local creation page. */
-  hasStudio: boolean;
+  /** Conversational play and the studio open in windows of their own. Without them no page offers either. */
+  hasGuestWindows: boolean;
   importWorld(ctx: PageContext, source?: TextFile): Promise<Book | null>;
   showImportedWorld(ctx: PageContext, book: Book, wasOnShelf: boolean): void;
   openCharacterLibrary(ctx: PageContext): void;
@@ -90,7 +90,7 @@ async function start(parts: ShellParts): Promise<void> {
     api: { ...desktop, chat: models.chat, generateMessageMedia: models.generateMessageMedia },
     save: queue.save,
     go: navigate,
-    openReplica,
+    openReplica: parts.hasGuestWindows ? openReplica : undefined,
     icon,
     esc,
     modal,
@@ -112,7 +112,7 @@ async function start(parts: ShellParts): Promise<void> {
   };
 
   function navigate(key: PageKey): void {
-    if (key === "create" && parts.hasStudio) void openReplica({ kind: "studio" });
+    if (key === "create" && ctx.openReplica) void ctx.openReplica({ kind: "studio" });
     else go(key);
   }
 
