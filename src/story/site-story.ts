@@ -271,10 +271,12 @@ const titleOf = (row: Fields): string => (textOf(row.name) ? `「${textOf(row.na
 const under = (heading: string, text: string | undefined): string => (text ? heading + text : "");
 const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
 
-const describeFlags = ({ flagLabels = {} }: Book, flags: Flags): string =>
-  Object.entries(flags)
-    .map(([key, value]) => `${(Object.hasOwn(flagLabels, key) && flagLabels[key]) || key}：${value}`)
+function describeFlags(book: Book, flags: Flags): string {
+  const labels = new Map(Object.entries(book.flagLabels ?? {}));
+  return Object.entries(flags)
+    .map(([key, value]) => `${labels.get(key) || key}：${value}`)
     .join("；");
+}
 
 /** Entries in which an import keeps the configuration itself; what they say is already in the prompt. */
 const isArchivedEntry = (id: string): boolean =>
