@@ -154,6 +154,8 @@ export interface Book {
   /** Display names of flags. */
   flagLabels?: Record<string, string>;
   suggestedActions?: string[];
+  /** Names of the models that the author lets continue the story; none means all. */
+  allowedModels?: string[];
   narration?: Narration;
   theme?: "inherit" | "paper" | "night";
   catalogKind?: "world" | "character";
