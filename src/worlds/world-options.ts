@@ -1,0 +1,429 @@
+import type {
+  Book,
+  Character,
+  Choice,
+  Flags,
+  FlagValue,
+  IdentityField,
+  IdentityValue,
+  Save,
+} from "../../contract/library";
+import { html, type Markup, nothing } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { isRecord, textOf } from "../story/loose-values";
+import { narrativeId } from "../story/replica-relationships";
+import { siteConfig } from "../story/site-story";
+import { openingOf, permits, startSave } from "../story/world-engine";
+import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "./site-widget";
+import { worldStyle } from "./world-atmosphere";
+import { bookArt, button, dialog, field } from "./world-ui";
+
+/** How one world is read, with the marks that the shelf keeps beside it. */
+export interface ReadingPreferences {
+  /** Pixels. */
+  size?: number;
+  line?: number;
+  hideChoices?: boolean;
+  length?: string;
+  /** Whether text from the model is shown while it arrives. */
+  stream?: "live" | "complete";
+  /** Id of a connection; empty means the route of world play. */
+  model?: string;
+  favorite?: boolean;
+  archived?: boolean;
+}
+
+export function prefs(ctx: Pick<PageContext, "db">, bookId: string): ReadingPreferences {
+  const library = (ctx.db.settings.worldLibrary ??= {});
+  if (!Object.hasOwn(library, bookId)) library[bookId] = {};
+  return library[bookId] as ReadingPreferences;
+}
+
+// ---- choices, people, panels ----
+
+/** Why a choice is closed; empty when nothing is asked for. */
+export function choiceReason(choice: Choice, flags: Flags, labels: Record<string, string> = {}): string {
+  const { requires } = choice;
+  const nameOf = (key: string) => (Object.hasOwn(labels, key) && labels[key]) || key;
+  if (!requires) return "";
+  if (typeof requires === "string") return `需要：${nameOf(requires)}`;
+  if (Array.isArray(requires)) {
+    const missing = requires.filter(key => !permits(key, flags));
+    return `需要：${missing.map(nameOf).join("、")}`;
+  }
+  return Object.entries(requires)
+    .filter(([key, value]) => !permits({ [key]: value }, flags))
+    .map(([key, value]) => `${nameOf(key)}：${value === true ? "需达成" : value === false ? "需未达成" : value}`)
+    .join("、");
+}
+
+/** Notes that someone appeared in a turn, on the evidence of its text. */
+export function registerPerson(
+  save: Save,
+  turnId: string,
+  name: string,
+  quote: string,
+  description: string,
+): Character {
+  const [person, passage] = [name.trim(), quote.trim()];
+  const turn = save.turns.find(({ id }) => id === turnId);
+  if (!person || !passage || !turn?.text.includes(passage) || !passage.includes(person))
+    throw new Error("出场片段须逐字引用本回合正文，并包含角色称呼");
+  const known = [...save.book.characters, ...(save.localCharacters ?? [])].find(
+    one => one.name === person || one.aliases?.includes(person),
+  );
+  if (known && save.book.characters.includes(known) && !turn.encounters.includes(known.id))
+    throw new Error("作者已经为这名角色指定出场回合，请在实际相遇后邀请");
+  const character = known ?? {
+    // The story may have named this person already; with the same id, an earlier invitation stays theirs.
+    id: narrativeId(person),
+    name: person,
+    description: description.trim(),
+    shared: passage,
+    local: true,
+  };
+  if (!known) save.localCharacters = [...(save.localCharacters ?? []), character];
+  if (!turn.encounters.includes(character.id)) turn.encounters.push(character.id);
+  return character;
+}
+
+/** What the author keeps in view, such as the player's belongings. */
+export function statePanels(save: Save): Markup {
+  const flags = save.turns.at(-1)?.flags ?? {};
+  const panels = save.book.panels ?? [];
+  if (!panels.length) return nothing;
+  return html`${panels.map(
+    ({ title, items }) => html`
+      <section class="wr-now">
+        <h3 translate="no">${title}</h3>
+        <dl>${items.map(
+          ({ key, label }) => html`<dt translate="no">${label}</dt>
+            <dd>${describeFlag(Object.hasOwn(flags, key) ? flags[key] : undefined, "已获得", "未获得")}</dd>`,
+        )}</dl>
+      </section>`,
+  )}`;
+}
+
+/** Our own words can be translated, the story's values can't. */
+export function describeFlag(value: FlagValue | undefined, yes: string, no: string): Markup {
+  if (value === undefined) return html`<span class="rt-caption">尚无记录</span>`;
+  if (typeof value === "boolean") return html`<span class="rt-caption">${value ? yes : no}</span>`;
+  return html`<span translate="no">${value}</span>`;
+}
+
+// ---- reading preferences ----
+
+/** Names by authors and users aren't translated. */
+type Option = [value: string | number, label: string, translate?: "no"];
+
+const lists: [name: string, label: string, options: Option[]][] = [
+  [
+    "size",
+    "正文字号",
+    [
+      [15, "小"],
+      [17, "标准"],
+      [20, "大"],
+      [24, "特大"],
+    ],
+  ],
+  [
+    "line",
+    "行距",
+    [
+      [1.55, "紧凑"],
+      [1.9, "标准"],
+      [2.3, "宽松"],
+    ],
+  ],
+  [
+    "choices",
+    "建议行动",
+    [
+      [1, "展开"],
+      [0, "收起"],
+    ],
+  ],
+  [
+    "length",
+    "模型叙事篇幅",
+    [
+      ["简短", "简短"],
+      ["适中", "适中"],
+      ["详尽", "详尽"],
+    ],
+  ],
+  [
+    "stream",
+    "显示模型文字",
+    [
+      ["live", "逐段显示"],
+      ["complete", "完成后显示"],
+    ],
+  ],
+];
+
+const parameters: [key: string, label: string, least: number, most: number, step: number][] = [
+  ["memory", "记忆轮数", 1, 100, 1],
+  ["context", "历史字符预算", 1024, 128_000, 1],
+  ["temperature", "温度", 0, 2, 0.01],
+  ["top_p", "Top P", 0, 1, 0.01],
+  ["max_tokens", "最大输出 Tokens", 1, 8192, 1],
+  ["presence_penalty", "话题新鲜度", -2, 2, 0.01],
+  ["frequency_penalty", "重复惩罚", -2, 2, 0.01],
+];
+
+/** The dialog for how this world is read and, where its author set up a model, how this save is continued. */
+export function readOptions(ctx: PageContext, save: Save, redraw: () => void): HTMLDialogElement {
+  const { book } = save;
+  const reading = prefs(ctx, save.bookId);
+  const current: Record<string, unknown> = {
+    size: reading.size ?? 17,
+    line: reading.line ?? 1.9,
+    choices: reading.hideChoices ? 0 : 1,
+    length: reading.length ?? "适中",
+    stream: reading.stream ?? "live",
+  };
+  const config = siteConfig(book);
+  return dialog(
+    ctx,
+    "游玩偏好",
+    html`
+      <div class="wr-options">
+        ${lists.map(([name, label, options]) => picker(name, label, options, current[name]))}
+        ${picker("model", "此作品使用的模型", modelOptions(ctx, book), reading.model ?? "")}
+      </div>
+      ${config && parameterFields(save, config)}`,
+    async form => {
+      const text = (name: string) => textOf(form.get(name));
+      Object.assign(reading, {
+        size: Number(text("size")),
+        line: Number(text("line")),
+        hideChoices: text("choices") === "0",
+        length: text("length"),
+        stream: text("stream"),
+        model: text("model"),
+      });
+      if (config) save.playOptions = readParameters(save, text);
+      await ctx.save();
+      redraw();
+    },
+    "保存偏好",
+  );
+}
+
+const picker = (name: string, label: string, options: Option[], current?: unknown) => html`
+  <label class="ui-field"><span>${label}</span>
+    <select name="${name}">${options.map(
+      ([value, text, translate = "yes"]) =>
+        html`<option value="${value}" translate="${translate}" ${value === current && "selected"}>${text}</option>`,
+    )}</select>
+  </label>`;
+
+function modelOptions(ctx: PageContext, book: Book): Option[] {
+  const allowed = book.allowedModels ?? [];
+  const connections = ctx.db.settings.connections.filter(({ model }) => !allowed.length || allowed.includes(model));
+  return [["", "使用轮回默认模型"], ...connections.map(({ id, name, model }): Option => [id, name || model, "no"])];
+}
+
+function parameterFields(save: Save, config: Record<string, unknown>): Markup {
+  const defaults = { ...(isRecord(config.completion_params) ? config.completion_params : {}) };
+  defaults.memory = config.memory_limit;
+  return html`
+    <details class="wr-parameters">
+      <summary>本次会话的模型参数</summary>
+      <div class="wr-options">${parameters.map(
+        ([key, label, least, most, step]) => html`
+          <label class="ui-field"><span>${label}</span>
+            <input type="number" name="${key}" min="${least}" max="${most}" step="${step}"
+              value="${save.playOptions?.[key]}" placeholder="${textOf(defaults[key]) || "作品默认"}">
+          </label>`,
+      )}</div>
+    </details>`;
+}
+
+function readParameters(save: Save, text: (name: string) => string): Record<string, unknown> {
+  const options = { ...save.playOptions };
+  for (const [key] of parameters) {
+    if (text(key)) options[key] = Number(text(key));
+    else delete options[key];
+  }
+  return options;
+}
+
+// ---- a new save ----
+
+/** The dialog that starts a playthrough. `open` receives the id of the new save. */
+export function startDialog(ctx: PageContext, book: Book, open: (saveId: string) => unknown): HTMLDialogElement {
+  const count = ctx.db.saves.filter(save => save.bookId === book.id && !save.parent).length;
+  const openings = (book.openings ?? []).filter(({ nodeId }) => book.nodes.some(({ id }) => id === nodeId));
+  const isPicked = book.openingMode === "select" && openings.length > 0;
+  const isDrawn = book.openingMode === "random" && openings.length > 0;
+  const identityFields = book.identityFields ?? [];
+  const config = siteConfig(book);
+  const widget = openingWidget(book);
+
+  let widgetState: WidgetState | undefined;
+  let widgetValues: WidgetFields | undefined;
+  let isSkipped = false;
+
+  const box = dialog(
+    ctx,
+    book.catalogKind === "character" ? "进入作品" : "开启新轮回",
+    html`
+      <div class="wr-start">
+        <div class="wr-start-book" translate="no">
+          ${bookArt(book)}
+          <div><h3>${book.title}</h3><p>${book.tags?.slice(0, 3).join(" / ")}</p></div>
+        </div>
+        <div class="wr-start-fields">
+          ${
+            widget &&
+            html`<div class="wr-start-widget">${button("widget", "打开原作开场", "", "primary")}
+              <p class="l-muted">可将作者开场中的设定填入下方。</p></div>`
+          }
+          ${field("identity", "你在故事中的身份", book.playerIdentity || "旅人")}
+          ${identityFields.map((row, index) => identityInput(row, `field-${index}`, config))}
+          ${field("name", "存档名称", `${book.title} · 第 ${count + 1} 周目`)}
+          ${
+            isPicked &&
+            picker(
+              "opening",
+              "选择开场",
+              openings.map(({ nodeId, label }): Option => [nodeId, label, "no"]),
+            )
+          }
+          ${isDrawn && html`<p class="l-muted">本作品将从作者设定的开场中随机抽取。</p>`}
+          ${
+            !isPicked &&
+            !isDrawn &&
+            html`<p class="wr-start-opening rt-caption"><span>开场章节</span><b translate="no">${openingOf(book)?.title}</b></p>`
+          }
+          ${
+            widget &&
+            html`<label class="ui-field" hidden><span>开场行动草稿</span>
+              <textarea name="draft" rows="3" maxlength="8000"></textarea></label>`
+          }
+        </div>
+      </div>`,
+    async form => {
+      const save = createSave(form);
+      ctx.db.saves.push(save);
+      try {
+        await ctx.save();
+      } catch (error) {
+        ctx.db.saves.splice(ctx.db.saves.indexOf(save), 1);
+        throw error;
+      }
+      open(save.id);
+    },
+    "进入故事",
+  );
+  box.style.cssText = worldStyle(book);
+  const form = box.querySelector("form") as HTMLFormElement;
+  const inputs = identityFields.map((_, index) => form.elements.namedItem(`field-${index}`) as HTMLInputElement);
+  const makeOptional = () => {
+    for (const input of inputs) input.required = false;
+  };
+
+  function createSave(entries: FormData): Save {
+    const text = (name: string) => textOf(entries.get(name)).trim();
+    const [name, identity] = [text("name"), text("identity")];
+    if (!name || !identity) throw new Error("请填写身份和存档名称");
+    const answers: IdentityValue[] = identityFields.map(({ id, label }, index) => ({
+      id,
+      label,
+      value: text(`field-${index}`),
+    }));
+    if (!widgetValues && !isSkipped && identityFields.some((row, index) => row.required && !answers[index]?.value))
+      throw new Error("请填写所有必填身份项目");
+    const known = new Set(identityFields.flatMap(({ id, sourceKey, label }) => [id, sourceKey, label]));
+    for (const [key, value] of widgetValues ?? [])
+      if (!known.has(key) && value.trim()) answers.push({ id: key, label: key, value: value.trim() });
+    const drawn = isDrawn ? openings[Math.floor(Math.random() * openings.length)]?.nodeId : undefined;
+    const save = startSave(book, name, identity, isPicked ? text("opening") : (drawn ?? book.opening), answers);
+    if (widget) save.input = text("draft");
+    if (widgetState) save.widgetStates = { opening: widgetState };
+    return save;
+  }
+
+  if (config && (identityFields.length || widget)) {
+    const skip = document.createElement("button");
+    skip.type = "button";
+    skip.className = "wr-btn text wr-skip";
+    skip.textContent = "跳过角色设定";
+    skip.addEventListener("click", () => {
+      isSkipped = true;
+      makeOptional();
+      form.requestSubmit();
+    });
+    box.querySelector("footer")?.prepend(skip);
+  }
+
+  if (widget)
+    box.querySelector("[data-act=widget]")?.addEventListener("click", () =>
+      openSiteWidget(ctx, {
+        ...widget,
+        title: `${book.title} · 原作开场`,
+        initialState: widgetState,
+        onState(state) {
+          widgetState = state;
+        },
+        onApply(text, values) {
+          widgetValues = values;
+          makeOptional();
+          fillIdentity(form, identityFields, inputs, values);
+          const draft = form.elements.namedItem("draft") as HTMLTextAreaElement;
+          draft.value = text.trim().slice(0, 8000);
+          (draft.closest("label") as HTMLElement).hidden = !draft.value;
+        },
+      }),
+    );
+  return box;
+}
+
+function identityInput(field: IdentityField, name: string, config: Record<string, unknown> | null): Markup {
+  const { label, required, options, defaultValue } = field;
+  const title = html`<span><span translate="no">${label}</span>${required && " *"}</span>`;
+  const mark = required && "required";
+  if (options?.length)
+    return html`<label class="ui-field">${title}
+      <select name="${name}" ${mark}><option value="">请选择</option>${options.map(
+        option => html`<option translate="no" ${option === defaultValue && "selected"}>${option}</option>`,
+      )}</select></label>`;
+  return html`<label class="ui-field">${title}
+    <input name="${name}" maxlength="700" value="${defaultValue}" placeholder="${placeholderOf(field, config)}" ${mark}></label>`;
+}
+
+function placeholderOf({ id, sourceKey }: IdentityField, config: Record<string, unknown> | null): string {
+  const rows = Array.isArray(config?.pre_chat_form) ? config.pre_chat_form : [];
+  return textOf(rows.filter(isRecord).find(row => row.key === (sourceKey || id))?.placeholder);
+}
+
+/** Authors name the same answer differently. */
+const aliases = new Map([
+  ["player_name", ["name", "playerName"]],
+  ["name", ["player_name", "playerName"]],
+  ["gender", ["role_gender", "playerGender"]],
+  ["role_gender", ["gender", "playerGender"]],
+  ["age", ["role_age", "playerAge"]],
+  ["role_age", ["age", "playerAge"]],
+  ["script_role", ["role"]],
+]);
+
+function fillIdentity(
+  form: HTMLFormElement,
+  fields: IdentityField[],
+  inputs: (HTMLInputElement | HTMLSelectElement)[],
+  values: WidgetFields,
+): void {
+  const find = (keys: string[]) => keys.map(key => values.get(key)?.trim()).find(Boolean);
+  fields.forEach(({ id, sourceKey, label, options }, index) => {
+    const key = sourceKey || id;
+    const value = find([key, label, ...(aliases.get(key) ?? [])]);
+    const input = inputs[index];
+    if (value && input && (!options?.length || options.includes(value))) input.value = value;
+  });
+  const name = find(["name", "player_name", "playerName", "姓名", "名字"]);
+  if (name) (form.elements.namedItem("identity") as HTMLInputElement).value = name;
+}
