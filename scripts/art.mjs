@@ -1,0 +1,98 @@
+// Draws the pictures under assets/:  npm run art              all of them
+//                                    npm run art dunes sea    some
+//                                    npm run art -- --draft dunes    small and quick, into the temporary folder
+import { readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { chromium } from "playwright-core";
+import sharp from "sharp";
+import { findBrowser } from "../desktop/platform/browser.js";
+import { draw } from "./art/draw.mjs";
+
+const SCENES = [
+  "mist-harbor",
+  "observatory",
+  "dunes",
+  "jacket-nocturne",
+  "jacket-tide",
+  "jacket-orchard",
+  "jacket-city",
+  "jacket-river",
+  "sea",
+];
+const ICON_SIZES = [16, 24, 32, 48, 64, 256];
+
+const assets = fileURLToPath(new URL("../assets/", import.meta.url));
+const names = process.argv.slice(2).filter(name => !name.startsWith("--"));
+const wanted = names.length ? names : [...SCENES, "app"];
+
+if (wanted.includes("app")) await drawIcon();
+await drawScenes(wanted.filter(name => name !== "app"));
+
+/** @param {string[]} scenes */
+async function drawScenes(scenes) {
+  if (!scenes.length) return;
+  const isDraft = process.argv.includes("--draft");
+  const browser = await chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    args: ["--use-gl=angle", "--use-angle=swiftshader", "--enable-unsafe-swiftshader", "--ignore-gpu-blocklist"],
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
+  const page = await browser.newPage();
+  for (const name of scenes) {
+    // The picture behind the stage is wider, and so dark that stronger compression would show.
+    const isSea = name === "sea";
+    const height = isSea ? 1000 : 1200;
+    const scale = isDraft ? 0.5 : 1;
+    const picture = await page.evaluate(draw, {
+      source: await readScene(name),
+      width: 1600 * scale,
+      height: height * scale,
+      samples: isDraft ? 1 : 2,
+    });
+    const file = path.join(isDraft ? tmpdir() : assets, `${name}.webp`);
+    await sharp(Buffer.from(picture.slice(picture.indexOf(",") + 1), "base64"))
+      .webp({ quality: isSea ? 93 : 84, effort: 6, smartSubsample: true })
+      .toFile(file);
+    console.log(file);
+  }
+  await browser.close();
+}
+
+/**
+ * One scene with the parts that all share.
+ * @param {string} name
+ */
+async function readScene(name) {
+  const read = (/** @type {string} */ part) => readFile(new URL(`art/${part}.glsl`, import.meta.url), "utf8");
+  const scene = await read(name);
+  return [await read("kit"), scene.includes("water(") ? await read("water") : "", scene, await read("print")].join(
+    "\n",
+  );
+}
+
+/** The icon as one large picture and, for the edges of windows and task bars, as an ICO file of PNG pictures. */
+async function drawIcon() {
+  const source = await readFile(path.join(assets, "app.svg"));
+  const at = (/** @type {number} */ size) => sharp(source, { density: 288 }).resize(size).png().toBuffer();
+  await writeFile(path.join(assets, "app.png"), await at(512));
+
+  const pictures = await Promise.all(ICON_SIZES.map(at));
+  const head = Buffer.alloc(6 + 16 * pictures.length);
+  head.writeUInt16LE(1, 2);
+  head.writeUInt16LE(pictures.length, 4);
+  let offset = head.length;
+  for (const [index, picture] of pictures.entries()) {
+    const entry = 6 + 16 * index;
+    const size = (ICON_SIZES[index] ?? 0) % 256;
+    head.writeUInt8(size, entry);
+    head.writeUInt8(size, entry + 1);
+    head.writeUInt16LE(1, entry + 4);
+    head.writeUInt16LE(32, entry + 6);
+    head.writeUInt32LE(picture.length, entry + 8);
+    head.writeUInt32LE(offset, entry + 12);
+    offset += picture.length;
+  }
+  await writeFile(path.join(assets, "app.ico"), Buffer.concat([head, ...pictures]));
+}
