@@ -103,6 +103,7 @@ function connect({ binding, parcelPath, bridge }, send) {
   Object.defineProperty(globalThis, binding, {
     value: (/** @type {HostMessage} */ message) => {
       queue = queue.then(() => receive(message)).catch(reportError);
+      return queue;
     },
   });
 
