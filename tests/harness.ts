@@ -5,8 +5,8 @@ import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type Application, startApplication } from "../desktop/application";
 import { findBrowser } from "../desktop/platform/browser.js";
-import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
 import { createPlatform } from "../desktop/platform/platform";
+import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const appRoot = join(root, "dist");
@@ -93,18 +93,34 @@ export async function drive({ profile = newProfile(), args = [] }: DriveOptions 
     async remove() {
       await platform.stop();
       await application.ended;
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+      await removeProfile(profile);
     },
   };
 }
 
+/** The browser's last helpers may still write while their folder goes. */
+export async function removeProfile(folder: string): Promise<void> {
+  await until(() => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
 export const newProfile = (): string => mkdtempSync(join(tmpdir(), "ltxy-profile-"));
 
-async function attach(profile: string): Promise<Browser> {
+/** Where the browser of an unpackaged build can be attached to. */
+export async function debuggingAddress(profile: string): Promise<string> {
   const portFile = join(profile, "web", "DevToolsActivePort");
   await until(() => existsSync(portFile));
-  const [port] = readFileSync(portFile, "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return `http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`;
+}
+
+async function attach(profile: string): Promise<Browser> {
+  const browser = await chromium.connectOverCDP(await debuggingAddress(profile));
   const [context] = browser.contexts();
   // Without a listener Playwright agrees to every closing question by itself.
   context?.on("dialog", () => {});
@@ -149,6 +165,6 @@ function scriptedDesktop(answers: Driven["answers"], questions: Driven["question
 /** Machines without a desktop have no keyring; what matters here is that keys come and go through one. */
 const plainCredentials: Credentials = {
   isAvailable: async () => true,
-  encrypt: async text => Buffer.from(text, "utf8").map(byte => byte ^ 0x5a),
+  encrypt: async text => Buffer.from(Buffer.from(text, "utf8").map(byte => byte ^ 0x5a)),
   decrypt: async bytes => Buffer.from(bytes.map(byte => byte ^ 0x5a)).toString("utf8"),
 };

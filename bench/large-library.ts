@@ -1,0 +1,79 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { cloneTree } from "../contract/clone-tree";
+import type { Book, Library, Save, Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { seedBooks } from "../src/story/seed";
+import { startSave } from "../src/story/world-engine";
+import { drive, newProfile } from "../tests/harness";
+import type { Figure } from "./main";
+
+const SAVES = 15;
+const PICTURES = 8;
+const PICTURE_BYTES = 5_000_000;
+
+/** Fifteen saves of a book with 40 MB of pictures: loading it, and saving after one more turn. */
+export async function benchLargeLibrary(): Promise<Figure[]> {
+  const profile = newProfile();
+  const library = largeLibrary();
+  const store = openLibrary(profile);
+  store.save(library);
+  const hostSaves = [1, 2, 3, 4, 5].map(round => {
+    const folded = structuredClone(store.getFolded()?.library) as Library;
+    addTurn(folded.saves[0], round);
+    const started = performance.now();
+    store.saveFolded(folded, {});
+    return performance.now() - started;
+  });
+  store.close();
+
+  const driven = await drive({ profile });
+  const page = await driven.page.evaluate(async turns => {
+    const started = performance.now();
+    const loaded = await desktop.load();
+    const load = performance.now() - started;
+    return { load, saves: loaded.db?.saves.length, turns };
+  }, 1);
+  const bare = bareWrite(profile);
+  await driven.remove();
+  return [
+    { name: "load a library with 40 MB of pictures", unit: "ms", ours: page.load, bare },
+    { name: "save it after one more turn, host", unit: "ms", ours: median(hostSaves), bare },
+  ];
+}
+
+export function largeLibrary(): Library {
+  const book: Book = cloneTree(seedBooks[0] as Book);
+  book.assets = Array.from({ length: PICTURES }, (_, at) => ({
+    id: `asset-${at}`,
+    name: `${at}.png`,
+    type: "image/png",
+    data: `data:image/png;base64,${Buffer.alloc(PICTURE_BYTES * 0.75, at + 1).toString("base64")}`,
+  }));
+  const saves = Array.from({ length: SAVES }, (_, at) => startSave(book, `第 ${at + 1} 周目`, "旅人"));
+  for (const save of saves) for (let turn = 0; turn < 100; turn++) addTurn(save, turn);
+  return {
+    books: [book],
+    saves,
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: { connections: [] } as unknown as Settings,
+  };
+}
+
+function addTurn(save: Save | undefined, round: number): void {
+  const last = save?.turns.at(-1);
+  if (last)
+    save?.turns.push({ ...last, id: `${last.id}+${round}`, action: "往前走。", text: "雾散开了一点。".repeat(60) });
+}
+
+/** The same number of bytes, written and flushed plainly. */
+function bareWrite(folder: string): number {
+  const bytes = Buffer.alloc(PICTURES * PICTURE_BYTES);
+  const started = performance.now();
+  writeFileSync(join(folder, "bare"), bytes, { flush: true });
+  return performance.now() - started;
+}
+
+const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

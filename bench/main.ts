@@ -1,0 +1,29 @@
+import { benchLargeLibrary } from "./large-library";
+import { benchModelRelay } from "./model-relay";
+import { benchStart } from "./start";
+import { benchStoryPrompt } from "./story-prompt";
+
+/** One measured thing beside the bare thing of the same run. */
+export interface Figure {
+  name: string;
+  unit: string;
+  ours: number;
+  bare: number;
+}
+
+const benches: Record<string, () => Promise<Figure[]>> = {
+  start: benchStart,
+  library: benchLargeLibrary,
+  model: benchModelRelay,
+  prompt: benchStoryPrompt,
+};
+
+export async function run(wanted: string[]): Promise<void> {
+  for (const [name, bench] of Object.entries(benches)) {
+    if (wanted.length > 0 && !wanted.includes(name)) continue;
+    for (const { name: what, unit, ours, bare } of await bench())
+      console.log(`${what.padEnd(44)} ${round(ours)} ${unit}, bare ${round(bare)} ${unit}, ×${round(ours / bare)}`);
+  }
+}
+
+const round = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3));

@@ -1,0 +1,93 @@
+import { execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { findBrowser } from "../desktop/platform/browser.js";
+import { drive, newProfile, removeProfile } from "../tests/harness";
+import type { Figure } from "./main";
+
+const ROUNDS = 5;
+
+/** From nothing to a window that can be used, and what it weighs, beside the same browser with one empty page. */
+export async function benchStart(): Promise<Figure[]> {
+  const profile = newProfile();
+  const first = await drive({ profile });
+  await first.close();
+  const ours: Measured[] = [];
+  const bare: Measured[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const started = performance.now();
+    const driven = await drive({ profile });
+    ours.push({ ms: performance.now() - started, mb: memoryOf(profile) });
+    await driven.close();
+    bare.push(await emptyBrowser());
+  }
+  await removeProfile(profile);
+  return [
+    { name: "second start to a usable window", unit: "ms", ours: median(ours, "ms"), bare: median(bare, "ms") },
+    { name: "memory of the browser's processes", unit: "MB", ours: median(ours, "mb"), bare: median(bare, "mb") },
+  ];
+}
+
+interface Measured {
+  ms: number;
+  mb: number;
+}
+
+/** The browser reports its only page to a server of ours as soon as it runs. */
+async function emptyBrowser(): Promise<Measured> {
+  const folder = mkdtempSync(join(tmpdir(), "ltxy-bare-"));
+  let shown = () => {};
+  const isShown = new Promise<void>(done => {
+    shown = done;
+  });
+  const server = createServer((request, response) => {
+    if (request.url === "/shown") shown();
+    response.setHeader("Content-Type", "text/html");
+    response.end("<script>fetch('/shown')</script>");
+  });
+  await new Promise<void>(done => server.listen(0, "127.0.0.1", done));
+  const { port } = server.address() as { port: number };
+  const started = performance.now();
+  const flags = ["--headless=new", "--no-first-run", "--disable-background-networking", "--disable-component-update"];
+  if (process.getuid?.() === 0) flags.push("--no-sandbox");
+  const browser = spawn(findBrowser() ?? "", [...flags, `--user-data-dir=${folder}`, `http://127.0.0.1:${port}/`], {
+    stdio: "ignore",
+  });
+  await isShown;
+  const measured = { ms: performance.now() - started, mb: memoryOf(folder) };
+  const hasEnded = new Promise(done => browser.once("exit", done));
+  browser.kill();
+  await hasEnded;
+  server.close();
+  server.closeAllConnections();
+  await removeProfile(folder);
+  return measured;
+}
+
+/** Megabytes of the processes whose command line names the folder, and of their children; shared pages count by share. */
+function memoryOf(folder: string): number {
+  const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" })
+    .split("\n")
+    .map(row => /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(row) ?? []);
+  const family = new Set(rows.filter(row => row[3]?.includes(folder)).map(row => row[1]));
+  for (let size = -1; size !== family.size; ) {
+    size = family.size;
+    for (const [, pid, parent] of rows) if (family.has(parent)) family.add(pid);
+  }
+  return [...family].reduce((total, pid) => total + shareOf(String(pid)), 0) / 1024;
+}
+
+function shareOf(pid: string): number {
+  try {
+    return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))?.[1] ?? 0);
+  } catch {
+    return 0; // it has just ended
+  }
+}
+
+function median(values: Measured[], field: keyof Measured): number {
+  const sorted = values.map(value => value[field]).sort((a, b) => a - b);
+  return sorted[sorted.length >> 1] ?? Number.NaN;
+}

@@ -1,0 +1,35 @@
+import { chromium } from "playwright-core";
+import { cloneTree } from "../contract/clone-tree";
+import type { Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { seedBooks } from "../src/story/seed";
+import { debuggingAddress } from "./harness";
+import { startModelService } from "./model-service";
+
+/** Gives a new profile a library whose first connection is the stand-in model service. */
+export async function connectModel(profile: string): Promise<void> {
+  const service = await startModelService({ paceMs: 30 });
+  const library = openLibrary(profile);
+  library.save({
+    books: cloneTree(seedBooks),
+    saves: [],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: {
+      connections: [{ id: "stand-in", name: "替身模型", baseUrl: service.url, model: "stand-in" }],
+    } as unknown as Settings,
+  });
+  library.close();
+}
+
+export async function reload(profile: string): Promise<void> {
+  const browser = await chromium.connectOverCDP(await debuggingAddress(profile));
+  const page = browser
+    .contexts()[0]
+    ?.pages()
+    .find(one => one.url().endsWith("/index.html"));
+  page?.on("dialog", () => {});
+  await page?.reload();
+  await browser.close();
+}
