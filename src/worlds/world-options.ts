@@ -96,7 +96,7 @@ export function statePanels(save: Save): Markup {
     ({ title, items }) => html`
       <section class="wr-now">
         <h3 translate="no">${title}</h3>
-        <dl>${items.map(
+        <dl class="passage-opening">${items.map(
           ({ key, label }) => html`<dt translate="no">${label}</dt>
             <dd>${describeFlag(Object.hasOwn(flags, key) ? flags[key] : undefined, "已获得", "未获得")}</dd>`,
         )}</dl>
@@ -106,8 +106,8 @@ export function statePanels(save: Save): Markup {
 
 /** Our own words can be translated, the story's values can't. */
 export function describeFlag(value: FlagValue | undefined, yes: string, no: string): Markup {
-  if (value === undefined) return html`<span class="rt-caption">尚无记录</span>`;
-  if (typeof value === "boolean") return html`<span class="rt-caption">${value ? yes : no}</span>`;
+  if (value === undefined) return html`尚无记录`;
+  if (typeof value === "boolean") return html`${value ? yes : no}`;
   return html`<span translate="no">${value}</span>`;
 }
 

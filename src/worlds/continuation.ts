@@ -1,0 +1,70 @@
+import type { Save } from "../../contract/library";
+import type { PageContext } from "../shell/page-context";
+import { extend, generateStory } from "../story/world-engine";
+import { latestTurn } from "../story/world-scene";
+import { prefs } from "./world-options";
+
+/** A reply that the model is writing. */
+export interface Continuation {
+  action: string;
+  /** What has arrived. */
+  text: string;
+  stop(): void;
+}
+
+/** A save has at most one. It goes on when its reader is closed. */
+const running = new WeakMap<Save, Continuation>();
+
+export const continuationOf = (save: Save): Continuation | undefined => running.get(save);
+
+const draftSaveMs = 900;
+
+/**
+ * Lets the model continue a save after an action. What arrives is kept in the save, so that a reply survives being
+ * stopped, a failure, and the end of the application. True when the turn was appended, false when it was stopped.
+ */
+export async function continueStory(
+  ctx: PageContext,
+  save: Save,
+  action: string,
+  onText: () => void,
+): Promise<boolean> {
+  const turnId = latestTurn(save).id;
+  const reading = prefs(ctx, save.bookId);
+  const abort = new AbortController();
+  const continuation: Continuation = { action, text: "", stop: () => abort.abort() };
+  let savedAt = Number.NEGATIVE_INFINITY;
+  running.set(save, continuation);
+  try {
+    const answer = await generateStory(
+      save,
+      action,
+      { ...reading, ...save.playOptions },
+      {
+        chat: ctx.api.chat,
+        connections: ctx.db.settings.connections,
+        connectionId: reading.model || undefined,
+        signal: abort.signal,
+        onChunk(delta) {
+          continuation.text += delta;
+          save.responseDraft = { turnId, action, text: continuation.text };
+          if (performance.now() - savedAt > draftSaveMs) {
+            savedAt = performance.now();
+            // The save queue tells the user of a failure, and the next piece is saved again.
+            ctx.save().catch(() => {});
+          }
+          onText();
+        },
+      },
+    );
+    if (abort.signal.aborted) return false;
+    extend(save, action, answer, "model", turnId);
+    delete save.responseDraft;
+    return true;
+  } catch (error) {
+    if (abort.signal.aborted || (error instanceof Error && error.name === "AbortError")) return false;
+    throw error instanceof Error && error.message ? error : new Error("模型连接失败，行动草稿已保留", { cause: error });
+  } finally {
+    running.delete(save);
+  }
+}

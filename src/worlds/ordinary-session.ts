@@ -1,0 +1,316 @@
+import type { Book, Save, SiteConfig, Turn } from "../../contract/library";
+import { html, type Markup, nothing } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { isRecord } from "../story/loose-values";
+import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
+import { latestTurn } from "../story/world-scene";
+import { type FormattedReply, formatReply, soFar, takeStates } from "./reply-text";
+import { type ButtonMaker, turnNumber } from "./world-timelines";
+import { type Acts, when } from "./world-ui";
+
+/** What the reader puts into the layout. */
+export interface SessionPieces {
+  button: ButtonMaker;
+  /** The picture at the head of the story. */
+  art: Markup;
+  /** Choices, free action, or the end. */
+  actions: Markup;
+  /** Pictures and sounds of the current scene. */
+  media: Markup;
+  meetings: Markup;
+  /** What stands below the list of sessions. */
+  side: Markup;
+  /** The reply that is arriving, or one that was never finished. */
+  stream: Markup;
+  hasEnded: boolean;
+  mayEdit: boolean;
+}
+
+/** A reply with the state texts that its author keeps in it. */
+export interface OrdinaryReply extends FormattedReply {
+  states: string[];
+}
+
+interface Shown {
+  book: Book;
+  raw: string;
+  /** After the author's display rules. */
+  display: string;
+  reply: OrdinaryReply;
+  /** The slow rules have been applied too. */
+  isComplete: boolean;
+}
+
+const turnsAtFirst = 8;
+
+// What lasts as long as the page: none of it belongs into the library.
+const shownReplies = new WeakMap<Turn, Shown>();
+const visibleTurns = new WeakMap<Save, number>();
+const openSideLists = new WeakSet<Save>();
+const positions = new WeakMap<Save, { turnId: string; offset: number }>();
+const watchedAreas = new WeakSet<Element>();
+/** Turns that were read as they arrived. */
+const arrivedTurns = new WeakSet<Turn>();
+
+export function parseOrdinaryReply(book: Book, turn: Turn): OrdinaryReply {
+  const known = shownReplies.get(turn);
+  if (known?.raw === turn.text && known.book === book) return known.reply;
+  const { text, states } = takeStates(turn.text);
+  const display = siteDisplay(book, text);
+  const reply = { ...formatReply(display), states };
+  shownReplies.set(turn, { book, raw: turn.text, display, reply, isComplete: false });
+  return reply;
+}
+
+/** A reply that is still arriving, as far as it can be shown. */
+export const arrivingReply = (book: Book, text: string): Markup =>
+  formatReply(siteDisplay(book, takeStates(soFar(text)).text)).markup;
+
+/** Applies the author's slow display rules to the replies on the page, and draws again once when one has changed. */
+export async function prepareDisplay(save: Save, host: Element, redraw: () => void): Promise<void> {
+  const { book } = save;
+  const rules = siteConfig(book)?.regex_replaces;
+  if (!Array.isArray(rules) || !rules.some(rule => isRecord(rule) && rule.display_only)) return;
+  let hasChanged = false;
+  for (const turn of save.turns.slice(-visibleCount(save))) {
+    const shown = shownReplies.get(turn);
+    if (!shown || shown.isComplete) continue;
+    shown.isComplete = true;
+    // A rule that fails or takes too long leaves what the quick ones made.
+    const display = await siteDisplayAsync(book, takeStates(turn.text).text).catch(() => shown.display);
+    if (!host.isConnected) return;
+    if (display === shown.display) continue;
+    shown.display = display;
+    shown.reply = { ...formatReply(display), states: shown.reply.states };
+    hasChanged = true;
+  }
+  if (hasChanged) redraw();
+}
+
+const visibleCount = (save: Save): number => visibleTurns.get(save) ?? turnsAtFirst;
+
+export interface SessionSettings {
+  config: SiteConfig;
+  /** Lines with which a story may begin. */
+  presets: string[];
+  commands: { command: string; content: string }[];
+}
+
+export function sessionSettings(book: Book): SessionSettings {
+  const config = siteConfig(book) ?? {};
+  const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+  const rows = (list: unknown): unknown[] => (Array.isArray(list) ? list : []);
+  return {
+    config,
+    presets: rows(config.preset_chats).filter(isText),
+    commands: rows(config.quick_commands)
+      .filter(isRecord)
+      .flatMap(({ command, content }) => (typeof command === "string" && isText(content) ? { command, content } : [])),
+  };
+}
+
+// ---- the layout ----
+
+/** A save as an exchange of the player's actions and the story's replies, beside the other saves of its book. */
+export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPieces): Markup {
+  const { button, art, actions, side, stream } = pieces;
+  const { book, turns } = save;
+  const screen = watchFullscreen(ctx);
+  const isOpen = openSideLists.has(save);
+  const first = Math.max(0, turns.length - visibleCount(save));
+  return html`
+    <div class="ordinary ${screen.isFull && "immersive"}">
+      <aside class="ordinary-conversations ${isOpen && "open"}" id="wr-sessions">
+        <header><h2>会话列表</h2>${button("newSession", "新对话", "", "text", "plus")}</header>
+        <nav aria-label="会话列表">${sessionsOf(ctx, save).map(one => sessionEntry(one, one === save))}</nav>
+        ${side}
+      </aside>
+      <div class="ordinary-main">
+        ${book.source && html`<div class="ordinary-backdrop" data-art aria-hidden="true"></div>`}
+        <div class="ordinary-context">
+          <button type="button" class="wr-btn text wr-side-toggle" data-act="side" aria-controls="wr-sessions" aria-expanded="${isOpen}"><span>会话列表</span></button>
+          <b translate="no">${book.title}</b>
+          ${button("detail", "作品详情", book.id, "text")}
+          ${fullscreenButton(screen.isFull)}
+        </div>
+        <div class="ordinary-record" tabindex="0" role="region" aria-label="故事记录">
+          ${first > 0 ? html`<p class="wr-older">${button("older", "查看更早的回合", "", "text")}</p>` : art}
+          ${turns.slice(first).map((turn, index) => exchange(save, turn, first + index, pieces))}
+          ${stream}
+        </div>
+        <div class="ordinary-compose">${openings(save, pieces)}${actions}</div>
+      </div>
+    </div>`;
+}
+
+/** The most recently played first. */
+const sessionsOf = (ctx: PageContext, save: Save): Save[] =>
+  ctx.db.saves
+    .filter(one => one === save || (one.bookId === save.bookId && one.turns.length > 0 && !one.archived))
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+
+const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`
+  <button type="button" class="wr-session" data-key="${save.id}" data-act="conversation" data-id="${save.id}" aria-pressed="${isCurrent}" translate="no">
+    <b>${save.name}</b><small>${save.turns.at(-1)?.title} · ${when(save.updatedAt)}</small>
+  </button>`;
+
+function exchange(save: Save, turn: Turn, index: number, { button, media, meetings }: SessionPieces): Markup {
+  const { book, turns } = save;
+  const isLast = index === turns.length - 1;
+  const isChapter = index === 0 || turns[index - 1]?.nodeId !== turn.nodeId;
+  const { markup, widgets, states } = parseOrdinaryReply(book, turn);
+  return html`
+    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}">
+      ${turn.action && actionBlock(turn.action)}
+      ${turnHead(book, index + 1)}
+      ${isChapter && (isLast ? html`<h2 class="wr-chapter" translate="no">${turn.title}</h2>` : html`<h3 class="wr-chapter" translate="no">${turn.title}</h3>`)}
+      <div class="wr-prose">${markup}</div>
+      ${states.length > 0 && stateBar(states)}
+      ${isLast && media}
+      <div class="wr-tools-line">
+        ${widgets.length > 0 && button("replyWidget", "互动组件", `${turn.id}:0`, "text small")}
+        ${button("copyReply", "复制", turn.id, "text small")}${button("branch", "从此分支", turn.id, "text small")}
+        ${isLast && meetings}
+      </div>
+    </article>`;
+}
+
+export const actionBlock = (action: string): Markup => html`
+  <div class="wr-hand passage-opening"><small>你的行动</small><span translate="no">${action}</span></div>`;
+
+/** The number of a turn, where a book keeps its notes. */
+export const turnHead = (book: Book, number: number): Markup => html`
+  <div class="wr-turn-no passage-opening"><b>${turnNumber(number)}</b><span translate="no">${book.title}</span></div>`;
+
+/** Named values side by side, like an entry in a log. */
+function stateBar(states: string[]): Markup {
+  const items = states.flatMap(state => state.split(/[|｜\n]/)).map(item => item.trim());
+  return html`
+    <details class="wr-state" open>
+      <summary>状态栏</summary>
+      <dl>${items.filter(Boolean).map(item => {
+        const [, label, value] = /^([^：:]{1,28})[：:]\s*([\s\S]+)$/.exec(item) ?? [];
+        return label
+          ? html`<div translate="no"><dt>${label}</dt><dd>${value}</dd></div>`
+          : html`<div><dt class="ui-hidden">状态</dt><dd translate="no">${item}</dd></div>`;
+      })}</dl>
+    </details>`;
+}
+
+/** Ready-made words: the first lines of a story, and the author's commands. */
+function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Markup {
+  if (hasEnded || !mayEdit) return nothing;
+  const { config, presets, commands } = sessionSettings(save.book);
+  const words = (act: string, index: number, text: string) =>
+    html`<button type="button" data-act="${act}" data-id="${index}" translate="no">${text}</button>`;
+  return html`${
+    save.turns.length === 1 &&
+    presets.length > 0 &&
+    html`<details class="wr-fold wr-presets"><summary>选择一段开场白</summary>
+      <div class="wr-suggest">${
+        Number(config.preset_type) === 2
+          ? button("preset", "随机开场", "random", "small")
+          : presets.map((text, index) => words("preset", index, text))
+      }</div></details>`
+  }${
+    commands.length > 0 &&
+    html`<div class="wr-suggest wr-commands">${commands.map(({ command }, index) => words("command", index, command))}</div>`
+  }`;
+}
+
+// ---- full screen ----
+
+interface Screen {
+  isFull: boolean;
+}
+
+/** One watch for each page. */
+const screens = new WeakMap<Document, Screen>();
+
+function watchFullscreen(ctx: PageContext): Screen {
+  const known = screens.get(document);
+  if (known) return known;
+  const screen = { isFull: false };
+  screens.set(document, screen);
+  let hasEvent = false;
+  const follow = (isFull: boolean) => {
+    screen.isFull = isFull;
+    for (const layout of document.querySelectorAll(".ordinary")) layout.classList.toggle("immersive", isFull);
+    for (const button of document.querySelectorAll<HTMLElement>("[data-act=immersive]")) {
+      button.title = fullscreenTitle(isFull);
+      button.ariaPressed = String(isFull);
+      button.textContent = fullscreenLabel(isFull);
+    }
+  };
+  ctx.api.onFullscreen(isFull => {
+    hasEvent = true;
+    follow(isFull);
+  });
+  ctx.api
+    .fullscreen()
+    .then(isFull => !hasEvent && follow(isFull))
+    .catch(() => {});
+  return screen;
+}
+
+const fullscreenLabel = (isFull: boolean) => (isFull ? "退出全屏" : "纯净模式");
+const fullscreenTitle = (isFull: boolean) => (isFull ? "退出全屏（Esc / F11）" : "进入全屏阅读（F11）");
+const fullscreenButton = (isFull: boolean): Markup =>
+  html`<button type="button" class="wr-btn text" data-act="immersive" aria-pressed="${isFull}" title="${fullscreenTitle(isFull)}">${fullscreenLabel(isFull)}</button>`;
+
+export function sessionActions(ctx: PageContext, save: Save, redraw: () => void): Acts {
+  return {
+    immersive: () => ctx.api.fullscreen(!watchFullscreen(ctx).isFull),
+    side() {
+      if (!openSideLists.delete(save)) openSideLists.add(save);
+      redraw();
+    },
+    older() {
+      visibleTurns.set(save, visibleCount(save) + turnsAtFirst);
+      redraw();
+    },
+  };
+}
+
+// ---- the reading position ----
+
+/** Draws, and leaves the text that is being read where it stands. */
+export function keepInView(area: Element | null, draw: () => void): void {
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  const edge = area ? topOf(area) : 0;
+  const text =
+    area && [...area.querySelectorAll(".wr-prose > *")].find(one => one.getBoundingClientRect().bottom > edge);
+  const marks = [text, text?.closest(".wr-turn")].flatMap(mark => (mark ? { mark, top: topOf(mark) } : []));
+  draw();
+  const kept = marks.find(({ mark }) => mark.isConnected);
+  if (area && kept) area.scrollTop += topOf(kept.mark) - kept.top;
+}
+
+/** Goes to where the save was left; after a new turn to that turn, its beginning first when it is long. */
+export function rememberReadingPosition(save: Save, area: HTMLElement): void {
+  const turn = latestTurn(save);
+  const known = positions.get(save);
+  const isNew = !watchedAreas.has(area);
+  if (known?.turnId === turn.id) {
+    if (isNew) area.scrollTop = known.offset;
+  } else if (save.turns.length > 1) showNewest(area);
+  const record = () => positions.set(save, { turnId: latestTurn(save).id, offset: area.scrollTop });
+  record();
+  if (!isNew) return;
+  watchedAreas.add(area);
+  area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
+}
+
+export function showNewest(area: HTMLElement): void {
+  const newest = [...area.querySelectorAll<HTMLElement>(".wr-turn:not([hidden])")].at(-1);
+  if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;
+}
+
+/** The newest turn was read as it arrived, so nothing moves when it takes its place. */
+export function keepReading(save: Save): void {
+  const turn = latestTurn(save);
+  arrivedTurns.add(turn);
+  positions.set(save, { turnId: turn.id, offset: positions.get(save)?.offset ?? 0 });
+}
+
+export const hasArrived = (turn: Turn): boolean => arrivedTurns.has(turn);

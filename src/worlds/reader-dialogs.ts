@@ -1,0 +1,217 @@
+import type { Save } from "../../contract/library";
+import { openBond } from "../bonds/bond-chat";
+import { html } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { textOf } from "../story/loose-values";
+import {
+  advance,
+  availableChoices,
+  branchFrom,
+  encountersIn,
+  extend,
+  invite,
+  nodeAt,
+  uid,
+} from "../story/world-engine";
+import { hasFreeAction, latestTurn } from "../story/world-scene";
+import { plainProse } from "./reply-text";
+import { registerPerson } from "./world-options";
+import { dialog, field } from "./world-ui";
+
+/** The save in front of the user, and where its reader can go. */
+export interface ReaderPlace {
+  ctx: PageContext;
+  save: Save;
+  nav: ReaderNav;
+}
+
+export interface ReaderNav {
+  shelf(): void;
+  /** Shows the book's page; absent where there is none. */
+  detail?(bookId: string): void;
+  /** Shows the reader of a save. */
+  read(saveId: string): void;
+  /** Draws the current screen again. */
+  redraw(): void;
+}
+
+/** The save queue tells the user of a failure. The change stays, and goes out with the next save. */
+const keepChange = (ctx: PageContext): void => void ctx.save().catch(() => {});
+
+const readText = (form: FormData, name: string): string => textOf(form.get(name)).trim();
+
+export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
+  const turn = latestTurn(save);
+  dialog(
+    ctx,
+    "设置检查点",
+    field("name", "检查点名称", turn.title),
+    async form => {
+      const name = readText(form, "name");
+      if (!name) throw new Error("请填写名称");
+      const checkpoint = { id: uid(), turnId: turn.id, name };
+      save.checkpoints ??= [];
+      save.checkpoints.push(checkpoint);
+      try {
+        await ctx.save();
+      } catch (error) {
+        save.checkpoints.splice(save.checkpoints.indexOf(checkpoint), 1);
+        throw error;
+      }
+      ctx.toast("检查点已保存");
+      nav.redraw();
+    },
+    "保存检查点",
+  );
+}
+
+/** The player writes what comes of an action. An unfinished reply of the model is a beginning. */
+export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
+  const turn = latestTurn(save);
+  const draft = save.responseDraft?.turnId === turn.id ? save.responseDraft.text : "";
+  dialog(
+    ctx,
+    "手写一个回合",
+    html`${field("action", "你的行动", save.input, true)}${field("result", "行动结果", draft, true)}`,
+    form => {
+      extend(save, readText(form, "action"), readText(form, "result"), "handwritten", turn.id);
+      keepChange(ctx);
+      nav.redraw();
+    },
+    "写入存档",
+  );
+}
+
+export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
+  const turn = latestTurn(save);
+  dialog(
+    ctx,
+    "核对人物的出场片段",
+    html`
+      <details class="wr-source"><summary>本回合原文</summary><div class="wr-prose">${plainProse(turn.text)}</div></details>
+      ${field("name", "实际到场并与你互动的人物称呼")}
+      ${field("quote", "引用含称呼的原文片段", "", true)}
+      ${field("description", "从这次相遇得知的人物特点", "", true, false)}
+      <label class="wr-check"><input type="checkbox" required><span>我已核实该人物在此回合实际出场。</span></label>`,
+    form => {
+      const text = (name: string) => readText(form, name);
+      registerPerson(save, turn.id, text("name"), text("quote"), text("description"));
+      keepChange(ctx);
+      nav.redraw();
+    },
+    "确认相遇",
+  );
+}
+
+export function reviewTurn({ ctx, save }: ReaderPlace, turnId: string): void {
+  const turn = save.turns.find(({ id }) => id === turnId);
+  if (!turn) return;
+  const action = turn.action
+    ? html`<div class="wr-hand" translate="no">${turn.action}</div>`
+    : html`<p class="rt-caption">开场</p>`;
+  const box = dialog(ctx, turn.title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
+  box.classList.add("wr-review");
+}
+
+export function branchHere(place: ReaderPlace, turnId: string): void {
+  dialog(
+    place.ctx,
+    "从此回合建立分支",
+    field("name", "新分支名称", `${place.save.name} · 分支`),
+    form => {
+      const name = readText(form, "name");
+      if (!name) throw new Error("请填写名称");
+      return enterBranch(place, turnId, name);
+    },
+    "建立并进入分支",
+  );
+}
+
+/** Plays a turn once more, with another action, on a branch of its own. */
+export function replayTurn(place: ReaderPlace, turnId: string): void {
+  const { ctx, save } = place;
+  const index = save.turns.findIndex(({ id }) => id === turnId);
+  const turn = save.turns[index];
+  const prior = save.turns[index - 1];
+  if (!turn || !prior) return;
+  const before = { book: save.book, turns: save.turns.slice(0, index) };
+  const isFree = hasFreeAction(save.book, nodeAt(before));
+  const choices = isFree ? [] : availableChoices(before);
+  dialog(
+    ctx,
+    "改写并建立新分支",
+    html`
+      ${field("name", "新分支名称", `${save.name} · 重演`)}
+      ${isFree && field("action", "改写玩家行动", turn.action, true)}
+      ${
+        choices.length > 0 &&
+        html`<label class="ui-field"><span>下一步行动</span><select name="choice" required>${choices.map(
+          ({ label }, at) =>
+            html`<option value="${at}" translate="no" ${label === turn.action && "selected"}>${label}</option>`,
+        )}</select></label>`
+      }
+      <p class="l-muted">会从行动发生前的回合分支，原走向可以继续回看。</p>`,
+    form => {
+      const name = readText(form, "name");
+      const action = readText(form, "action");
+      if (!name || (isFree && !action)) throw new Error("请填写名称和行动");
+      return enterBranch(place, prior.id, name, action, choices.length ? Number(form.get("choice")) : undefined);
+    },
+    "进入重演分支",
+  );
+}
+
+async function enterBranch(
+  { ctx, save, nav }: ReaderPlace,
+  turnId: string,
+  name: string,
+  draft = "",
+  choiceIndex?: number,
+): Promise<void> {
+  const branch = branchFrom(save, turnId, name);
+  const choice = choiceIndex === undefined ? undefined : availableChoices(branch)[choiceIndex];
+  if (choice) advance(branch, choice, turnId);
+  else branch.input = draft;
+  ctx.db.saves.push(branch);
+  try {
+    await ctx.save();
+  } catch (error) {
+    ctx.db.saves.splice(ctx.db.saves.indexOf(branch), 1);
+    throw error;
+  }
+  nav.read(branch.id);
+}
+
+/** Opens the chat with someone met in the save, or asks whether there should be one. */
+export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string): void {
+  const known = ctx.db.bonds.find(bond => bond.saveId === save.id && bond.character.id === characterId);
+  if (known && !known.archived) {
+    openBond(ctx, known.id);
+    return;
+  }
+  const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
+  if (!meeting) throw new Error("尚未在此存档遇见这名角色");
+  const { character, turn } = meeting;
+  const later = save.turns.slice(save.turns.indexOf(turn) + 1).filter(one => one.encounters.includes(characterId));
+  dialog(
+    ctx,
+    `邀请${character.name}`,
+    html`
+      <p translate="no">${character.description}</p>
+      <p class="l-muted"><span translate="no">${save.name}</span> · <span>玩家身份：</span><span translate="no">${save.identity}</span> · <span>邀请于第 ${save.turns.length} 回合</span></p>
+      <details class="wr-source">
+        <summary>查看相遇原文和后续共同经历</summary>
+        <div class="wr-prose">${plainProse(turn.text)}${later.map(({ title, action }) => html`<p>${title} · ${action}</p>`)}</div>
+      </details>
+      <h3>共同记忆</h3>
+      <blockquote class="wr-memory">${
+        character.shared || `${save.identity}与${character.name}在「${turn.title}」相遇。`
+      }</blockquote>`,
+    async () => {
+      const bond = invite(ctx.db.bonds, save, characterId);
+      await ctx.save();
+      openBond(ctx, bond.id);
+    },
+    "建立羁绊",
+  );
+}

@@ -1,0 +1,38 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { formatReply, soFar, takeStates } from "./reply-text";
+
+const replies: [text: string, markup: string][] = [
+  ["　　雾很浓。\n\n他说：「**走**吧。」\n", "<p>雾很浓。</p><p></p><p>他说：「<strong>走</strong>吧。」</p>"],
+  ["## 北堤\n##### 北堤\n#北堤", "<h4>北堤</h4><p>##### 北堤</p><p>#北堤</p>"],
+  ["1 < 2 & <未知>", "<p>1 &lt; 2 &amp; &lt;未知&gt;</p>"],
+  ["前\n```css\nb{}\n```\n后", "<p>前</p><pre><code>b{}\n</code></pre><p>后</p>"],
+  ["前\n```html\n<b>门</b>\n```\n```css\nb{}\n```\n```json\n{}\n```", "<p>前</p><pre><code>{}\n</code></pre>"],
+  ['<b onclick="x()">走</b><script>x()</script>\n<a href="x">信</a><img src="x">', "<p><b>走</b></p><p>信</p>"],
+  ["<h1>一</h1><h2>二</h2><div>三<br>四</div>", "<p>一</p><h2>二</h2><div><p>三</p><p>四</p></div>"],
+  ["<p>&lt;script&gt;</p>\n<ul>\n<li>灯</li>\n</ul>", "<p>&lt;script&gt;</p><ul>\n<li>灯</li>\n</ul>"],
+  ["  \n ", ""],
+];
+test.each(replies)("%j reads as %s", (text, markup) => expect(formatReply(text).markup.toString()).toBe(markup));
+
+const states: [text: string, rest: string, states: string[]][] = [
+  ["走。\n【状态】姓名：阿澄｜体力：3\n门开了。", "走。\n\n门开了。", ["姓名：阿澄｜体力：3"]],
+  ["【状态】良好", "【状态】良好", []],
+  ["【状态栏】\n时刻：四点\n所在：北堤\n【/状态栏】走。", "走。", ["时刻：四点\n所在：北堤"]],
+  ["【状态栏】时刻：四点【/状态】", "【状态栏】时刻：四点【/状态】", []],
+  ["```\n【状态】姓名：阿澄\n```", "```\n【状态】姓名：阿澄\n```", []],
+];
+test.each(states)("the states in %j", (text, rest, found) =>
+  expect(takeStates(text)).toEqual({ text: rest, states: found }),
+);
+
+test("whatever has arrived shows nothing that the whole reply won't show", () => {
+  const reply =
+    "雾散了。\n```html\n<button>门铃</button>\n```\n他笑了。\n【状态栏】\n时刻：四点\n【/状态栏】\n【状态】体力：3\n「走吧。」";
+  const read = (text: string) =>
+    formatReply(takeStates(text).text)
+      .markup.toString()
+      .replace(/<[^>]*>/g, "");
+  for (let length = 1; length <= reply.length; length++)
+    expect(read(reply)).toContain(read(soFar(reply.slice(0, length))).replace(/`{1,2}$/, ""));
+});
