@@ -6,6 +6,7 @@ export default defineConfig({
   publicDir: false,
   build: {
     outDir: "dist",
+    emptyOutDir: false,
     assetsDir: "assets",
     // The content policy refuses inlined fonts and scripts.
     assetsInlineLimit: 0,

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
@@ -7,6 +7,7 @@ import { buildFonts } from "./fonts.mjs";
 const root = fileURLToPath(new URL("..", import.meta.url));
 const out = join(root, "dist");
 
+removeOldAssets();
 await build({ root, logLevel: "warn" });
 await build({
   root,
@@ -17,7 +18,7 @@ await build({
     ssr: "desktop/main.ts",
     outDir: join(out, "desktop"),
     target: "node20",
-    emptyOutDir: true,
+    emptyOutDir: false,
     reportCompressedSize: false,
   },
 });
@@ -36,3 +37,14 @@ writeFileSync(
   `${JSON.stringify({ name, productName, version, type, ltxyEdition }, null, 2)}\n`,
 );
 writeFileSync(join(out, ".built"), "");
+
+/** A window that is open during a build may still load what it started with, so only files of earlier days go. */
+function removeOldAssets() {
+  const folder = join(out, "assets");
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    const isOld = Date.now() - statSync(path).mtimeMs > 24 * 60 * 60 * 1000;
+    if (isOld && /-[\w-]{8}\.\w+$/.test(name)) rmSync(path);
+  }
+}

@@ -1,56 +1,32 @@
 // a lane after the rain; wet stones mirror the one street lamp
 const float HZ = -.40, FO = 1.5;
 const vec2 LAMP = vec2(.30, .74);
-float tree(vec2 p) {
-  float d = 9., s = 1., L = .30;
-  for (int i = 0; i < 11; i++) {
-    d = min(d, (seg(p, vec2(0), vec2(.015 * sin(float(i) * 3.), L)) - .026 * (1. - .25 * sat(p.y / L))) * s);
-    p.y -= L * .97;
-    float g = sign(p.x + .001);
-    p.x = abs(p.x);
-    float a = .42 + .14 * g * sin(float(i) * 2.3 + 1.) + .05 * float(i % 3);
-    float c = cos(a), n = sin(a);
-    p = mat2(c, n, -n, c) * p;
-    p *= 1.33;
-    s /= 1.33;
-  }
-  return d;
+// whitewashed walls with stepped gables on both sides of the lane; far ones first
+float walls(vec2 q, float l, float w) {
+  for (int i = 4; i >= 0; i--)
+    for (int side = 0; side < 2; side++) {
+      float k = float(i), s = side == 0 ? -1. : 1., r = h1(k * 3.1 + float(side) * 7.7);
+      float D = 1. + k * .85, e = (s * q.x - .235) * D - .46 - .10 * r;
+      float wd = .34 + .10 * r, n = clamp(floor(e / wd), 0., 3.), f = e - n * wd;
+      float H = 1.02 + .26 * r + .185 * n - .10 * step(2.5, n), y = q.y * D;
+      float wall = max(-e, y - H);
+      // each step wears a cap of tiles with lifted ends
+      float u = clamp((f / wd - .5) * 2., -1.3, 1.3);
+      float cap = max(abs(y - H - .022 - .030 * pow(abs(u), 6.)) - .026, abs(f - wd * .5) - wd * .5 - .035);
+      if (n < .5) cap = min(cap, max(abs(y - H - .022 - .045 * pow(sat(.55 - e / .1), 1.6)) - .026 * ss(-.062, -.01, e), abs(e) - .060));
+      float fog = sat(exp(-max(q.y, 0.) * 2.4) * (.20 + .17 * k) + .075 * k);
+      // rain has run down the lime
+      float st = fbm(vec2(e * 15. + k * 9., y * 1.4), 5), wet = ss(.35, .8, fbm(vec2(e * 5. + k, y * 4.), 4));
+      float v = .300 + .15 * (st - .5) - .07 * wet - .09 * ss(.30, .0, H - y) * (.4 + st) - .020 * (3. - k);
+      l = mix(l, mix(v, .56, fog), cover(wall, w * D));
+      l = mix(l, mix(.050, .56, fog), cover(cap, w * D));
+    }
+  return l;
 }
 vec2 env(vec2 q, float w) {
   float cl = fbm(q * vec2(1.1, 1.9) + vec2(7., 1.), 6);
-  float l = mix(.56, .17, ss(.05, 1.45, q.y));
-  l += .30 * (cl - .5);
-  vec2 m = q - vec2(-.62, 1.02);
-  float r = length(m);
-  float th = ss(.66, .42, cl);
-  l += .34 * exp(-r * 2.6) * (.5 + .7 * th) + .72 * cover(r - .135, .003) * (.20 + .80 * th);
-  // houses on both sides, gables toward the lane
-  float fog = exp(-max(q.y, 0.) * 2.6);
-  for (int i = 3; i >= 0; i--) {
-    float k = float(i);
-    float D = 1. + k * .80;
-    for (int s = 0; s < 2; s++) {
-      float g = s == 0 ? -1. : 1.;
-      float e = g * q.x - (.30 + .88 / D) + .14;
-      float a = h1(k * 3. + float(s) * 7.);
-      float W = .62 / D, X = e;
-      float H = (1.20 + .42 * a) / D + .08;
-      float c = X - W * .52;
-      float roof = H + (W * .62 - abs(c)) * .82;
-      float d = max(-X, q.y - roof);
-      d = min(d, max(abs(c - .10 * g / D) - .030 / D, q.y - roof - .10 / D + .0));
-      d = min(d, max(abs(q.y - H + .012 / D) - .012 / D, -(X + .045 / D)));
-      float m2 = cover(d, w * 1.2);
-      float c0 = .055 + .075 * k;
-      float pl = .03 * (fbm(vec2(X * 18. * D, q.y * 18. * D), 3) - .5);
-      vec2 wn = vec2(X / W * 3.2, q.y * D * 2.6);
-      vec2 wf = abs(fract(wn) - .5);
-      float wi = cover(max(wf.x - .17, wf.y - .26), .02) * step(0., X) * step(q.y, H - .04 / D);
-      c0 += pl - wi * .028;
-      c0 = mix(c0, .46, sat(fog * (.16 + .17 * k)));
-      l = mix(l, c0, m2);
-    }
-  }
+  float l = mix(.62, .17, ss(.0, 1.35, q.y)) + .22 * (cl - .5);
+  l = walls(q, l, w);
   // lamp post
   vec2 e = q - LAMP;
   float R1 = length(e);
@@ -67,9 +43,9 @@ vec2 env(vec2 q, float w) {
           (.6 + .7 * fbm(q * vec2(4., 6.), 4));
   // someone under an umbrella, walking away
   vec2 f = (q - vec2(.045, 0.)) / 1.10;
-  float b = max(abs(f.x) - .030 - .020 * ss(.19, .02, f.y), abs(f.y - .125) - .082);
+  float b = max(abs(f.x) - .012 - .019 * sqrt(sat((.207 - f.y) / .026)) - .020 * ss(.19, .02, f.y), abs(f.y - .125) - .082);
   b = min(b, max(abs(abs(f.x - .004) - .014) - .0075, abs(f.y - .025) - .027));
-  b = min(b, length(f - vec2(0, .228)) - .0175);
+  b = min(b, length(f - vec2(0, .221)) - .0175);
   vec2 u = f - vec2(.012, .215);
   float um = max(length(u * vec2(1., 1.15)) - .098, -(u.y - .022 - .010 * abs(cos(u.x * 64.))));
   b = min(b, um);
@@ -101,9 +77,11 @@ vec2 pic(vec2 p, vec2 px) {
     c.y *= 1.5;
     c.x *= 1.25;
   }
-  // bare tree, near, left
-  float d = tree((p - vec2(-1.20, -1.02)) / 1.45) * 1.45;
-  c = mix(c, vec2(.022, 0.), cover(d, w));
+  // the far end of the lane is lost in the rain
+  float far = exp(-pow(abs(p.x - .02) / .42, 2.));
+  float mist = far * exp(-abs(p.y - HZ) * (p.y > HZ ? 13. : 26.)) * (.6 + .6 * fbm(p * vec2(2., 9.), 4));
+  c.x = mix(c.x, .58, .60 * mist);
+  c.y *= 1. - .55 * far * exp(-abs(p.y - HZ) * 60.) * step(p.y, HZ);
   // last rain
   vec2 r = p * vec2(52., 3.2) + vec2(p.y * 5., 0.);
   float rn = step(.86, h2(floor(r))) * ss(.5, .2, abs(fract(r.x) - .5) * 6.) * ss(.0, .5, fract(r.y)) *
