@@ -3,6 +3,7 @@ import { extname, resolve } from "node:path";
 import { channels } from "../contract/channels";
 import { serveApplication } from "./app-scheme";
 import { checkedChannels, HOME } from "./channels";
+import { registerCompanion } from "./companion";
 import { readTextFile } from "./files";
 import { registerModels } from "./models";
 import { registerOffice } from "./office";
@@ -40,11 +41,13 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const library = openLibrary(dataFolder);
   const catalog = readCatalog(appRoot);
 
+  const state = { isReady: false, isAsking: false, hasAgreed: false };
   let main: AppWindow | null = null;
   const mainWindow = () => main;
   const ipc = checkedChannels(platform, mainWindow);
 
   platform.schemes.handle("ltxy://app", serveApplication(appRoot, dataFolder));
+  const companion = registerCompanion({ ipc, platform, mainWindow: () => (state.hasAgreed ? null : main) });
   registerReplica({ ipc });
   const widgets = registerWidgets({ schemes: platform.schemes, ipc });
   registerWindowRequests({ ipc, library, platform, desktop, mainWindow, dataFolder, version, catalog });
@@ -52,7 +55,6 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   registerOffice({ ipc });
   const bindReaderWindow = createReaderWindows(platform);
 
-  const state = { isReady: false, isAsking: false, hasAgreed: false };
   const books: string[] = [];
   const window = await platform.open({
     width: 1440,
@@ -92,6 +94,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     state.isReady = false;
     state.isAsking = false;
     widgets.clear();
+    companion.close();
   });
 
   async function deliverBooks(): Promise<void> {
@@ -112,6 +115,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
 
   const ended = new Promise<void>(done => {
     const end = () => {
+      companion.close();
       library.close();
       done();
     };

@@ -1,4 +1,4 @@
 import { prepare } from "./prepare.mjs";
 
 prepare();
-await import("../dist/desktop/main.js");
+await import(new URL("../dist/desktop/main.js", import.meta.url).href);

@@ -1,0 +1,41 @@
+import "../assets/interface.css";
+import "./companion-panel.css";
+import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
+import { failureText } from "./shell/failures";
+import { fill, html } from "./shell/markup";
+import { avatar } from "./worlds/world-ui";
+
+declare global {
+  var companion: CompanionBridge;
+}
+
+/** Shows who is here, and says so when nobody can answer. */
+async function start(): Promise<void> {
+  companion.onProfile(show);
+  show(await companion.profile());
+  try {
+    await companion.request("voiceOptions");
+  } catch (error) {
+    setStatus(failureText(error));
+  }
+}
+
+function show(profile: CompanionProfile): void {
+  const portrait = { name: profile.name, avatar: typeof profile.avatar === "string" ? profile.avatar : "" };
+  fill(
+    document.body,
+    html`<main class="cp-panel">
+      ${avatar(portrait)}
+      <h1 translate="no">${profile.name}</h1>
+      <p class="cp-status" role="status"></p>
+    </main>`,
+  );
+  document.title = `${profile.name} · 澜庭助手`;
+}
+
+function setStatus(text: string): void {
+  const status = document.querySelector(".cp-status");
+  if (status) status.textContent = text;
+}
+
+void start();
