@@ -53,7 +53,7 @@ async function drawScenes(scenes) {
     });
     const file = path.join(isDraft ? tmpdir() : assets, `${name}.webp`);
     await sharp(Buffer.from(picture.slice(picture.indexOf(",") + 1), "base64"))
-      .webp({ quality: isSea ? 93 : 84, effort: 6, smartSubsample: true })
+      .webp({ quality: isSea ? 96 : 92, effort: 6, smartSubsample: true })
       .toFile(file);
     console.log(file);
   }
