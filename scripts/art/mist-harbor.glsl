@@ -1,5 +1,5 @@
 const float HZ = -.16, FO = 1.7;
-const vec2 LAMP = vec2(.47, .455);
+const vec2 LAMP = vec2(.30, .455);
 // x = lightness, y = lamplight; q.y is the height above the horizon
 vec2 env(vec2 q, float w) {
   float fog = fbm(q * vec2(1.1, 3.2) + vec2(3., 0.), 5);
@@ -21,7 +21,7 @@ vec2 env(vec2 q, float w) {
     float k = float(j), n = 15. + k * -3.;
     float x = q.x * n + k * 3.7, i = floor(x), f = fract(x) - .5;
     float a = h1(i + k * 17.), b = h1(i * 1.7 + 4. + k);
-    float hh = (.055 + .085 * a) * ss(.0 - .15 * k, -.55, q.x) * (1. + .35 * k);
+    float hh = (.055 + .085 * a) * ss(.0 - .15 * k, -.55, (i + .5 - k * 3.7) / n) * (1. + .35 * k);
     float roof = hh + (.5 - abs(f)) * (.045 + .03 * b);
     float d = q.y - roof;
     d = min(d, max(abs(f - .22) - .045, q.y - roof - .035 * step(.5, b)));
@@ -29,8 +29,8 @@ vec2 env(vec2 q, float w) {
     l = mix(l, mix(.25 - .09 * k, .55, exp(-max(q.y, 0.) * (24. + 6. * k))), m);
   }
   // breakwater and lighthouse
-  float bw = .020 + .012 * fbm(vec2(q.x * 19., 2.), 3) + .02 * ss(.3, .6, q.x);
-  bw *= ss(.10, .2, q.x);
+  float bw = .020 + .012 * fbm(vec2(q.x * 19., 2.), 3) + .02 * ss(.13, .43, q.x);
+  bw *= ss(-.07, .03, q.x);
   float m = cover(q.y - bw, w);
   float hw = mix(.029, .0165, sat(q.y / .42));
   float t = max(abs(e.x) - hw, q.y - .425);
@@ -60,8 +60,8 @@ float boat(vec2 b) { // the ferryman, standing, with his oar
   float d = hull;
   vec2 m = b - vec2(.052, 0);
   d = min(d, seg(m, vec2(0, .02), vec2(.002, .066)) - .0115 + .06 * max(m.y - .05, 0.));
-  d = min(d, length(m - vec2(.001, .089)) - .0098);
-  d = min(d, max(abs(m.x - .001) - .025 + (m.y - .092) * 1.5, abs(m.y - .099) - .007));
+  d = min(d, length(m - vec2(.001, .084)) - .0098);
+  d = min(d, max(abs(m.x - .001) - .025 + (m.y - .087) * 1.5, abs(m.y - .094) - .007));
   d = min(d, seg(b, vec2(.030, .072), vec2(.125, -.030)) - .0018);
   d = min(d, seg(b, vec2(.05, .06), vec2(.034, .066)) - .0045);
   d = min(d, max(abs(b.x + .045) - .035, abs(b.y - .012 - .012) - .014 + 3. * pow(b.x + .045, 2.)));
@@ -76,7 +76,7 @@ vec2 pic(vec2 p, vec2 px) {
     c = water(p, px, HZ, FO, .62, .105, .055);
   float y = HZ - p.y; // near fog on the water line
   c.x = mix(c.x, .56, exp(-abs(y) * 34.) * .55 * ss(.2, .7, fbm(p * vec2(2., 9.) + 3., 4) + .12));
-  vec2 b = (p - vec2(-.36, -.395)) / 1.16;
+  vec2 b = (p - vec2(-.33, -.395)) / 1.16;
   float rip = (fbm(vec2(p.x * 9., p.y * 70.), 3) - .5) * .035;
   vec2 rb = vec2(b.x + rip, -b.y - .030);
   float sh = cover(boat(rb), .010) * step(b.y, -.004) * ss(-.16, -.01, b.y);
