@@ -5,11 +5,11 @@
 
 type Fields = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Fields =>
+export const isRecord = (value: unknown): value is Fields =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 const isText = (value: unknown): value is string => typeof value === "string";
 const isId = (value: unknown): value is string => isText(value) && value !== "";
-const isRecords = (value: unknown): value is Fields[] => Array.isArray(value) && value.every(isRecord);
+export const isRecords = (value: unknown): value is Fields[] => Array.isArray(value) && value.every(isRecord);
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
 const isVersion = (value: unknown): value is string | number => isText(value) || Number.isFinite(value);
 

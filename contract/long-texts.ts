@@ -15,11 +15,15 @@ export const isLongText = (text: string): boolean => text.length >= SHORTEST && 
  * A copy of the value in which `nameOf` has replaced long texts; a text without a name stays whole.
  * Lists and records without such texts are shared with the original.
  */
-export function foldTexts<T>(value: T, nameOf: (text: string) => string | null | undefined): T {
+export function foldTexts<T>(
+  value: T,
+  nameOf: (text: string) => string | null | undefined,
+  isLong: (text: string) => boolean = isLongText,
+): T {
   const fold = (item: unknown): unknown => {
     if (typeof item === "string") {
       if (item.startsWith(REFERENCE)) return ESCAPED + item;
-      const name = isLongText(item) && nameOf(item);
+      const name = isLong(item) && nameOf(item);
       return name ? REFERENCE + name : item;
     }
     if (typeof item !== "object" || item === null) return item;
@@ -76,7 +80,7 @@ export function renameTexts(value: unknown, names: ReadonlyMap<string, string>):
   }
 }
 
-/** The names that a JSON text refers to. A quoted reference inside another text has escaped quotes and doesn't count. */
+/** The names that a JSON text refers to. A quoted reference inside another text, or as a member's name, doesn't count. */
 export function namesIn(json: string): Set<string> {
-  return new Set(Array.from(json.matchAll(/"ltxy-text:([0-9a-f]{64})"/g), match => match[1] ?? ""));
+  return new Set(Array.from(json.matchAll(/(?<!\\)"ltxy-text:([0-9a-f]{64})"(?!:)/g), match => match[1] ?? ""));
 }

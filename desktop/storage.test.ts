@@ -75,7 +75,10 @@ test("a picture that many saves carry stands on disk once and comes back everywh
 
 test("a text that looks like a reference stays a text", () => {
   const store = openLibrary(folder);
-  const odd = library({ books: [{ ...book("ltxy-text:abc"), title: "ltxy-text:=", summary: '"ltxy-text:' }] });
+  const unknown = `ltxy-text:${"0".repeat(64)}`;
+  const odd = library({
+    books: [{ ...book("ltxy-text:abc"), title: "ltxy-text:=", summary: `"${unknown}`, flagLabels: { [unknown]: "" } }],
+  });
   store.save(odd);
   expect(store.get()).toEqual(odd);
   store.close();

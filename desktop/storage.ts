@@ -1,6 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setImmediate as pause } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { compactJson } from "../contract/compact-json";
 import type { Library, Settings } from "../contract/library";
@@ -16,6 +18,20 @@ export interface FoldedLibrary {
   texts: Record<string, string>;
 }
 
+/** The library as it stood at one moment. */
+export interface FrozenLibrary {
+  /** Long texts stand as references. */
+  read(): Library;
+  /** A long text in UTF-8. */
+  text(name: string): Buffer;
+}
+
+/** A library on its way into the store, with its long texts in UTF-8 under their SHA-256. */
+export interface NewLibrary {
+  library: Library;
+  texts: ReadonlyMap<string, Uint8Array>;
+}
+
 export interface LibraryStore {
   /** The whole stored record, or null before the first save. */
   get(): Library | null;
@@ -25,6 +41,18 @@ export interface LibraryStore {
   save(library: unknown): void;
   /** Takes references to stored texts and to the given ones; gives the lasting names of the latter. */
   saveFolded(library: unknown, texts: Record<string, string>): Record<string, string>;
+  /**
+   * Runs work on the library as it stands now: later saves neither change what it reads nor wait for it.
+   * Before the first save it gives null and runs nothing.
+   */
+  freeze<T>(work: (frozen: FrozenLibrary) => Promise<T>): Promise<T | null>;
+  /** Settles when no such work is left. */
+  idle(): Promise<void>;
+  /**
+   * Puts another library in place of the stored one, with pauses in which the host answers. From the start of
+   * `prepare` until the end every save is refused: it would bring the old library back, or be lost.
+   */
+  replace(prepare: () => Promise<NewLibrary>): Promise<void>;
   secret(id: string): string | null;
   /** An empty value deletes the secret. */
   setSecret(id: string, value: string): void;
@@ -42,7 +70,9 @@ const WITH_LONG_TEXTS = 1;
 
 export function openLibrary(folder: string): LibraryStore {
   mkdirSync(folder, { recursive: true });
-  const database = new Database(join(folder, "library.sqlite"));
+  const path = join(folder, "library.sqlite");
+  // Waiting holds up every window, so another program that writes here gets half a second.
+  const database = new Database(path, { timeout: 500 });
   database.pragma("journal_mode = WAL");
   database.pragma("synchronous = FULL");
   database.exec(`
@@ -56,6 +86,7 @@ export function openLibrary(folder: string): LibraryStore {
   const textNames = database.prepare<[], string>("SELECT k FROM long_texts").pluck();
   const longText = database.prepare<[string], string>("SELECT v FROM long_texts WHERE k = ?").pluck();
   const putText = database.prepare<[string, string]>("INSERT INTO long_texts (k, v) VALUES (?, ?)");
+  const putBytes = database.prepare<[string, Uint8Array]>("INSERT INTO long_texts (k, v) VALUES (?, CAST(? AS TEXT))");
   const dropText = database.prepare<[string]>("DELETE FROM long_texts WHERE k = ?");
   const secret = database.prepare<[string], string>("SELECT v FROM local_secrets WHERE k = ?").pluck();
   const putSecret = database.prepare<[string, string]>("INSERT OR REPLACE INTO local_secrets (k, v) VALUES (?, ?)");
@@ -69,12 +100,20 @@ export function openLibrary(folder: string): LibraryStore {
   function getFolded(): FoldedLibrary | null {
     const sections = rows.all();
     if (sections.length === 0) return null;
-    const library = Object.fromEntries(sections.map(({ k, v }) => [k, JSON.parse(v)])) as unknown as Library;
+    const library = parse(sections);
     if (!isFolded) return foldLibrary(library);
     return { library, texts: Object.fromEntries([...stored].map(name => [name, longText.get(name) ?? ""])) };
   }
 
+  const running = new Set<Promise<unknown>>();
+  let isReplacing = false;
+
   function saveFolded(library: unknown, texts: Record<string, string>): Record<string, string> {
+    if (isReplacing) throw new Error("正在恢复资料库。");
+    return storeFolded(library, texts);
+  }
+
+  function storeFolded(library: unknown, texts: Record<string, string>): Record<string, string> {
     const names = new Map(Object.entries(texts).map(([name, text]) => [name, sha256(text)]));
     if (names.size > 0) renameTexts(library, names);
     validate(library);
@@ -105,6 +144,53 @@ export function openLibrary(folder: string): LibraryStore {
     written = sections;
   }
 
+  async function freeze<T>(work: (frozen: FrozenLibrary) => Promise<T>): Promise<T | null> {
+    // In a transaction of its own, a connection goes on seeing the same state.
+    const reader = new Database(path, { readonly: true });
+    try {
+      reader.exec("BEGIN");
+      const frozen = readFrozen(reader);
+      if (!frozen) return null;
+      const run = work(frozen);
+      running.add(run);
+      return await run.finally(() => running.delete(run));
+    } finally {
+      reader.close();
+    }
+  }
+
+  async function replace(prepare: () => Promise<NewLibrary>): Promise<void> {
+    if (isReplacing) throw new Error("正在恢复资料库。");
+    isReplacing = true;
+    try {
+      const { library, texts } = await prepare();
+      // Whatever ends this early, the next save takes out the texts that nothing refers to.
+      for (const [name, text] of texts) {
+        if (stored.has(name)) continue;
+        putBytes.run(name, text);
+        stored.add(name);
+        await pause();
+      }
+      const all = stored;
+      stored = new Set(texts.keys());
+      try {
+        storeFolded(library, {});
+      } catch (cause) {
+        stored = all;
+        throw cause;
+      }
+      for (const name of all) {
+        if (stored.has(name)) continue;
+        dropText.run(name);
+        await pause();
+      }
+    } catch (cause) {
+      throw inWords(cause);
+    } finally {
+      isReplacing = false;
+    }
+  }
+
   return {
     get() {
       const folded = getFolded();
@@ -120,6 +206,11 @@ export function openLibrary(folder: string): LibraryStore {
       saveFolded(folded.library, folded.texts);
     },
     saveFolded,
+    freeze,
+    async idle() {
+      while (running.size > 0) await Promise.allSettled(running);
+    },
+    replace,
     secret: id => secret.get(id) ?? null,
     setSecret(id, value) {
       if (value) putSecret.run(id, value);
@@ -130,6 +221,27 @@ export function openLibrary(folder: string): LibraryStore {
     },
   };
 }
+
+function readFrozen(reader: Database.Database): FrozenLibrary | null {
+  const sections = reader.prepare<[], { k: Field; v: string }>("SELECT k, v FROM entries");
+  const text = reader.prepare<[string], Buffer>("SELECT CAST(v AS BLOB) FROM long_texts WHERE k = ?").pluck();
+  if (!sections.get()) return null;
+  if (reader.pragma("user_version", { simple: true }) !== WITH_LONG_TEXTS) {
+    const { library, texts } = foldLibrary(parse(sections.all()));
+    return { read: () => library, text: name => Buffer.from(texts[name] ?? "") };
+  }
+  return {
+    read: () => parse(sections.all()),
+    text(name) {
+      const bytes = text.get(name);
+      if (!bytes) throw new Error(MISSING_TEXT);
+      return bytes;
+    },
+  };
+}
+
+const parse = (sections: { k: Field; v: string }[]): Library =>
+  Object.fromEntries(sections.map(({ k, v }) => [k, JSON.parse(v)])) as unknown as Library;
 
 const sha256 = (text: string): string => createHash("sha256").update(text).digest("hex");
 
@@ -162,8 +274,7 @@ const LONGEST_NAME = 255;
 
 /** Afterwards the target holds either its old or its whole new contents. */
 export function atomicWrite(filename: string, contents: string | Uint8Array): void {
-  const end = `.${randomUUID()}.tmp`;
-  const temporary = join(dirname(filename), `.${shorten(basename(filename), LONGEST_NAME - 1 - end.length)}${end}`);
+  const temporary = temporaryBeside(filename);
   try {
     const file = openSync(temporary, "wx");
     try {
@@ -176,6 +287,28 @@ export function atomicWrite(filename: string, contents: string | Uint8Array): vo
   } finally {
     rmSync(temporary, { force: true });
   }
+}
+
+/** The same for a large file, whose contents come piece by piece. */
+export async function atomicWritePieces(filename: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
+  const temporary = temporaryBeside(filename);
+  try {
+    const file = await open(temporary, "wx");
+    try {
+      await write(file);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, filename);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}
+
+function temporaryBeside(filename: string): string {
+  const end = `.${randomUUID()}.tmp`;
+  return join(dirname(filename), `.${shorten(basename(filename), LONGEST_NAME - 1 - end.length)}${end}`);
 }
 
 function shorten(name: string, bytes: number): string {
