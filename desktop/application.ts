@@ -2,13 +2,16 @@ import { existsSync } from "node:fs";
 import { extname, resolve } from "node:path";
 import { channels } from "../contract/channels";
 import { serveApplication } from "./app-scheme";
+import { createRecovery, registerBackups } from "./backups";
 import { checkedChannels, HOME } from "./channels";
 import { registerCompanion } from "./companion";
 import { readTextFile } from "./files";
+import { saveDailySnapshot, updateLibrary } from "./library-start";
 import { registerModels } from "./models";
 import { registerOffice } from "./office";
 import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";
 import { createReaderWindows } from "./reader-window";
+import { registerReleases } from "./release";
 import { registerReplica } from "./replica";
 import { readCatalog } from "./site-catalog";
 import { openLibrary } from "./storage";
@@ -40,6 +43,19 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const { appRoot, dataFolder, version, platform, desktop, credentials } = parts;
   const library = openLibrary(dataFolder);
   const catalog = readCatalog(appRoot);
+  const places = { appRoot, dataFolder };
+  const recovery = createRecovery(places);
+  let setOpened = (_isOpen: boolean) => {};
+  /** True once the library is on the screen, false when the window has closed before. */
+  const opened = new Promise<boolean>(resolve => {
+    setOpened = resolve;
+  });
+  const tell = (message: string, detail: string) => {
+    const box = { message, detail, buttons: ["确定"], cancel: 0 };
+    opened.then(isOpen => (isOpen ? platform.ask(box) : 0)).catch(console.error);
+  };
+  const start = { library, catalog, version, places, recovery, tell };
+  await updateLibrary(start);
 
   const state = { isReady: false, isAsking: false, hasAgreed: false };
   let main: AppWindow | null = null;
@@ -51,8 +67,11 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   registerReplica({ ipc });
   const widgets = registerWidgets({ schemes: platform.schemes, ipc });
   registerWindowRequests({ ipc, library, platform, desktop, mainWindow, dataFolder, version, catalog });
+  registerBackups({ ipc, library, desktop, places, recovery, catalogRevision: catalog.revision });
+  registerReleases({ ipc, library, desktop, recovery, version });
   registerModels({ ipc, library, credentials, desktop });
   registerOffice({ ipc });
+  void saveDailySnapshot(start, opened);
   const bindReaderWindow = createReaderWindows(platform);
 
   const books: string[] = [];
@@ -74,6 +93,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
 
   ipc.handle("app:ready", () => {
     state.isReady = true;
+    setOpened(true);
     return deliverBooks();
   });
   ipc.handle("app:finishClose", async (_request, choice) => {
@@ -114,12 +134,15 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   }
 
   const ended = new Promise<void>(done => {
-    const end = () => {
+    const end = async () => {
+      setOpened(false);
       companion.close();
+      // A backup that is being written is finished first.
+      await library.idle();
       library.close();
       done();
     };
-    window.once("closed", end);
+    window.once("closed", () => void end());
   });
 
   await window.load(HOME);

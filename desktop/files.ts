@@ -7,9 +7,13 @@ const LARGEST_TEXT = 128 * 1024 * 1024;
 
 /** The whole file as text. */
 export async function limitedText(path: string, limit = LARGEST_TEXT): Promise<string> {
+  return (await limitedBytes(path, limit)).toString();
+}
+
+export async function limitedBytes(path: string, limit: number): Promise<Buffer> {
   const info = await stat(path);
   if (!info.isFile() || info.size > limit) throw new Error("文件超过可导入的大小。");
-  return readFile(path, "utf8");
+  return readFile(path);
 }
 
 /** Extensions that may stand in a file filter. */

@@ -7,8 +7,8 @@ import { findBrowser } from "./platform/browser.js";
 import { openCredentials } from "./platform/credentials";
 import { systemDesktop } from "./platform/desktop";
 import { takeInstanceLock } from "./platform/instance";
-import type { Platform } from "./platform/types";
 import { createPlatform } from "./platform/platform";
+import type { Platform } from "./platform/types";
 
 const appRoot = fileURLToPath(new URL("..", import.meta.url));
 const { version, isPackaged = false } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
@@ -60,6 +60,8 @@ async function run(): Promise<void> {
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void platform.stop());
   await Promise.race([application.ended, browserEnded]);
   await platform.stop();
+  // The browser goes with its last window, while a backup may still be written.
+  await application.ended;
 }
 
 function makeWritable(folder: string): void {

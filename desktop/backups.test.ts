@@ -1,0 +1,284 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { BackupScope } from "../contract/bridge";
+import type { Bond, Draft, Library } from "../contract/library";
+import { smallBook, smallSave } from "../src/story/fixtures";
+import { createBackups, createRecovery, expand, parseBackup } from "./backups";
+import { toReferences } from "./large-json";
+import { type LibraryStore, openLibrary } from "./storage";
+
+let folder = "";
+let path = "";
+let store: LibraryStore;
+let backups: ReturnType<typeof createBackups>;
+/** What the file dialogs answer. */
+let chosen: string | null = null;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+  chosen = path = join(folder, "mine.ltbackup");
+  store = openLibrary(folder);
+  const places = { appRoot: folder, dataFolder: folder };
+  backups = createBackups({
+    library: store,
+    desktop: { askForPath: async () => chosen, openFolder: async () => "", revealFile: async () => {} },
+    places,
+    recovery: createRecovery(places),
+    catalogRevision: "now",
+  });
+});
+afterEach(() => {
+  store.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const picture = (sign: string, length = 5000) => `data:image/png;base64,${sign.repeat(length)}`;
+const bond = (changes: Partial<Bond> = {}): Bond => ({
+  id: "bond",
+  saveId: "save",
+  bookId: "harbour",
+  version: "1",
+  title: "",
+  saveName: "",
+  identity: "",
+  character: { id: "wen", name: "闻舟" },
+  origin: { turnId: "turn-0", title: "", encounter: "" },
+  memories: [],
+  messages: [],
+  updatedAt: "",
+  ...changes,
+});
+const library = (parts: Partial<Library> = {}, settings: object = {}): Library => ({
+  books: [],
+  saves: [],
+  bonds: [],
+  drafts: [],
+  office: {},
+  settings: { connections: [], ...settings } as unknown as Library["settings"],
+  ...parts,
+});
+
+/** Something of everything that a backup treats in its own way. */
+function fullLibrary(): Library {
+  const book = smallBook({ cover: picture("A") });
+  const page = `data:text/html,<p title="雾">\n${"雾。".repeat(3000)}`;
+  const assets = [picture("C", 100_000), page].map((data, id) => ({ id: `${id}`, name: "", type: "", data }));
+  const edited = smallBook({ cover: picture("A"), summary: "ltxy-text:=", assets });
+  const draft = { id: book.id, updatedAt: "", mode: "simple", book, checkpoint: edited } as Draft;
+  return library(
+    {
+      books: [book, edited],
+      saves: [smallSave(["雾。"], { book }), smallSave(['"引号"\\ \u2028 🌫'], { id: "other", book })],
+      drafts: [{ ...draft, testSession: smallSave([""], { book: edited }) }],
+      bonds: [bond({ cardDraftId: "harbour", mail: { enabled: true, hour: 8 } })],
+      office: {
+        schedules: [{ id: "daily", enabled: true }],
+        appointments: [
+          {
+            ...{ id: "post", bondId: "bond", name: "闻舟", role: "助手", workspaceId: "", preference: "" },
+            ...{ connectionId: "", plugins: [], revision: 1 },
+            sources: [
+              { name: "稿.txt", file: true, path: "/home/me/稿.txt", token: "secret" },
+              { name: "摘录", text: "雾。" },
+            ],
+          },
+        ],
+        tasks: [
+          {
+            ...{ id: "task", companionBondId: "bond", appointmentId: "post", appointmentRevision: 1 },
+            bots: [{ id: "main-direct", name: "闻舟", role: "助手" }, { id: "second" }],
+          },
+          { id: "plain", bots: [{ id: "main-direct", name: "甲" }] },
+        ],
+      },
+    },
+    { companionBondId: "bond", novelManuscripts: {}, replicaStudioMedia: [], fontScale: 110 },
+  );
+}
+
+const sealed = (data: unknown, version: unknown = 2, seal = (hash: string) => hash) =>
+  JSON.stringify({
+    format: "lanting-personal-backup",
+    version,
+    sha256: seal(createHash("sha256").update(JSON.stringify(data)).digest("hex")),
+    data,
+  });
+
+test("a backup holds every distinct book once, whole and sealed", async () => {
+  const full = fullLibrary();
+  store.save(full);
+  expect(await backups.export()).toBe(path);
+  const text = readFileSync(path, "utf8");
+  const file = JSON.parse(text);
+  expect(JSON.stringify(file)).toBe(text);
+  expect(Object.keys(file)).toEqual(["format", "version", "createdAt", "sha256", "data"]);
+  expect(file.createdAt).toBe(new Date(file.createdAt).toISOString());
+  expect(file.sha256).toBe(createHash("sha256").update(JSON.stringify(file.data)).digest("hex"));
+  expect(file.data.worlds).toEqual(full.books);
+  expect(file.data.library.books).toEqual([0, 1]);
+  expect(file.data.library.saves.map((save: { book: number }) => save.book)).toEqual([0, 0]);
+  expect(file.data.library.drafts[0]).toMatchObject({ book: 0, checkpoint: 1, testSession: { book: 1 } });
+  expect(text).not.toContain("secret");
+});
+
+test("a restore brings everything back, with schedules, letters and file grants off", async () => {
+  const full = fullLibrary();
+  store.save(full);
+  await backups.export();
+  const later = library({ books: [smallBook({ cover: picture("B") })] });
+  store.save(later);
+  const preview = await backups.preview();
+  expect(preview).toMatchObject({ name: "mine.ltbackup", books: 2, saves: 2, bonds: 1, drafts: 1 });
+
+  const restoring = backups.restore(preview?.token);
+  // It would bring the old library back.
+  expect(() => store.save(later)).toThrow("正在恢复资料库。");
+  expect(await restoring).toBe(true);
+  const [appointment] = full.office.appointments as { sources: object[] }[];
+  appointment?.sources.splice(0, 1, { file: true, name: "稿.txt", path: "/home/me/稿.txt" });
+  Object.assign(full.office.schedules?.[0] ?? {}, { enabled: false });
+  Object.assign(full.bonds[0]?.mail ?? {}, { enabled: false });
+  full.settings.siteCatalogRevision = "now";
+  expect(store.get()).toEqual(full);
+  expect(Object.values(store.getFolded()?.texts ?? {})).not.toContain(picture("B"));
+
+  const [before = ""] = readdirSync(join(folder, "recovery"));
+  expect(before).toMatch(/^恢复前-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.ltbackup$/);
+  const snapshot = await parseBackup(readFileSync(join(folder, "recovery", before)));
+  expect(snapshot.library.books[0]?.summary).toBe(later.books[0]?.summary);
+  store.save(later);
+  await expect(backups.restore(preview?.token)).rejects.toThrow("请选择要恢复的备份。");
+});
+
+test("only the last previewed backup can be restored, and a refused one stays", async () => {
+  store.save(library());
+  await backups.export();
+  const first = await backups.preview();
+  const second = await backups.preview();
+  chosen = null;
+  expect(await backups.preview()).toBeNull();
+  expect(await backups.export()).toBeNull();
+  await expect(backups.restore(first?.token)).rejects.toThrow("请选择要恢复的备份。");
+  writeFileSync((chosen = join(folder, "broken.ltbackup")), "{");
+  await expect(backups.preview()).rejects.toThrow("个人备份的 JSON 不完整。");
+  rmSync(join(folder, "recovery"), { recursive: true, force: true });
+  writeFileSync(join(folder, "recovery"), "in the way");
+  await expect(backups.restore(second?.token)).rejects.toThrow();
+  rmSync(join(folder, "recovery"));
+  store.save(library()); // the failed restore holds up nothing
+  expect(await backups.restore(second?.token)).toBe(true);
+});
+
+test("a backup holds the library of its beginning, whatever is saved meanwhile", async () => {
+  const before = library({ books: [smallBook({ cover: picture("A") })] });
+  const after = library({ books: [smallBook({ cover: picture("B") })] });
+  store.save(before);
+  await store.freeze(stored => {
+    store.save(after);
+    return createRecovery({ appRoot: folder, dataFolder: folder })("每日", stored);
+  });
+  expect(store.get()).toEqual(after);
+  const [name = ""] = readdirSync(join(folder, "recovery"));
+  expect(JSON.parse(readFileSync(join(folder, "recovery", name), "utf8")).data.worlds).toEqual(before.books);
+});
+
+describe("a backup leaves out", () => {
+  const cases: [scope: BackupScope, expected: (library: Library) => void][] = [
+    [{}, () => {}],
+    [{ office: false }, one => Object.assign(one, { office: {} })],
+    [
+      { bonds: false },
+      one => {
+        one.bonds = [];
+        delete one.settings.companionBondId;
+        one.office.appointments = [];
+        one.office.tasks = [
+          {
+            id: "task",
+            bots: [{ id: "main-direct", name: "办公助手", role: "完成用户明确交付的办公任务。" }, { id: "second" }],
+          },
+          { id: "plain", bots: [{ id: "main-direct", name: "甲" }] },
+        ];
+      },
+    ],
+    [
+      { drafts: false },
+      one => {
+        one.drafts = [];
+        delete one.settings.novelManuscripts;
+        delete one.settings.replicaStudioMedia;
+        delete one.bonds[0]?.cardDraftId;
+      },
+    ],
+  ];
+  for (const [scope, expected] of cases)
+    test(JSON.stringify(scope), async () => {
+      const full = fullLibrary();
+      for (const one of full.office.appointments as { sources: object[] }[]) one.sources = [];
+      store.save(full);
+      await backups.export(scope);
+      expected(full);
+      const { library: found, texts } = await parseBackup(readFileSync(path));
+      await store.replace(async () => ({ library: toReferences(found), texts }));
+      expect(store.get()).toEqual(full);
+    });
+});
+
+test("a backup of the first form is read", async () => {
+  const old = library({ books: [smallBook({ cover: picture("A") })] });
+  writeFileSync(path, JSON.stringify(JSON.parse(sealed(old, 1)), null, 2));
+  const preview = await backups.preview();
+  await backups.restore(preview?.token);
+  expect(store.get()?.books).toEqual(old.books);
+});
+
+describe("a damaged or foreign file is refused", () => {
+  const book = smallBook();
+  const data = (books: unknown[], worlds: unknown = [book]) => ({ worlds, library: { ...library(), books } });
+  const cases: [name: string, file: string, message: string][] = [
+    ["cut short", sealed(data([0])).slice(0, -1), "个人备份的 JSON 不完整。"],
+    ["another format", '{"format":"ltworld"}', "请选择此软件导出的个人备份。"],
+    ["not a record", "null", "请选择此软件导出的个人备份。"],
+    ["version as text", sealed(data([0]), "2"), "请选择此软件导出的个人备份。"],
+    ["checksum in capitals", sealed(data([0]), 2, hash => hash.toUpperCase()), "备份完整性校验失败。"],
+    [
+      "a changed picture",
+      sealed(data([0], [{ ...book, cover: picture("A") }])).replace("AAA", "AAB"),
+      "备份完整性校验失败。",
+    ],
+    ["no list of books", sealed(data([0], null)), "备份中的作品索引不完整。"],
+    ["no list of drafts", sealed({ worlds: [], library: { books: [], saves: [] } }), "备份中的资料索引无效。"],
+    ["a number past the end", sealed(data([1])), "备份引用了不存在的作品快照。"],
+    ["a negative number", sealed(data([-1])), "备份引用了不存在的作品快照。"],
+    ["half a number", sealed(data([0.5])), "备份引用了不存在的作品快照。"],
+    ["a book instead of its number", sealed(data([book])), "备份引用了不存在的作品快照。"],
+    ["an incomplete book", sealed(data([0], [{ ...book, nodes: [] }])), "资料库中含有不完整的世界书。"],
+  ];
+  for (const [name, file, message] of cases)
+    test(name, () => expect(parseBackup(Buffer.from(file))).rejects.toThrow(message));
+});
+
+test("a library that would grow past what the store holds is refused before it is built", () => {
+  const payload = { worlds: [smallBook()], library: { ...library(), books: [0, 0, 0] } };
+  const length = JSON.stringify([smallBook(), smallBook(), smallBook()]).length;
+  expect(expand(payload, length)).toMatchObject({ books: [smallBook(), smallBook(), smallBook()] });
+  expect(() => expand(payload, length - 1)).toThrow("备份展开后超过本机资料库单类数据容量。");
+});
+
+test("the newest snapshots of each reason are kept", async () => {
+  store.save(library());
+  const recovery = createRecovery({ appRoot: folder, dataFolder: folder });
+  const kept = join(folder, "recovery");
+  mkdirSync(kept);
+  const days = [1, 2, 3, 4, 5, 6, 7].map(day => `每日-2026-01-0${day}T00-00-00-000Z.ltbackup`);
+  const others = ["升级前-2026-01-01T00-00-00-000Z.ltbackup", "每日-记事.txt"];
+  for (const name of [...days, ...others, ".每日-2026-01-08T00-00-00-000Z.ltbackup.x.tmp"])
+    writeFileSync(join(kept, name), "");
+  await store.freeze(stored => recovery("每日", stored));
+  const names = readdirSync(kept).sort();
+  expect(names).toHaveLength(9);
+  expect(names).toEqual(expect.arrayContaining([...days.slice(1), ...others]));
+});

@@ -1,0 +1,307 @@
+import { constants } from "node:buffer";
+import { createHash, randomUUID } from "node:crypto";
+import { mkdir, readdir, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { setImmediate as pause } from "node:timers/promises";
+import type { BackupPreview, BackupScope } from "../contract/bridge";
+import { cloneTree } from "../contract/clone-tree";
+import { compactJson } from "../contract/compact-json";
+import type { Book, Library, OfficeStore } from "../contract/library";
+import { isRecord, isRecords, validate } from "../contract/library-check";
+import type { ChannelRegistry } from "./channels";
+import { limitedBytes, selectOpen, selectSave } from "./files";
+import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from "./large-json";
+import type { Desktop } from "./platform/types";
+import { embedForBackup, type MediaPlaces } from "./site-catalog";
+import { atomicWritePieces, type FrozenLibrary, type LibraryStore } from "./storage";
+
+const FORMAT = "lanting-personal-backup";
+const MAX_BACKUP_BYTES = 512 * 1024 * 1024;
+/** In UTF-16 code units: the store holds each section of the library as one text, in which long texts don't count. */
+const LONGEST_SECTION = constants.MAX_STRING_LENGTH;
+
+type Section = "books" | "saves" | "drafts";
+
+/** A library in which something may stand for each book snapshot, such as its number in a list. */
+interface LibraryOf<World> {
+  books: World[];
+  saves: { book: World }[];
+  drafts: { book: World; checkpoint?: World; testSession?: { book: World } }[];
+}
+
+/** Saves and drafts repeat their books, so each distinct snapshot stands once, and the library names it by number. */
+interface Payload {
+  worlds: Book[];
+  library: LibraryOf<number>;
+}
+
+/** Writes a recovery snapshot, then removes the oldest ones of the same reason. */
+export type Recovery = (reason: "升级前" | "每日" | "恢复前", data: FrozenLibrary, keep?: number) => Promise<void>;
+
+export interface BackupParts {
+  library: LibraryStore;
+  desktop: Desktop;
+  places: MediaPlaces;
+  recovery: Recovery;
+  /** Of the catalogue that the application ships now. */
+  catalogRevision: string;
+}
+
+export function registerBackups({ ipc, ...parts }: BackupParts & { ipc: ChannelRegistry }): void {
+  const backups = createBackups(parts);
+  ipc.handle("backup:export", (_request, scope) => backups.export(readScope(scope)));
+  ipc.handle("backup:preview", () => backups.preview());
+  ipc.handle("backup:restore", (_request, token) => backups.restore(token));
+}
+
+const readScope = (scope: unknown): BackupScope => (isRecord(scope) ? scope : {});
+
+export function createBackups({ library, desktop, places, recovery, catalogRevision }: BackupParts) {
+  /** The backup that the user has looked into last. */
+  let candidate: ({ token: string } & BackupContents) | null = null;
+
+  return {
+    /** Gives the chosen path, or null when cancelled. */
+    async export(scope: BackupScope = {}): Promise<string | null> {
+      if (!library.settings()) throw new Error("资料库未就绪。");
+      const path = await selectSave(desktop, `澜庭汐屿-${utcDate()}.ltbackup`, ["ltbackup"]);
+      if (path) await library.freeze(frozen => writeBackup(path, frozen, places, scope));
+      return path;
+    },
+
+    async preview(): Promise<BackupPreview | null> {
+      const path = await selectOpen(desktop, ["ltbackup"]);
+      if (!path) return null;
+      const contents = await parseBackup(await limitedBytes(path, MAX_BACKUP_BYTES));
+      const { books, saves, bonds, drafts } = contents.library;
+      const token = randomUUID();
+      candidate = { token, ...contents };
+      return {
+        token,
+        name: basename(path),
+        books: books.length,
+        saves: saves.length,
+        bonds: bonds.length,
+        drafts: drafts.length,
+      };
+    },
+
+    async restore(token: unknown): Promise<true> {
+      const chosen = candidate;
+      if (!chosen || token !== chosen.token) throw new Error("请选择要恢复的备份。");
+      await library.replace(async () => {
+        await library.freeze(current => recovery("恢复前", current));
+        switchOffSchedules(chosen.library);
+        chosen.library.settings.siteCatalogRevision = catalogRevision;
+        return { library: toReferences(chosen.library), texts: chosen.texts };
+      });
+      if (candidate === chosen) candidate = null;
+      return true;
+    },
+  };
+}
+
+/** Nothing shall start to work or write letters by itself on another day, or on another machine. */
+function switchOffSchedules({ office, bonds }: Library): void {
+  for (const schedule of office.schedules ?? []) schedule.enabled = false;
+  for (const { mail } of bonds) if (isRecord(mail)) mail.enabled = false;
+}
+
+export function createRecovery(places: MediaPlaces): Recovery {
+  const folder = join(places.dataFolder, "recovery");
+  return async (reason, data, keep = 7) => {
+    const namesFrom = async (start: string, end: string) =>
+      (await readdir(folder)).filter(name => name.startsWith(start) && name.endsWith(end)).sort();
+    await mkdir(folder, { recursive: true }).catch(cause => {
+      throw inWords(cause);
+    });
+    // Left behind when the process was killed.
+    for (const name of await namesFrom(`.${reason}-`, ".tmp")) await rm(join(folder, name));
+    const time = new Date().toISOString().replace(/[:.]/g, "-");
+    await writeBackup(join(folder, `${reason}-${time}.ltbackup`), data, places);
+    for (const name of (await namesFrom(`${reason}-`, ".ltbackup")).slice(0, -keep)) await rm(join(folder, name));
+  };
+}
+
+async function writeBackup(path: string, frozen: FrozenLibrary, places: MediaPlaces, scope?: BackupScope) {
+  const stored = { value: toMarks(frozen.read()), textOf: (name: string) => inJson(frozen.text(name)) };
+  const scoped = { ...stored, value: backupScope(stored.value, scope) };
+  await exportBackup(await embedForBackup(scoped, places), path);
+}
+
+/** Writes the library as a backup file. Between its pieces the host answers others. */
+export async function exportBackup({ value, textOf }: Marked<Library>, path: string): Promise<void> {
+  validate(value);
+  const payload = await compact(withoutFileGrants(value));
+  const start = `{"format":"${FORMAT}","version":2,"createdAt":"${new Date().toISOString()}","sha256":"`;
+  const hash = createHash("sha256");
+  let size = 0;
+  try {
+    await atomicWritePieces(path, async file => {
+      const write = async (piece: Uint8Array) => {
+        size += piece.length;
+        if (size > MAX_BACKUP_BYTES) throw new Error("备份超过 512 MiB，请缩小备份范围。");
+        await file.writeFile(piece);
+      };
+      await write(Buffer.from(`${start}${"0".repeat(64)}","data":`));
+      for (const piece of jsonPieces({ value: payload, textOf })) {
+        hash.update(piece);
+        await write(piece);
+      }
+      await write(Buffer.from("}"));
+      // The checksum stands before what it is taken from.
+      await file.write(hash.digest("hex"), start.length);
+    });
+  } catch (cause) {
+    throw inWords(cause);
+  }
+}
+
+function inWords(cause: unknown): unknown {
+  const { code, syscall } = cause as NodeJS.ErrnoException;
+  if (code === "ENOSPC") return new Error("磁盘空间不足，备份没有写入。", { cause });
+  return syscall ? new Error("备份没有写入，请检查保存位置是否还在、能否写入。", { cause }) : cause;
+}
+
+export interface BackupContents {
+  /** With marks in place of long texts. */
+  library: Library;
+  texts: ReadonlyMap<string, Uint8Array>;
+}
+
+/** Reads and checks a backup file. */
+export async function parseBackup(source: Buffer): Promise<BackupContents> {
+  if (source.length > MAX_BACKUP_BYTES) throw new Error("备份超过 512 MiB 或无法读取。");
+  const { value, textOf, texts } = await readJson(source).catch(cause => {
+    const isBroken = cause instanceof SyntaxError;
+    throw new Error(isBroken ? "个人备份的 JSON 不完整。" : "备份超过 512 MiB 或无法读取。", { cause });
+  });
+  if (!isRecord(value) || value.format !== FORMAT || (value.version !== 1 && value.version !== 2))
+    throw new Error("请选择此软件导出的个人备份。");
+  const { version, data } = value;
+  if (!isRecord(data)) throw new Error("请选择此软件导出的个人备份。");
+  const hash = createHash("sha256");
+  for (const piece of jsonPieces({ value: data, textOf })) {
+    hash.update(piece);
+    await pause();
+  }
+  if (hash.digest("hex") !== value.sha256) throw new Error("备份完整性校验失败。");
+  const library = version === 1 ? data : expand(data);
+  validate(library);
+  return { library: withoutFileGrants(library as unknown as Library), texts };
+}
+
+/** A copy in which something else stands for every book snapshot. */
+export function mapWorlds<From, To>(
+  data: LibraryOf<From>,
+  replace: (world: From, section: Section) => To,
+): LibraryOf<To> {
+  return {
+    ...data,
+    books: data.books.map(book => replace(book, "books")),
+    saves: data.saves.map(save => ({ ...save, book: replace(save.book, "saves") })),
+    drafts: data.drafts.map(draft => {
+      const copy = { ...draft, book: replace(draft.book, "drafts") } as LibraryOf<To>["drafts"][number];
+      if (draft.checkpoint !== undefined) copy.checkpoint = replace(draft.checkpoint, "drafts");
+      if (draft.testSession)
+        copy.testSession = { ...draft.testSession, book: replace(draft.testSession.book, "drafts") };
+      return copy;
+    }),
+  };
+}
+
+export async function compact(data: Library): Promise<Payload> {
+  const snapshots = new Set<Book>();
+  mapWorlds(data, book => snapshots.add(book));
+  const worlds: Book[] = [];
+  const numbers = new Map<unknown, number>();
+  for (const book of snapshots) {
+    const identity = createHash("sha256").update(compactJson(book)).digest("hex");
+    const number = numbers.get(identity) ?? worlds.push(book) - 1;
+    numbers.set(identity, number).set(book, number);
+    await pause();
+  }
+  return { worlds, library: mapWorlds(data, book => numbers.get(book) as number) };
+}
+
+/** The library of a payload, not yet checked. The whole result is measured before any of it is built. */
+export function expand(payload: Record<string, unknown>, longest = LONGEST_SECTION): unknown {
+  const { worlds, library } = payload;
+  if (!isRecords(worlds) || !isRecord(library)) throw new Error("备份中的作品索引不完整。");
+  if (!isIndexed(library)) throw new Error("备份中的资料索引无效。");
+  const lengths = worlds.map(world => compactJson(world).length);
+  const totals = { books: 0, saves: 0, drafts: 0 };
+  for (const section of ["books", "saves", "drafts"] as const) totals[section] = compactJson(library[section]).length;
+  mapWorlds(library, (number, section) => {
+    const length = Number.isInteger(number) ? lengths[number as number] : undefined;
+    if (length === undefined) throw new Error("备份引用了不存在的作品快照。");
+    totals[section] += length - String(number).length;
+    if (totals[section] > longest) throw new Error("备份展开后超过本机资料库单类数据容量。");
+  });
+  return mapWorlds(library, number => cloneTree(worlds[number as number]));
+}
+
+const isIndexed = (library: Record<string, unknown>): library is Record<string, unknown> & LibraryOf<unknown> =>
+  Array.isArray(library.books) &&
+  isRecords(library.saves) &&
+  isRecords(library.drafts) &&
+  library.drafts.every(({ testSession }) => testSession === undefined || isRecord(testSession));
+
+/** A scoped copy. Books and saves always go with it. */
+export function backupScope(data: Library, { office, bonds, drafts }: BackupScope = {}): Library {
+  const copy = { ...data };
+  if (office === false) copy.office = {};
+  if (bonds === false) {
+    copy.bonds = [];
+    copy.settings = without(copy.settings, "companionBondId");
+    copy.office = withoutCompanions(copy.office);
+  }
+  if (drafts === false) {
+    copy.drafts = [];
+    copy.settings = without(
+      copy.settings,
+      "novelManuscripts",
+      "replicaStudioMedia",
+      "replicaStudioVoices",
+      "replicaHiddenImages",
+      "replicaHiddenVoices",
+    );
+    copy.bonds = copy.bonds.map(bond => (bond.cardDraftId ? without(bond, "cardDraftId") : bond));
+  }
+  return copy;
+}
+
+/** The work of companions stays, under the office's own assistant. */
+function withoutCompanions(office: OfficeStore): OfficeStore {
+  const copy = { ...office };
+  if (copy.appointments) copy.appointments = [];
+  if (copy.tasks)
+    copy.tasks = copy.tasks.map(task => {
+      if (!task.companionBondId) return task;
+      const own = without(task, "companionBondId", "appointmentId", "appointmentRevision", "appointmentName");
+      if (isRecords(own.bots))
+        own.bots = own.bots.map(bot =>
+          bot.id === "main-direct" ? { ...bot, name: "办公助手", role: "完成用户明确交付的办公任务。" } : bot,
+        );
+      return own;
+    });
+  return copy;
+}
+
+const without = <T extends object>(record: T, ...names: string[]): T =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as T;
+
+/** A backup may leave the machine; the right to read a file of it must not. */
+export function withoutFileGrants(data: Library): Library {
+  const { appointments } = data.office;
+  if (!appointments) return data;
+  const reduced = appointments.map(one => ({
+    ...one,
+    sources: (one.sources as Record<string, unknown>[]).map(source =>
+      source.file ? { file: true, name: source.name, path: source.path } : source,
+    ),
+  }));
+  return { ...data, office: { ...data.office, appointments: reduced } };
+}
+
+export const utcDate = (): string => new Date().toISOString().slice(0, 10);

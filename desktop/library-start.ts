@@ -1,0 +1,59 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { type Recovery, utcDate } from "./backups";
+import { type Catalog, type MediaPlaces, mergeCatalog, retainMedia } from "./site-catalog";
+import type { LibraryStore } from "./storage";
+
+export interface LibraryStartParts {
+  library: LibraryStore;
+  catalog: Catalog;
+  /** The running version. */
+  version: string;
+  places: MediaPlaces;
+  recovery: Recovery;
+  /** Tells the user without holding up the start. */
+  tell(message: string, detail: string): void;
+}
+
+/** Brings the stored library up to the running edition, before a page sees it. */
+export async function updateLibrary(parts: LibraryStartParts): Promise<void> {
+  const { library, catalog, version, places, recovery, tell } = parts;
+  const settings = library.settings();
+  const isNewCatalog = settings?.siteCatalogRevision !== catalog.revision;
+  if (settings && (isNewCatalog || settings.appVersion !== version)) {
+    try {
+      await library.freeze(stored => recovery("升级前", stored, 3));
+    } catch (error) {
+      const later = isNewCatalog ? "内置作品的更新会等到恢复点保存成功后再加入书架。" : "";
+      // Without a way back nothing is merged: the catalogue waits for a start whose snapshot succeeds.
+      return tell("升级前的恢复点未能保存", `${(error as Error).message}\n资料库没有改动，可以照常使用。${later}`);
+    }
+  }
+  if (!isNewCatalog) return;
+  await retainMedia(catalog, places);
+  const stored = library.get();
+  if (stored && mergeCatalog(stored, catalog)) library.save(stored);
+}
+
+/**
+ * On the day's first start, keeps the library as this start has found it. The snapshot is written once the window is
+ * open, when `opened` gives true.
+ */
+export async function saveDailySnapshot(parts: LibraryStartParts, opened: Promise<boolean>): Promise<void> {
+  const { library, places, recovery, tell } = parts;
+  if (library.settings()?.autoBackup !== true) return;
+  const isDue = async () => {
+    const names = await readdir(join(places.dataFolder, "recovery")).catch(() => []);
+    return !names.some(name => name.startsWith(`每日-${utcDate()}`));
+  };
+  try {
+    await library.freeze(async stored => {
+      if ((await isDue()) && (await opened)) await recovery("每日", stored);
+    });
+  } catch (error) {
+    tell(
+      "今天的恢复点未能保存",
+      `${(error as Error).message}\n资料库可以照常使用。在设置的「备份与资料」中可以导出较小范围的备份，或关闭每日恢复点。`,
+    );
+  }
+}

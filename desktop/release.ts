@@ -1,0 +1,117 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { ReleaseOffer } from "../contract/bridge";
+import { isRecord } from "../contract/library-check";
+import type { Recovery } from "./backups";
+import type { ChannelRegistry } from "./channels";
+import { limitedText, selectOpen } from "./files";
+import type { Desktop } from "./platform/types";
+import type { LibraryStore } from "./storage";
+
+export interface ReleaseParts {
+  library: LibraryStore;
+  desktop: Desktop;
+  recovery: Recovery;
+  /** The running version. */
+  version: string;
+}
+
+export function registerReleases({ ipc, ...parts }: ReleaseParts & { ipc: ChannelRegistry }): void {
+  const releases = createReleases(parts);
+  ipc.handle("app:updateCheck", () => releases.check());
+  ipc.handle("app:updateReveal", () => releases.reveal());
+}
+
+export function createReleases({ library, desktop, recovery, version }: ReleaseParts) {
+  /** Path of a newer installer whose bytes have been checked. */
+  let installer: string | null = null;
+
+  return {
+    async check(): Promise<ReleaseOffer | null> {
+      const manifest = await selectOpen(desktop, ["ltrelease"]);
+      if (!manifest) return null;
+      const { location, ...offer } = await inspectUpdate(manifest, version);
+      installer = offer.available ? location : null;
+      return offer;
+    },
+    async reveal(): Promise<void> {
+      const path = installer;
+      if (!path) throw new Error("请先选择新版发布清单。");
+      await library.freeze(current => recovery("升级前", current, 3));
+      await desktop.revealFile(path);
+      installer = null;
+    },
+  };
+}
+
+const LARGEST_MANIFEST = 65_536;
+const LONGEST_NOTES = 4000;
+
+/** Checks a release manifest, and the installer beside it when that is newer than the running version. */
+export async function inspectUpdate(manifest: string, current: string): Promise<ReleaseOffer & { location: string }> {
+  if ((await stat(manifest)).size > LARGEST_MANIFEST) throw new Error("版本说明过大。");
+  const { version, installer, sha256, notes } = readManifest(await limitedText(manifest));
+  const available = newer(version, current);
+  if (installer !== `澜庭汐屿-安装版-${version}.exe`) throw new Error("版本与文件名不一致。");
+  const location = join(dirname(manifest), installer);
+  if (available && (await hashFile(location)) !== sha256) throw new Error("同目录安装包校验失败。");
+  return { version, available, notes: String(notes || "").slice(0, LONGEST_NOTES), location };
+}
+
+interface Manifest {
+  version: string;
+  /** A bare file name. */
+  installer: string;
+  sha256: string;
+  notes?: unknown;
+}
+
+function readManifest(text: string): Manifest {
+  const { product, platform, version, installer, sha256, notes } = parseRecord(text);
+  if (
+    product !== "studio.lanting.xiyu" ||
+    platform !== "win32-x64" ||
+    typeof installer !== "string" ||
+    !/^澜庭汐屿-安装版-[\d.]+\.exe$/.test(installer) ||
+    typeof sha256 !== "string" ||
+    !/^[0-9a-f]{64}$/.test(sha256)
+  )
+    throw new Error("这不是有效的澜庭汐屿 Windows 版本清单。");
+  if (typeof version !== "string") throw new Error("版本号格式不正确。");
+  return { version, installer, sha256, notes };
+}
+
+/** What isn't a record has no members. */
+function parseRecord(text: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Whether version `a` is greater than version `b`. */
+export function newer(a: string, b: string): boolean {
+  const [ours, theirs] = [readVersion(a), readVersion(b)];
+  const at = ours.findIndex((number, index) => number !== theirs[index]);
+  return at >= 0 && Number(ours[at]) > Number(theirs[at]);
+}
+
+function readVersion(version: string): number[] {
+  const numbers = /^(\d{1,5})\.(\d{1,5})\.(\d{1,5})$/.exec(version);
+  if (!numbers) throw new Error("版本号格式不正确。");
+  return numbers.slice(1).map(Number);
+}
+
+export async function hashFile(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  try {
+    for await (const piece of createReadStream(path)) hash.update(piece);
+  } catch (cause) {
+    throw new Error(`无法读取同目录的 ${basename(path)}。`, { cause });
+  }
+  return hash.digest("hex");
+}
