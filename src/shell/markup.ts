@@ -67,14 +67,24 @@ export function stage(
 ): HTMLElement {
   const section = element(html`<section class="wr-stage">${markup}</section>`);
   section.addEventListener("error", event => dropBrokenCover(event.target), true);
-  section.addEventListener("click", event => void runAct(ctx, section, acts, event));
+  runActs(ctx, section, acts);
   if (onInput) section.addEventListener("input", event => onInput(event.target as HTMLInputElement, section));
   section.addEventListener("keydown", event => submitByKey(section, event));
   ctx.root.replaceChildren(section);
   return section;
 }
 
-async function runAct(ctx: PageContext, section: HTMLElement, acts: Acts, event: MouseEvent): Promise<void> {
+/** Looks each click inside an area up in the table, waits for the function and shows its failure. */
+export function runActs(ctx: Pick<PageContext, "toast">, area: HTMLElement, acts: Acts): void {
+  area.addEventListener("click", event => void runAct(ctx, area, acts, event));
+}
+
+async function runAct(
+  ctx: Pick<PageContext, "toast">,
+  section: HTMLElement,
+  acts: Acts,
+  event: MouseEvent,
+): Promise<void> {
   const target = (event.target as Element).closest<HTMLElement>("[data-act]");
   const name = target?.dataset.act ?? "";
   if (!target || !section.contains(target) || !Object.hasOwn(acts, name)) return;
