@@ -16,7 +16,7 @@ export function encodeBase64(bytes: Uint8Array & { toBase64?(): string }): strin
   if (bytes.toBase64) return bytes.toBase64();
   let text = "";
   // A multiple of three, so that only the last piece is padded.
-  const step = 24_576;
+  const step = 3072;
   for (let at = 0; at < bytes.length; at += step) text += btoa(String.fromCharCode(...bytes.subarray(at, at + step)));
   return text;
 }
