@@ -25,7 +25,7 @@ vec2 sky(vec2 q, float w) {
   float th = ss(.62, .40, cl);
   l += .40 * exp(-r * 3.4) + (.6 * cover(r - .070, .004)) * (.25 + .75 * th);
   // a small sail with a lamp at the mast
-  vec2 b = (q - vec2(-.30, -.012)) * mat2(.985, -.17, .17, .985) * .86;
+  vec2 b = (q - vec2(.08, -.012)) * mat2(.985, -.17, .17, .985) * .86;
   float d = max(b.y + .004 - .9 * b.x * b.x * 4., -(b.y + .034 - 1.6 * b.x * b.x));
   d = max(d, abs(b.x) - .090);
   d = min(d, seg(b, vec2(.0, 0.), vec2(.0, .195)) - .0020);
@@ -39,7 +39,7 @@ vec2 sky(vec2 q, float w) {
   l = mix(l, .13 + .07 * bat, cover(d, w));
   vec2 e = b - vec2(-.066, .030);
   float rr = length(e);
-  return vec2(l, 1. * exp(-rr * rr / .000045) + .09 * exp(-rr * 13.) + .05 / (1. + rr * rr * 1800.));
+  return vec2(l, 1. * exp(-rr * rr / .00011) + .17 * exp(-rr * 12.) + .05 / (1. + rr * rr * 1800.));
 }
 vec2 pic(vec2 p, vec2 px) {
   float w = 1.3 / uRes.y;
@@ -69,13 +69,15 @@ vec2 pic(vec2 p, vec2 px) {
   vec2 rf = sky(min(r.xy / max(r.z, .3) * FO, vec2(3.)), .02);
   float l = .075 + .72 * fr * rf.x + .10 * ss(.75, 1.9, x.y) * sat(.5 + N.z);
   vec3 L = normalize(vec3(.30, .42, .86));
-  l += .9 * pow(sat(dot(r, L)), 70.) + .16 * pow(sat(dot(r, L)), 7.);
+  // moonlight, broken by ripples too small for the waves
+  float ripple = ss(.42, .78, ridged(x.xz * vec2(5.5, 3.2) + .5 * fbm(x.xz * 3., 3), 5));
+  l += pow(sat(dot(r, L)), 60.) * (.10 + .95 * ripple) + .17 * pow(sat(dot(r, L)), 7.);
   // foam: on the crests and in torn threads behind them
   float th = ridged(x.xz * vec2(1.1, .8) + .8 * fbm(x.xz * 1.4, 3), 5);
   float fo = ss(1.30, 1.95, h0) * ss(.36, .70, th) + .30 * ss(.60, .80, th) * ss(.7, 1.3, h0);
   l += fo * .58 * exp(-t * .035);
   l = mix(l, .56, 1. - exp(-pow(t / 44., 1.7)));
-  float lm = rf.y * .35 + .20 * exp(-pow((q.x + .36) / .05, 2.)) * ss(-.22, 0., q.y) * fr * 2.;
+  float lm = rf.y * .35 + .42 * exp(-pow((q.x - .02) / .05, 2.)) * ss(-.22, 0., q.y) * fr * 2.;
   return vec2(l, lm);
 }
 vec3 grade(vec2 c) {
