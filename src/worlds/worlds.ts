@@ -1,11 +1,429 @@
-import type { Book } from "../../contract/library";
-import { html, stage } from "../shell/markup";
+import type { Book, Library, Save } from "../../contract/library";
+import { studioRouteId } from "../service/replica";
+import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
+import { replaceSetting } from "../shell/replace-setting";
+import { startSave } from "../story/world-engine";
+import { compareSaves } from "./compare-saves";
+import { manageBook } from "./manage-book";
+import { novelRequest, savedNovelRequest } from "./save-novel";
+import { filterSaves, savesTab } from "./saves-tab";
+import { booksInScope, hasTag, isWrittenStory, matchesTerm, shelfLists, showcaseOf, tagChoices } from "./shelf-lists";
+import {
+  openShelfSearches,
+  type ShelfCriteria,
+  type ShelfScope,
+  type ShelfSort,
+  shelfCriteria,
+} from "./shelf-searches";
+import {
+  card,
+  catalogue,
+  displayFields,
+  emptyScope,
+  emptyShelf,
+  masthead,
+  resumeRow,
+  type ShelfDisplay,
+  showcase,
+  titleOf,
+} from "./shelf-view";
+import { playMotionCover } from "./site-media";
+import { worldDetail } from "./world-detail";
+import { startDialog } from "./world-options";
+import { controls, pageActions, pageState, paginate } from "./world-pagination";
+import { renderReader } from "./world-reader";
+import { redraw } from "./world-redraw";
+import { type Acts, dialog, field, stage } from "./world-ui";
 
-export function worlds(ctx: PageContext): void {
-  stage(ctx, html`<div class="wr-empty"><h1>书架</h1></div>`, {});
+export { compareSaves, manageBook };
+
+/** Where the user is on the shelf. It lives as long as the window's page. */
+interface Shelf extends ShelfCriteria {
+  screen: "shelf" | "detail" | "reader";
+  tab: "books" | "saves";
+  /** Chosen slide of the showcase. */
+  featured: number;
+  saveSearch: string;
+  /** The world of the detail screen. */
+  bookId?: string;
+  /** The save of the reader. */
+  saveId?: string;
+  /** A new save is being written. */
+  isStarting?: boolean;
 }
 
-export function showImportedWorld(ctx: PageContext, _book: Book, _wasOnShelf: boolean): void {
+const CARDS_PER_PAGE = 24;
+
+const shelves = new WeakMap<Library, Shelf>();
+
+function shelfOf(db: Library): Shelf {
+  const shelf = shelves.get(db) ?? {
+    ...shelfCriteria(null),
+    screen: "shelf",
+    tab: "books",
+    featured: 0,
+    saveSearch: "",
+  };
+  shelves.set(db, shelf);
+  return shelf;
+}
+
+/** Draws the page from the shelf's state. A world or a save that is gone gives way to the shelf. */
+export function worlds(ctx: PageContext): void {
+  const { db } = ctx;
+  const shelf = shelfOf(db);
+  if (shelf.screen === "reader") {
+    const save = db.saves.find(one => one.id === shelf.saveId && !one.replicaDeleted);
+    if (save) {
+      renderReader(ctx, save, moves(ctx));
+      return;
+    }
+  }
+  if (shelf.screen === "detail") {
+    const book = listedBook(db, shelf.bookId);
+    if (book) {
+      draw(ctx, `detail ${book.id}`, worldDetail(ctx, book, timelinesOf(db, book.id)));
+      return;
+    }
+  }
+  shelf.screen = "shelf";
+  if (shelf.tab === "books") drawBooks(ctx);
+  else drawSaves(ctx);
+}
+
+/** Shows what has come in: a new world on the shelf, one that was there already by itself. */
+export function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf = false): void {
+  const shelf = shelfOf(ctx.db);
+  Object.assign(shelf, shelfCriteria({ search: book.title, sort: "最近添加" }), {
+    screen: wasOnShelf ? "detail" : "shelf",
+    bookId: book.id,
+    tab: "books",
+    featured: 0,
+  });
+  pageState(shelf).page = 0;
   ctx.go("worlds");
+  stageOf(ctx).scrollTop = 0;
+}
+
+const listedBook = (db: Library, id: string | undefined): Book | undefined =>
+  shelfLists(db).books.find(book => book.id === id);
+
+const listedSave = (db: Library, id: string): Save | undefined => shelfLists(db).saves.find(save => save.id === id);
+
+const timelinesOf = (db: Library, bookId: string): Save[] =>
+  shelfLists(db).saves.filter(save => save.bookId === bookId && !save.archived);
+
+/** Draws a screen, or changes what differs when it stands there already: fields, folds and pictures stay. */
+function draw(ctx: PageContext, screen: string, page: Markup): HTMLElement {
+  let section = ctx.root.querySelector<HTMLElement>(":scope > [data-screen]");
+  if (section?.dataset.screen !== screen) {
+    section = stage(ctx, nothing, pageActs(ctx));
+    section.dataset.screen = screen;
+    // What an input method still composes is no search yet.
+    section.addEventListener("input", event => (event as InputEvent).isComposing || readField(ctx, event));
+    section.addEventListener("compositionend", event => readField(ctx, event));
+  }
+  redraw(section, page);
+  return section;
+}
+
+// ---- the shelf screen ----
+
+/** What the books tab is drawn from. */
+function shelfNow(db: Library) {
+  const shelf = shelfOf(db);
+  const lists = shelfLists(db);
+  return { shelf, lists, inScope: booksInScope(db, lists, shelf), display: displayOf(db) };
+}
+
+function drawBooks(ctx: PageContext): void {
+  const { shelf, lists, inScope, display } = shelfNow(ctx.db);
+  const inScopeIds = new Set(inScope.map(book => book.id));
+  const latest = [...lists.latestSaves.values()].filter(save => inScopeIds.has(save.bookId));
+  const isNarrowed = lists.books.length > 0 && shelf.filter !== "全部";
+  const section = draw(
+    ctx,
+    "books",
+    html`<div class="wr-shelf">
+      ${masthead(ctx, "books")}
+      ${
+        display.density === "detailed" &&
+        inScope.length > 0 &&
+        html`<section class="wr-showcase" aria-label="推荐"></section>`
+      }
+      ${shelf.filter === "全部" && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
+      ${(inScope.length > 0 || isNarrowed) && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
+      ${inScope.length === 0 && (isNarrowed ? emptyScope : emptyShelf(ctx))}
+    </div>`,
+  );
+  section.querySelector<HTMLElement>(".wr-shelf")?.style.removeProperty("min-block-size");
+  // A field that was used no longer follows its markup.
+  for (const name of ["search", "filter", "tag", "sort"] as const) {
+    const control = section.querySelector<HTMLInputElement>(`[name=${name}]`);
+    if (control && control.value !== shelf[name]) control.value = shelf[name];
+  }
+  drawShowcase(ctx);
+  drawCatalogue(ctx);
+}
+
+function drawShowcase({ db, root }: PageContext): void {
+  const { shelf, lists, inScope, display } = shelfNow(db);
+  const area = root.querySelector(".wr-showcase");
+  const shown = area && showcaseOf(lists, inScope, shelf, shelf.featured);
+  if (shown) redraw(area, showcase(shown, display.showImages));
+}
+
+/** Only the cards and what counts them: typing in the search touches nothing else. */
+function drawCatalogue({ db, root }: PageContext): void {
+  const area = root.querySelector(".wr-catalogue");
+  if (!area) return;
+  const { lists, inScope, display } = shelfNow(db);
+  const page = cataloguePage(db);
+  const part = (name: string) => root.querySelector(`.wr-${name}`) as HTMLElement;
+  redraw(area, html`${page.items.map(book => card(book, lists.latestSaves.get(book.id), display))}`);
+  redraw(part("pager"), controls("shelf", page));
+  part("count").textContent = String(page.count);
+  part("no-match").hidden = page.count > 0 || inScope.length === 0;
+  part("more").hidden = page.page === page.last;
+}
+
+function cataloguePage(db: Library) {
+  const { shelf, inScope } = shelfNow(db);
+  const state = pageState(shelf);
+  state.query = shelf.search;
+  const eligible = inScope.filter(book => hasTag(book, shelf.tag));
+  return paginate(eligible, state, matchesTerm, CARDS_PER_PAGE);
+}
+
+function displayOf({ settings }: Library): ShelfDisplay {
+  const { density, showImages } = (settings.shelfDisplay ?? {}) as Partial<ShelfDisplay>;
+  return { density: density === "compact" ? "compact" : "detailed", showImages: showImages !== false };
+}
+
+function drawSaves(ctx: PageContext): void {
+  const shelf = shelfOf(ctx.db);
+  const { saves } = shelfLists(ctx.db);
+  if (saves.length === 0) shelf.saveSearch = "";
+  const section = draw(
+    ctx,
+    "saves",
+    html`<div class="wr-shelf">${masthead(ctx, "saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
+  );
+  filterSaves(section, shelf.saveSearch);
+}
+
+function readField(ctx: PageContext, { target }: Event): void {
+  const shelf = shelfOf(ctx.db);
+  const { name, value } = target as HTMLInputElement | HTMLSelectElement;
+  if (name === "saveSearch") {
+    shelf.saveSearch = value;
+    filterSaves(ctx.root, value);
+    return;
+  }
+  pageState(shelf).page = 0;
+  if (name === "search" || name === "tag") {
+    shelf[name] = value;
+    keepPlace(ctx, () => drawCatalogue(ctx));
+  } else if (name === "filter") {
+    shelf.filter = value as ShelfScope;
+    shelf.featured = 0;
+    if (!shelfNow(ctx.db).inScope.some(book => hasTag(book, shelf.tag))) shelf.tag = "全部";
+    worlds(ctx);
+  } else if (name === "sort") {
+    shelf.sort = value as ShelfSort;
+    worlds(ctx);
+  }
+}
+
+// ---- moving between screens ----
+
+/** A shorter list must not pull the field away under the one who types. */
+function keepPlace(ctx: PageContext, change: () => void): void {
+  const area = stageOf(ctx);
+  const page = ctx.root.querySelector(".wr-shelf") as HTMLElement;
+  const place = area.scrollTop;
+  page.style.minBlockSize = "";
+  change();
+  if (area.scrollTop === place) return;
+  page.style.minBlockSize = `${place + area.clientHeight}px`;
+  area.scrollTop = place;
+}
+
+const stageOf = ({ root }: PageContext): HTMLElement => root.closest<HTMLElement>("#stage") ?? root;
+
+function moves(ctx: PageContext) {
+  const shelf = shelfOf(ctx.db);
+  const place = pageState(shelf);
+  const move = (to: Partial<Shelf>) => {
+    const area = stageOf(ctx);
+    const left = shelf.screen === "detail" ? shelf.bookId : shelf.saveId;
+    if (shelf.screen === "shelf") place.scroll = area.scrollTop;
+    Object.assign(shelf, to);
+    worlds(ctx);
+    // The user may have gone to another page while a save was being written.
+    if (ctx.root.hidden) return;
+    const isBack = shelf.screen === "shelf";
+    area.scrollTop = (isBack && place.scroll) || 0;
+    if (area.contains(document.activeElement) && document.activeElement !== area) return;
+    // The keyboard goes on from where it left.
+    const links = ctx.root.querySelectorAll<HTMLElement>(
+      `:is([data-act=detail], [data-act=read])[data-id="${CSS.escape(left ?? "")}"]`,
+    );
+    ((isBack && [...links].at(-1)) || area).focus({ preventScroll: true });
+  };
+  return {
+    shelf: () => move({ screen: "shelf" }),
+    detail: (bookId: string) => move({ screen: "detail", bookId }),
+    read: (saveId: string) => move({ screen: "reader", saveId }),
+    redraw: () => worlds(ctx),
+  };
+}
+
+// ---- what the buttons do ----
+
+function pageActs(ctx: PageContext): Acts {
+  const { db } = ctx;
+  const shelf = shelfOf(db);
+  const { shelf: toShelf, detail, read: readLocal } = moves(ctx);
+  const refresh = () => worlds(ctx);
+  const toWholeShelf = () => {
+    shelf.filter = "全部";
+    toShelf();
+  };
+  const toCatalogue = () => {
+    ctx.root.querySelector(".wr-catalogue-head")?.scrollIntoView({ block: "start" });
+    focusSearch();
+  };
+  const focusSearch = () => ctx.root.querySelector<HTMLElement>("[name=search]")?.focus({ preventScroll: true });
+  const applyCriteria = (criteria: ShelfCriteria) => {
+    Object.assign(shelf, criteria, { featured: 0 });
+    pageState(shelf).page = 0;
+    refresh();
+    focusSearch();
+  };
+  const showTab = (tab: Shelf["tab"]) => () => {
+    shelf.tab = tab;
+    refresh();
+  };
+  const withBook = (act: (book: Book) => unknown) => (id: string) => {
+    const book = listedBook(db, id);
+    return book && act(book);
+  };
+  const withSave = (act: (save: Save) => unknown) => (id: string) => {
+    const save = listedSave(db, id);
+    return save && act(save);
+  };
+
+  const newGame = (book: Book) => void startDialog(ctx, book, readLocal);
+  const enterChat = (book: Book) =>
+    ctx.openReplica ? ctx.openReplica({ kind: "play", bookId: book.id }) : newGame(book);
+  const enter = (book: Book) => {
+    if (!isWrittenStory(book)) return enterChat(book);
+    const hasQuestions =
+      !!book.identityFields?.length || book.openingMode === "select" || book.openingMode === "random";
+    return hasQuestions ? newGame(book) : startNow(ctx, book, readLocal);
+  };
+  const paging = pageActions(
+    "shelf",
+    pageState(shelf),
+    () => cataloguePage(db),
+    () => keepPlace(ctx, () => drawCatalogue(ctx)),
+  );
+
+  return {
+    ...paging,
+    shelf: toShelf,
+    detail,
+    "books-tab": showTab("books"),
+    "saves-tab": showTab("saves"),
+    "browse-all": toCatalogue,
+    "more-books": (...click) => {
+      paging["shelf-next"]?.(...click);
+      toCatalogue();
+    },
+    feature: id => {
+      shelf.featured = Number(id);
+      drawShowcase(ctx);
+    },
+    "clear-filters": () => applyCriteria({ ...shelfCriteria(null), sort: shelf.sort }),
+    "saved-searches": () => openShelfSearches(ctx, shelf, applyCriteria),
+    "shelf-display": () => chooseDisplay(ctx, refresh),
+    import: () => ctx.importWorld(),
+    create: () => ctx.go("create"),
+
+    read: withSave(save => {
+      const isConversation = save.replicaIntro !== undefined || save.replicaOpening !== undefined;
+      if (isConversation && ctx.openReplica)
+        return ctx.openReplica({ kind: "play", bookId: save.bookId, saveId: save.id });
+      return readLocal(save.id);
+    }),
+    readLocal,
+    enter: withBook(enter),
+    enterChat: withBook(enterChat),
+    newGame: withBook(newGame),
+
+    "play-cover": withBook(book => playMotionCover(ctx, book)),
+    "edit-book": id => ctx.openReplica?.({ kind: "studio", editorId: studioRouteId(id) }),
+    "book-manage": withBook(book => manageBook(ctx, book, toWholeShelf, refresh)),
+    compare: () => compareSaves(ctx, shelfLists(db).saves),
+    "compare-book": id => compareSaves(ctx, timelinesOf(db, id)),
+
+    "clear-save-search": () => {
+      const search = ctx.root.querySelector("[name=saveSearch]") as HTMLInputElement;
+      search.value = shelf.saveSearch = "";
+      filterSaves(ctx.root, "");
+      search.focus();
+    },
+    rename: withSave(save => renameSave(ctx, save, refresh)),
+    archive: withSave(save => {
+      save.archived = !save.archived;
+      refresh();
+      return ctx.save();
+    }),
+    novel: withSave(save => LtxyNovel.open((data, signal) => novelRequest(ctx, save, data, signal), refresh)),
+    manuscript: id => LtxyNovel.open((data, signal) => savedNovelRequest(ctx, id, data, signal), refresh),
+  };
+}
+
+/** Starts a written story without asking anything. */
+async function startNow(ctx: PageContext, book: Book, read: (saveId: string) => void): Promise<void> {
+  const { db } = ctx;
+  const shelf = shelfOf(db);
+  if (shelf.isStarting) return;
+  const round = db.saves.filter(save => save.bookId === book.id && !save.parent).length + 1;
+  const save = startSave(book, `${titleOf(book)} · 第 ${round} 周目`, book.playerIdentity || "旅人", book.opening);
+  shelf.isStarting = true;
+  db.saves.push(save);
+  try {
+    await ctx.save();
+  } catch (error) {
+    db.saves.splice(db.saves.indexOf(save), 1);
+    throw error;
+  } finally {
+    shelf.isStarting = false;
+  }
+  read(save.id);
+}
+
+function renameSave(ctx: PageContext, save: Save, refresh: () => void): void {
+  const rename = async (form: FormData) => {
+    const name = String(form.get("name")).trim();
+    if (!name) throw new Error("请填写名称");
+    save.name = name;
+    await ctx.save();
+    refresh();
+  };
+  dialog(ctx, "重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
+}
+
+function chooseDisplay(ctx: PageContext, refresh: () => void): void {
+  const before = displayOf(ctx.db);
+  const apply = async (form: FormData) => {
+    const chosen = { density: String(form.get("density")), showImages: !form.has("hideImages") };
+    if (chosen.density === before.density && chosen.showImages === before.showImages) return;
+    await replaceSetting(ctx, "shelfDisplay", chosen);
+    refresh();
+  };
+  dialog(ctx, "书架显示", displayFields(before), apply, "应用");
 }

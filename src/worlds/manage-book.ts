@@ -1,0 +1,69 @@
+import type { Book } from "../../contract/library";
+import { html, runActs } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { titleOf } from "./shelf-view";
+import { prefs } from "./world-options";
+import { button, dialog } from "./world-ui";
+
+/** The dialog for a world on the shelf. `shelf` shows the whole shelf, `redraw` the page as it is. */
+export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redraw: () => void): void {
+  const { db } = ctx;
+  const versions = db.books.filter(one => one.id === book.id);
+  const saveCount = db.saves.filter(save => save.bookId === book.id).length;
+  const marks = prefs(ctx, book.id);
+  const size = new TextEncoder().encode(JSON.stringify(versions)).length / 1024;
+  const box = dialog(
+    ctx,
+    "管理作品",
+    html`
+      <p><span translate="no">${titleOf(book)}</span> · ${size.toFixed(1)} KB 作品数据</p>
+      <p class="l-muted">本机版本：${versions.map(one => `v${one.version}`).join("、")}。关联 ${saveCount} 个存档，存档内保留各自版本的快照。</p>
+      <div class="ui-actions wr-manage">
+        ${button("favorite", marks.favorite ? "取消收藏" : "收藏作品")}
+        ${button("archive", marks.archived ? "恢复到书架" : "从书架归档")}
+        ${button("remove", "卸载本机书架版本")}
+      </div>`,
+  );
+  const closeAndThen = (act: () => unknown) => () => {
+    box.close();
+    return act();
+  };
+  runActs(ctx, box, {
+    // The page changes at once; the save queue tells of a failure, and the next save holds the mark too.
+    favorite: closeAndThen(() => {
+      marks.favorite = !marks.favorite;
+      redraw();
+      return ctx.save();
+    }),
+    archive: closeAndThen(() => {
+      marks.archived = !marks.archived;
+      shelf();
+      return ctx.save();
+    }),
+    remove: closeAndThen(() => confirmRemoval(ctx, book, versions.length, saveCount, shelf)),
+  });
+}
+
+function confirmRemoval(
+  ctx: PageContext,
+  book: Book,
+  versionCount: number,
+  saveCount: number,
+  shelf: () => void,
+): void {
+  const { db } = ctx;
+  const box = dialog(
+    ctx,
+    "卸载书架中的作品？",
+    html`
+      <p>将移除 ${versionCount} 个发行版本。已有 ${saveCount} 个存档仍可从「我的存档」继续，已邀请的角色保留。</p>
+      <p class="l-muted">如需留存作品文件，可先从创作工坊导出本地副本。</p>`,
+    async () => {
+      db.books = db.books.filter(one => one.id !== book.id);
+      await ctx.save();
+      shelf();
+    },
+    "卸载作品",
+  );
+  box.querySelector("[type=submit]")?.classList.replace("primary", "danger");
+}

@@ -1,0 +1,99 @@
+import type { Save } from "../../contract/library";
+import type { Novel } from "../../contract/novel";
+import { html, type Markup, nothing } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { dotted, lastTitle, titleOf } from "./shelf-view";
+import { branchedFrom } from "./world-detail";
+import { button, empty, versionLabel, when } from "./world-ui";
+
+/** All saves of all worlds, then the novels made from them. */
+export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
+  const { novelManuscripts } = ctx.db.settings;
+  const manuscripts: Novel[] = Array.isArray(novelManuscripts) ? novelManuscripts : [];
+  if (saves.length === 0)
+    return html`${novels(manuscripts)}${empty(
+      "尚未留下存档",
+      "从书架选一部作品，进入故事便会自动存档。",
+      button("books-tab", "前往书架", "", "primary"),
+    )}`;
+  const archived = saves.filter(save => save.archived);
+  const row = (save: Save) => saveRow(save, !!ctx.openReplica);
+  return html`
+    <div class="ui-section">
+      <h2>存档与分支</h2><span>${saves.length}</span>
+      <div class="wr-tools">
+        <span class="wr-found l-muted" role="status"></span>
+        <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${search}">
+        ${button("clear-save-search", "清空搜索", "", "text")}
+        ${saves.length > 1 && button("compare", "周目对照", "", "text")}
+      </div>
+    </div>
+    <div class="wr-saves">${saves.filter(save => !save.archived).map(row)}</div>
+    ${
+      archived.length > 0 &&
+      html`<details class="wr-archived-saves"><summary>已归档的存档</summary><div class="wr-saves">${archived.map(row)}</div></details>`
+    }
+    ${novels(manuscripts)}`;
+}
+
+function saveRow(save: Save, hasGuestWindows: boolean): Markup {
+  return html`
+    <div class="ui-line" data-key="${save.id}" data-search="${searchText(save)}">
+      <div>
+        <b translate="no">${save.name}</b>
+        <small translate="no">${dotted(`《${titleOf(save.book)}》`, save.identity, lastTitle(save))}</small>
+        <small>${dotted(branchedFrom(save), versionLabel(save.version), `${save.turns.length} 回合`, when(save.updatedAt))}</small>
+      </div>
+      <div class="ui-actions">
+        ${button("read", "继续", save.id, "text")}
+        ${button("novel", "整理成小说", save.id, "text")}
+        ${hasGuestWindows && button("readLocal", "时间线", save.id, "text")}
+        ${button("rename", "重命名", save.id, "text")}
+        ${button("archive", save.archived ? "还原" : "归档", save.id, "text")}
+      </div>
+    </div>`;
+}
+
+function novels(manuscripts: Novel[]): Markup {
+  if (manuscripts.length === 0) return nothing;
+  return html`
+    <section>
+      <div class="ui-section"><h2>已保存的小说</h2><span>${manuscripts.length}</span></div>
+      ${manuscripts.toReversed().map(
+        ({ saveId, title, source, chapters }) => html`
+          <div class="ui-line">
+            <div><b translate="no">${title}</b><small translate="no">${dotted(`${chapters.length} 章`, source)}</small></div>
+            <div class="ui-actions">${button("manuscript", "打开书稿", saveId, "text")}</div>
+          </div>`,
+      )}
+    </section>`;
+}
+
+/** Hides the saves that don't match what is typed. */
+export function filterSaves(page: HTMLElement, search: string): void {
+  const rows = [...page.querySelectorAll<HTMLElement>("[data-search]")];
+  if (rows.length === 0) return;
+  const term = search.trim().toLocaleLowerCase();
+  for (const row of rows) row.hidden = !row.dataset.search?.includes(term);
+  const found = rows.filter(row => !row.hidden).length;
+  (page.querySelector("[data-act=clear-save-search]") as HTMLElement).hidden = !search;
+  (page.querySelector(".wr-found") as HTMLElement).textContent = !term
+    ? ""
+    : found > 0
+      ? `找到 ${found} 个存档`
+      : "没有匹配的存档";
+
+  const archive = page.querySelector<HTMLDetailsElement>(".wr-archived-saves");
+  if (!archive) return;
+  archive.hidden = !archive.querySelector("[data-search]:not([hidden])");
+  if (term) {
+    archive.dataset.before ??= archive.open ? "open" : "closed";
+    archive.open = true;
+  } else if (archive.dataset.before) {
+    archive.open = archive.dataset.before === "open";
+    delete archive.dataset.before;
+  }
+}
+
+const searchText = (save: Save): string =>
+  [save.name, save.book.title, save.identity, lastTitle(save)].filter(Boolean).join("\n").toLocaleLowerCase();

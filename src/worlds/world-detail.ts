@@ -1,0 +1,117 @@
+import type { Book, Save } from "../../contract/library";
+import { html, type Markup } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { openingOf } from "../story/world-engine";
+import { isWrittenStory } from "./shelf-lists";
+import { dotted, lastTitle, titleClass, titleOf } from "./shelf-view";
+import { worldStyle } from "./world-atmosphere";
+import { bookArt, button, versionLabel, when } from "./world-ui";
+
+/** The page of one world. Its timelines come newest first, without the archived ones. */
+export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Markup {
+  const hasGuestWindows = !!ctx.openReplica;
+  const [first, second, third, ...others] = timelines;
+  const shown = [first, second, third].filter(save => save !== undefined);
+  return html`
+    <div class="wr-shelf wr-world" style="${worldStyle(book)}">
+      <header class="ui-head">
+        ${button("shelf", "返回书架", "", "text", "arrow-left", ctx)}
+        <div class="ui-actions">
+          ${hasGuestWindows && button("edit-book", "编辑作品", book.id, "text")}
+          ${button("book-manage", "管理作品", book.id, "text")}
+        </div>
+      </header>
+      <div class="wr-world-side">
+        ${bookArt(book)}
+        ${gate(book, first, hasGuestWindows)}
+      </div>
+      <div class="wr-world-page">
+        <header>
+          <h1 translate="no" class="${titleClass(titleOf(book))}">${titleOf(book)}</h1>
+          <p class="wr-caption" translate="no">${dotted(book.author || "本地作品", versionLabel(book.version))}</p>
+          <p class="wr-world-summary" translate="no">${book.summary}</p>
+          <p class="wr-tags" translate="no">${book.tags?.join(" / ")}</p>
+          ${book.motionCover && button("play-cover", "播放动态封面", book.id, "small", "play", ctx)}
+        </header>
+        ${prologue(book)}
+        <section>
+          <div class="ui-section">
+            <h2>我的时间线</h2><span>${timelines.length}</span>
+            ${timelines.length > 1 && button("compare-book", "周目对照", book.id, "text")}
+          </div>
+          ${shown.map(timelineRow)}
+          ${shown.length === 0 && html`<p class="l-muted">新开存档后，这里会记录你的身份、回合和故事分支。</p>`}
+          ${
+            others.length > 0 &&
+            html`<details><summary><span><span>其余时间线</span>（${others.length}）</span></summary>${others.map(timelineRow)}</details>`
+          }
+        </section>
+      </div>
+    </div>`;
+}
+
+/** The way into the story: on from where it stopped, or in for the first time. */
+function gate(book: Book, latest: Save | undefined, hasGuestWindows: boolean): Markup {
+  const isWritten = isWrittenStory(book);
+  return html`
+    <section class="wr-gate">
+      ${
+        latest
+          ? html`<h2>上次停在</h2>
+              <p class="wr-gate-place" translate="no">${lastTitle(latest)}</p>
+              <p class="l-muted" translate="no">${latest.name} · 第 ${latest.turns.length} 回合</p>
+              ${button("read", "继续上次游玩", latest.id, "primary")}`
+          : html`<h2>开启新轮回</h2>
+              <p class="l-muted">${dotted(
+                book.playerIdentity && html`<span translate="no">${book.playerIdentity}</span>`,
+                openingLabel(book),
+                isWritten && html`<span>手写剧情可离线游玩</span>`,
+              )}</p>
+              ${button("enter", isWritten ? "开始手写剧情" : "进入作品", book.id, "primary")}`
+      }
+      ${isWritten && hasGuestWindows && button("enterChat", "对话游玩", book.id)}
+      ${button("newGame", hasGuestWindows ? "自定义分支开局" : "新开存档", book.id)}
+    </section>`;
+}
+
+const openingLabels = { random: "随机开场", select: "选择开场", fixed: "固定开场" };
+
+const openingLabel = ({ openingMode = "fixed" }: Book): Markup =>
+  html`<span>${openingLabels[openingMode] ?? openingLabels.fixed}</span>`;
+
+function prologue(book: Book): Markup {
+  const opening = openingOf(book);
+  return html`
+    <section class="wr-prologue">
+      <div class="ui-section">
+        <h2>卷首</h2>
+        <p class="l-muted">${dotted(html`<span translate="no">${book.language || "简体中文"}</span>`, openingLabel(book))}</p>
+      </div>
+      <h3 translate="no">${opening?.title}</h3>
+      <div class="wr-prose" translate="no"><p>${opening?.text.trim().split(/\n\s*\n/, 1)}</p></div>
+      ${
+        book.instructions &&
+        html`<details><summary>作品说明</summary><p class="wr-instructions" translate="no">${book.instructions}</p></details>`
+      }
+    </section>`;
+}
+
+const timelineRow = (save: Save): Markup => html`
+  <div class="ui-line">
+    <div>
+      <b translate="no">${save.name}</b>
+      <small translate="no">${lastTitle(save)}</small>
+      <small>${dotted(
+        save.identity && html`<span translate="no">${save.identity}</span>`,
+        `第 ${save.turns.length} 回合`,
+        when(save.updatedAt),
+        branchedFrom(save),
+      )}</small>
+    </div>
+    <div class="ui-actions">
+      ${button("read", "继续", save.id, "text")}${button("readLocal", "时间线", save.id, "text")}
+    </div>
+  </div>`;
+
+export const branchedFrom = ({ parent }: Save): Markup | undefined =>
+  parent && html`<span class="l-muted">分自</span> <span translate="no">${parent.name}</span>`;
