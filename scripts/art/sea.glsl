@@ -33,8 +33,8 @@ vec2 pic(vec2 p, vec2 px) {
   c.x = mix(c.x, .36, .45 * exp(-abs(p.y - HZ) * 46.));
   return c;
 }
+// One tint throughout: in a picture this dark, colour that changed with the light would show as bands.
 vec3 grade(vec2 c) {
-  vec3 k =
-      inks(c.x, vec3(.050, .062, .072), vec3(.092, .112, .126), vec3(.215, .262, .285), vec3(.50, .57, .58));
-  return k + c.y * vec3(.95, .66, .34);
+  float l = inks(c.x, vec3(.060), vec3(.109), vec3(.255), vec3(.55)).x;
+  return l + vec3(-.015, .001, .013) + c.y * vec3(.95, .66, .34);
 }
