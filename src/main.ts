@@ -3,6 +3,7 @@ import "./shell/shell.css";
 import "./worlds/worlds.css";
 import "./worlds/world-reader.css";
 import "./office/office.css";
+import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
 import { bonds, connectCompanion, mountCharacterStudio, openCharacterLibrary, watchLetters } from "./bonds/bond-chat";
 import { create } from "./create/create";
