@@ -1,0 +1,39 @@
+import { writeSync } from "node:fs";
+import { join } from "node:path";
+import { createBackups, createRecovery } from "../desktop/backups";
+import { openLibrary } from "../desktop/storage";
+import { numberedLibrary } from "./numbered-library";
+
+// Saves, backs up and restores without end, and says before and after each change which library it stores.
+const [folder = "", first] = process.argv.slice(2);
+const say = (step: "begins" | "ends", number: number) => writeSync(1, `${step} ${number}\n`);
+
+const library = openLibrary(folder);
+const places = { appRoot: folder, dataFolder: folder };
+const backups = createBackups({
+  library,
+  desktop: {
+    askForPath: async () => join(folder, "mine.ltbackup"),
+    openFolder: async () => "",
+    revealFile: async () => {},
+  },
+  places,
+  recovery: createRecovery(places),
+  catalogRevision: "",
+});
+
+function save(number: number): void {
+  say("begins", number);
+  library.save(numberedLibrary(number));
+  say("ends", number);
+}
+
+for (let number = Number(first); ; number += 2) {
+  save(number);
+  await backups.export();
+  save(number + 1);
+  const preview = await backups.preview();
+  say("begins", number);
+  await backups.restore(preview?.token);
+  say("ends", number);
+}
