@@ -3,7 +3,7 @@ import type { Book } from "../../contract/library";
 import { isLongText } from "../../contract/long-texts";
 import { checkRules, publicRules } from "./author-rules";
 import { type Fields, isRecord, pick, textOf } from "./loose-values";
-import { decodeBase64, sha256 } from "./media-bytes";
+import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { startOf } from "./plain-text";
 import { sceneEnded, sceneMode } from "./world-scene";
 
@@ -131,11 +131,14 @@ export async function mediaManifest(book: Book): Promise<MediaRow[]> {
   const media = assets.map(({ id, name, data }) => ({ id, name, data }));
   if (cover) media.push({ id: "cover", name: "cover", data: cover });
   for (const { id, name, avatar } of characters) if (avatar) media.push({ id: `avatar:${id}`, name, data: avatar });
+  const decode = base64Decoder();
+  const pause = createPause();
   const rows: MediaRow[] = [];
   for (const { id, name, data } of media) {
-    const bytes = decodeBase64(data.slice(data.indexOf(",") + 1));
+    const bytes = decode(data.slice(data.indexOf(",") + 1));
     const type = data.slice("data:".length, data.indexOf(";"));
     rows.push({ id, name, type, size: bytes.length, sha256: await sha256(bytes) });
+    await pause();
   }
   return rows;
 }
@@ -335,14 +338,18 @@ export async function packWorld(book: object): Promise<string> {
 
 /** The public world of a world-book file. */
 export async function unpackWorld(text: unknown, appVersion = CURRENT_APP_VERSION): Promise<Book> {
+  const pause = createPause();
   if (!isReadable(text)) throw new Error("作品包过大或无法读取。");
+  await pause();
   const file = parseFile(text);
+  await pause();
   if (!isRecord(file) || file.format !== FORMAT) throw new Error("文件缺少世界书格式标识。");
   const { formatVersion, minAppVersion, media, world } = file;
   if (formatVersion !== 1 && formatVersion !== FILE_VERSION) throw new Error("当前应用不支持此世界书格式版本。");
   if (formatVersion === FILE_VERSION && !isSupported(minAppVersion, appVersion))
     throw new Error("此世界书需要更新版本的软件。");
   if (!isRecord(world) || (await checksum(world)) !== file.sha256) throw new Error("作品校验失败，文件可能已损坏。");
+  await pause();
   requireValid(world);
   if (formatVersion === FILE_VERSION && compactJson(await mediaManifest(world)) !== compactJson(media))
     throw new Error("媒体清单或素材校验值不匹配。");
@@ -474,8 +481,12 @@ function mapTexts(value: unknown, change: (text: string) => string): unknown {
 async function checksum(record: object): Promise<string> {
   const pieces = writePieces(record, compactJson);
   const bytes = new Uint8Array(sizeOf(pieces));
+  const pause = createPause();
   let size = 0;
-  for (const step of inSteps(pieces)) size += encoder.encodeInto(step, bytes.subarray(size)).written;
+  for (const step of inSteps(pieces)) {
+    size += encoder.encodeInto(step, bytes.subarray(size)).written;
+    await pause();
+  }
   return sha256(bytes);
 }
 
