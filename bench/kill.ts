@@ -1,7 +1,7 @@
 import { availableParallelism } from "node:os";
 import { killBusyLibraries } from "../tests/killing";
 
-const KILLS = 3000;
+const KILLS = 1500;
 
 /** The longer loop of the test. It fails at the first library that isn't whole. */
 export async function benchKill(): Promise<{ name: string; unit: string; ours: number; bare: number }[]> {

@@ -1,3 +1,5 @@
+import { benchBackup } from "./backup";
+import { benchKill } from "./kill";
 import { benchLargeLibrary } from "./large-library";
 import { benchModelRelay } from "./model-relay";
 import { benchStart } from "./start";
@@ -14,6 +16,8 @@ export interface Figure {
 const benches: Record<string, () => Promise<Figure[]>> = {
   start: benchStart,
   library: benchLargeLibrary,
+  backup: benchBackup,
+  kill: benchKill,
   model: benchModelRelay,
   prompt: benchStoryPrompt,
 };

@@ -51,9 +51,7 @@ export async function saveDailySnapshot(parts: LibraryStartParts, opened: Promis
       if ((await isDue()) && (await opened)) await recovery("每日", stored);
     });
   } catch (error) {
-    tell(
-      "今天的恢复点未能保存",
-      `${(error as Error).message}\n资料库可以照常使用。在设置的「备份与资料」中可以导出较小范围的备份，或关闭每日恢复点。`,
-    );
+    const detail = "资料库可以照常使用。每日恢复点可以在设置的「备份与资料」中关闭。";
+    tell("今天的恢复点未能保存", `${(error as Error).message}\n${detail}`);
   }
 }
