@@ -1,0 +1,53 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { afterEach, expect, test } from "vitest";
+import { type Driven, drive, until } from "./harness";
+import { type ModelService, startModelService } from "./model-service";
+
+let driven: Driven;
+let service: ModelService | undefined;
+afterEach(async () => {
+  await driven.remove();
+  await service?.close();
+});
+
+const closeWindow = () => driven.page.close({ runBeforeUnload: true });
+
+test("a window whose library can't be saved stays open, and the next time offers to leave without saving", async () => {
+  driven = await drive();
+  const other = new Database(join(driven.profile, "library.sqlite"));
+  other.exec("BEGIN IMMEDIATE");
+  await driven.page.click("[data-page=office]");
+  await driven.page.getByText("保存失败：资料库正被其他程序占用").first().waitFor();
+  await closeWindow();
+  await driven.page.waitForTimeout(1500);
+  expect(driven.page.isClosed()).toBe(false);
+  await closeWindow();
+  await driven.page.getByRole("button", { name: "不保存并退出" }).click();
+  await driven.application.ended;
+  other.close();
+});
+
+test("while a reply is on its way, closing asks; the reply goes on when the user stays", async () => {
+  driven = await drive();
+  service = await startModelService();
+  service.reply({ fault: "endless" });
+  const { page } = driven;
+  await page.click("#open-settings");
+  await page.getByRole("button", { name: "添加模型连接" }).click();
+  await page.getByLabel("连接名称").fill("替身");
+  await page.getByLabel("API 基础地址").fill(service.url);
+  await page.getByLabel("模型名称", { exact: true }).fill("stand-in");
+  await page.getByRole("button", { name: "保存连接" }).click();
+  await page.getByRole("button", { name: "测试", exact: true }).click();
+  await until(() => service?.requests.length === 1);
+
+  await closeWindow();
+  await page.getByText("任务仍在运行").waitFor();
+  await page.keyboard.press("Escape");
+  expect(service.requests[0]?.isDropped).toBe(false);
+  await closeWindow();
+  await page.getByRole("button", { name: "停止并退出" }).click();
+  await driven.application.ended;
+  await until(() => service?.requests[0]?.isDropped ?? false);
+});
