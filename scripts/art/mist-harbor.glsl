@@ -1,5 +1,5 @@
-const float HZ = -.16, FO = 1.7;
-const vec2 LAMP = vec2(.30, .455);
+const float HZ = -.23, FO = 1.7;
+const vec2 LAMP = vec2(.30, .405);
 // x = lightness, y = lamplight; q.y is the height above the horizon
 vec2 env(vec2 q, float w) {
   float fog = fbm(q * vec2(1.1, 3.2) + vec2(3., 0.), 5);
@@ -32,8 +32,8 @@ vec2 env(vec2 q, float w) {
   float bw = .020 + .012 * fbm(vec2(q.x * 19., 2.), 3) + .02 * ss(.13, .43, q.x);
   bw *= ss(-.07, .03, q.x);
   float m = cover(q.y - bw, w);
-  float hw = mix(.029, .0165, sat(q.y / .42));
-  float t = max(abs(e.x) - hw, q.y - .425);
+  float hw = mix(.029, .0165, sat(q.y / .37));
+  float t = max(abs(e.x) - hw, e.y + .030);
   t = min(t, box(e - vec2(0, -.030), vec2(.026, .0045)));
   t = min(t, box(e - vec2(0, .027), vec2(.019 - .25 * max(e.y - .024, 0.), .004)));
   t = min(t, max(abs(e.x) - .016 + max(e.y - .03, 0.) * .75, abs(e.y - .042) - .014));
@@ -76,7 +76,7 @@ vec2 pic(vec2 p, vec2 px) {
     c = water(p, px, HZ, FO, .62, .105, .055);
   float y = HZ - p.y; // near fog on the water line
   c.x = mix(c.x, .56, exp(-abs(y) * 34.) * .55 * ss(.2, .7, fbm(p * vec2(2., 9.) + 3., 4) + .12));
-  vec2 b = (p - vec2(-.33, -.395)) / 1.16;
+  vec2 b = (p - vec2(-.33, -.46)) / 1.16;
   float rip = (fbm(vec2(p.x * 9., p.y * 70.), 3) - .5) * .035;
   vec2 rb = vec2(b.x + rip, -b.y - .030);
   float sh = cover(boat(rb), .010) * step(b.y, -.004) * ss(-.16, -.01, b.y);
