@@ -26,7 +26,7 @@ export const esc = (value: unknown): string => String(value ?? "").replace(/[&<>
 export function html(strings: TemplateStringsArray, ...values: unknown[]): Markup {
   return new Markup(
     maker,
-    strings.reduce((text, part, at) => text + place(values[at - 1]) + part),
+    strings.reduce((text, part, at) => text + place(values[at - 1], strings[at - 1]) + part),
   );
 }
 
@@ -35,10 +35,11 @@ export const trusted = (text: string): Markup => new Markup(maker, text);
 
 export const nothing = trusted("");
 
-function place(value: unknown): string {
+function place(value: unknown, before = ""): string {
   if (value instanceof Markup) return value.toString();
-  if (Array.isArray(value)) return value.map(place).join("");
-  return value === false ? "" : esc(value);
+  if (Array.isArray(value)) return value.map(one => place(one)).join("");
+  // An attribute such as aria-pressed says "false" in so many letters.
+  return value === false && !/ aria-[a-z]+="$/.test(before) ? "" : esc(value);
 }
 
 /** The first element of the markup, for the places that build a page piece by piece. */

@@ -87,6 +87,9 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
   if (hasChanged) redraw();
 }
 
+/** On narrow windows the side column shows only when asked for. */
+export const hasOpenSide = (save: Save): boolean => openSideLists.has(save);
+
 const visibleCount = (save: Save): number => visibleTurns.get(save) ?? turnsAtFirst;
 
 export interface SessionSettings {
@@ -116,7 +119,7 @@ export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPie
   const { button, art, actions, side, stream } = pieces;
   const { book, turns } = save;
   const screen = watchFullscreen(ctx);
-  const isOpen = openSideLists.has(save);
+  const isOpen = hasOpenSide(save);
   const first = Math.max(0, turns.length - visibleCount(save));
   return html`
     <div class="ordinary ${screen.isFull && "immersive"}">
@@ -214,7 +217,7 @@ function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Mar
       }</div></details>`
   }${
     commands.length > 0 &&
-    html`<div class="wr-suggest wr-commands">${commands.map(({ command }, index) => words("command", index, command))}</div>`
+    html`<div><div class="wr-suggest">${commands.map(({ command }, index) => words("command", index, command))}</div></div>`
   }`;
 }
 

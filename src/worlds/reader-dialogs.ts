@@ -69,7 +69,7 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
 export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
   const draft = save.responseDraft?.turnId === turn.id ? save.responseDraft.text : "";
-  dialog(
+  const box = dialog(
     ctx,
     "手写一个回合",
     html`${field("action", "你的行动", save.input, true)}${field("result", "行动结果", draft, true)}`,
@@ -80,6 +80,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
     },
     "写入存档",
   );
+  box.classList.add("wr-write");
 }
 
 export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {

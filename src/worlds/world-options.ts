@@ -279,7 +279,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
         <div class="wr-start-fields">
           ${
             widget &&
-            html`<div class="wr-start-widget">${button("widget", "打开原作开场", "", "primary")}
+            html`<div class="wr-start-widget">${button("widget", "打开原作开场")}
               <p class="l-muted">可将作者开场中的设定填入下方。</p></div>`
           }
           ${field("identity", "你在故事中的身份", book.playerIdentity || "旅人")}

@@ -9,6 +9,7 @@ import {
   actionBlock,
   arrivingReply,
   hasArrived,
+  hasOpenSide,
   keepInView,
   keepReading,
   ordinarySession,
@@ -137,7 +138,7 @@ function page(reader: Reader): Markup {
   const tabButton = (name: Tab, label: string) =>
     html`<button type="button" data-act="tab" data-id="${name}" aria-pressed="${tab === name}">${label}</button>`;
   return html`
-    <div class="wr-reader" style="${worldStyle(book)};--ui-text-story:${size}px;--ui-lead-story:${line}">
+    <div class="wr-reader" ${book.theme === "paper" && html`data-theme="paper"`} style="${worldStyle(book)};--ui-text-story:${size}px;--ui-lead-story:${line}">
       <header class="wr-readhead" data-reader="${save.id}">
         <div class="ui-actions">
           ${button("shelf", "书架", "", "text", "arrow-left", ctx)}<span class="wr-crumb" translate="no">${book.title}</span>
@@ -175,7 +176,7 @@ function storyTab(reader: Reader): Markup {
   const first = turns.length - (hasArrived(latestTurn(save)) ? 2 : 1);
   return html`
     <div class="wr-solo">
-      <aside class="ordinary-conversations">
+      <aside class="ordinary-conversations ${hasOpenSide(save) && "open"}" id="wr-story-side">
         <div class="wr-solo-cover" data-cover></div>
         <details class="wr-now" open>
           <summary>此刻的故事</summary>
@@ -185,6 +186,9 @@ function storyTab(reader: Reader): Markup {
         ${statePanels(save)}
       </aside>
       <div class="ordinary-main">
+        <div class="ordinary-context">
+          <button type="button" class="wr-btn text wr-side-toggle" data-act="side" aria-controls="wr-story-side" aria-expanded="${hasOpenSide(save)}"><span>此刻的故事</span></button>
+        </div>
         <div class="ordinary-record" tabindex="0" role="region" aria-label="故事记录">
           ${pieces.art}
           ${turns.slice(first).map((turn, index) => article(save, turn, first + index, pieces))}
@@ -330,9 +334,12 @@ function streamArea(save: Save): Markup {
     <article class="wr-turn wr-stream ${running && "running"}" data-key="stream" aria-live="off" ${!draft && "hidden"}>
       ${draft && actionBlock(draft.action)}
       ${draft && turnHead(save.book, save.turns.length + 1)}
-      ${draft && !running && html`<p class="wr-unfinished rt-caption">上次未完成的模型草稿</p>`}
       <div class="wr-prose"></div>
-      ${draft && !running && html`<div class="wr-tools-line">${button("discard", "清除草稿", "", "text small")}</div>`}
+      ${
+        draft &&
+        !running &&
+        html`<div class="wr-tools-line"><span class="rt-caption">上次未完成的模型草稿</span>${button("discard", "清除草稿", "", "text small")}</div>`
+      }
     </article>`;
 }
 
@@ -448,12 +455,9 @@ function nodeMedia(save: Save): Markup {
 // ---- history ----
 
 function readHistory({ ctx, save }: Reader): History {
-  const checkpoints = Map.groupBy(save.checkpoints ?? [], ({ turnId }) => turnId);
-  const rows = save.turns.map((turn, index) => ({
-    turn,
-    index,
-    checkpoints: checkpoints.get(turn.id)?.map(({ name }) => name) ?? [],
-  }));
+  const rows = save.turns.map((turn, index): TurnRecord => ({ turn, index, checkpoints: [] }));
+  const byId = new Map(rows.map(row => [row.turn.id, row]));
+  for (const { turnId, name } of save.checkpoints ?? []) byId.get(turnId)?.checkpoints.push(name);
   return { timelines: worldTimelines(ctx.db.saves, save), rows, page: findTurns(save, rows) };
 }
 
@@ -505,8 +509,7 @@ function drawTurns({ ctx, save, section, history }: Reader): void {
           : html`<ol class="rt-turns">${page.items.map(row => turnRow(ctx, save, row, timelines, make))}</ol>`
       }`,
   );
-  const area = section.querySelector(".rt-history");
-  if (area && (isNew || page.page !== before.page)) area.scrollTop = pageState(save).scroll ?? area.scrollHeight;
+  if (isNew || page.page !== before.page) list.scrollTop = pageState(save).scroll ?? list.scrollHeight;
 }
 
 // ---- people ----
@@ -539,10 +542,12 @@ function meetingsOf({ ctx, save }: Reader): Meeting[] | null {
   if (state === "running") return null;
   if (state !== "done" && save.turns.length > turnsAtOnce) {
     searched.set(save, "running");
-    void searchTurns(save).then(() => {
-      searched.set(save, "done");
-      presentReader(ctx, save)?.nav.redraw();
-    });
+    searchTurns(save)
+      .then(() => {
+        searched.set(save, "done");
+        presentReader(ctx, save)?.nav.redraw();
+      })
+      .catch(console.error);
     return null;
   }
   searched.set(save, "done");
@@ -614,7 +619,10 @@ function actsOf(reader: Reader): Acts {
     ),
     command: once(id => useText(reader, commands[Number(id)]?.content)),
     generate: once(() => generate(reader)),
-    stop: once(() => continuationOf(save)?.stop()),
+    stop: once(() => {
+      continuationOf(save)?.stop();
+      draftOf(reader)?.focus();
+    }),
     hand: whenIdle(() => writeTurn(reader)),
     async discard() {
       delete save.responseDraft;

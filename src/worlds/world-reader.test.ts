@@ -1,0 +1,295 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
+import type { Book, Library, Save } from "../../contract/library";
+import { html } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { smallBook, smallSave } from "../story/fixtures";
+import { extend, startSave } from "../story/world-engine";
+import { renderReader } from "./world-reader";
+
+let ctx: PageContext;
+let asked: ChatRequest;
+let answer: { resolve(text: string): void; reject(error: unknown): void };
+const toast = vi.fn();
+const write = vi.fn(async () => {});
+const openSettings = vi.fn();
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  document.body.replaceChildren(document.createElement("div"));
+  const chat = (request: ChatRequest) => {
+    asked = request;
+    return new Promise<string>((resolve, reject) => {
+      answer = { resolve, reject };
+      request.signal?.addEventListener("abort", () => reject(new DOMException("已停止", "AbortError")));
+    });
+  };
+  ctx = {
+    db: { saves: [], bonds: [], settings: { connections: [{ id: "a", model: "m" }] } } as unknown as Library,
+    root: document.body.firstElementChild as HTMLElement,
+    save: write,
+    toast,
+    openSettings,
+    icon: () => html``,
+    api: { chat, onFullscreen() {}, fullscreen: async () => false },
+  } as unknown as PageContext;
+});
+
+/** A quay from which one can board a boat or act freely; the save isn't drawn by anybody else. */
+function open(save: Save = startSave(smallBook(), "甲", "旅人")): Save {
+  if (!ctx.db.saves.includes(save)) ctx.db.saves.push(save);
+  const read = (id: string) => void open(ctx.db.saves.find(one => one.id === id));
+  const own = ctx;
+  const redraw = () => renderReader(own, save, nav);
+  const nav = { shelf: () => ctx.root.replaceChildren(), read, redraw };
+  redraw();
+  return save;
+}
+
+const find = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind | null;
+const press = async (act: string, id = "") => {
+  find(`[data-act=${act}]${id && `[data-id="${id}"]`}`)?.click();
+  await vi.waitFor(() => {});
+};
+const draft = () => find<HTMLTextAreaElement>(".wr-draft textarea") as HTMLTextAreaElement;
+const type = (text: string, field = draft()) => {
+  field.value = text;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+};
+const fill = (name: string, text: string) => {
+  (document.querySelector(`dialog [name=${name}]`) as HTMLInputElement).value = text;
+};
+const submit = async () => {
+  find("dialog form")?.dispatchEvent(new Event("submit", { cancelable: true }));
+  await new Promise(resolve => setTimeout(resolve));
+};
+const drawn = () => new Promise(resolve => requestAnimationFrame(resolve));
+const story = () => [...document.querySelectorAll(".wr-turn:not([hidden]) > .wr-prose")].map(one => one.textContent);
+
+test("a choice plays its turn; the second click of a double click plays nothing", async () => {
+  const save = open(
+    startSave(
+      smallBook({ nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [{ label: "等", to: "quay" }] }] }),
+      "甲",
+      "旅人",
+    ),
+  );
+  await press("choose", "0");
+  expect(save.turns.map(({ action }) => action)).toEqual(["", "等"]);
+  find("[data-act=choose]")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 2 }));
+  expect(save.turns).toHaveLength(2);
+  expect(write).toHaveBeenCalled();
+});
+
+test("a continuation is shown as it arrives, and becomes a turn", async () => {
+  const save = open();
+  type("  点灯 ");
+  const field = draft();
+  await press("generate");
+  expect(asked.messages.at(-1)?.content).toBe("点灯");
+  expect([field.readOnly, field.value]).toEqual([true, "  点灯 "]);
+  asked.onChunk?.("灯亮了。\n雾");
+  asked.onChunk?.("退了。");
+  await drawn();
+  expect(story().at(-1)).toBe("灯亮了。雾退了。");
+  expect(save.responseDraft).toEqual({ turnId: save.turns[0]?.id, action: "点灯", text: "灯亮了。\n雾退了。" });
+  await press("choose", "0");
+  expect(save.turns).toHaveLength(1);
+  answer.resolve("灯亮了。\n雾退了。");
+  await vi.waitFor(() => expect(save.turns).toHaveLength(2));
+  await vi.waitFor(() => expect(draft()).toBe(field));
+  expect([field.readOnly, field.value, save.responseDraft]).toEqual([false, "", undefined]);
+  expect(story()).toEqual(["闻舟把一件蓑衣递给你。", "灯亮了。雾退了。"]);
+});
+
+test("what a stopped continuation left can be finished by hand or cleared", async () => {
+  const save = open();
+  type("点灯");
+  await press("generate");
+  asked.onChunk?.("灯亮了");
+  await press("stop");
+  await vi.waitFor(() => expect(find("[data-act=discard]")).not.toBeNull());
+  expect([story().at(-1), draft().value, toast.mock.calls]).toEqual(["灯亮了", "点灯", []]);
+  await press("hand");
+  expect(find<HTMLTextAreaElement>("dialog [name=result]")?.value).toBe("灯亮了");
+  fill("result", "灯亮了，又灭了。");
+  await submit();
+  expect(save.turns.at(-1)).toMatchObject({ action: "点灯", text: "灯亮了，又灭了。", kind: "handwritten" });
+  expect(find("[data-act=discard]")).toBeNull();
+});
+
+test("a reply goes on arriving while its reader is closed, and is refused when the story has moved on", async () => {
+  const save = open();
+  type("点灯");
+  await press("generate");
+  await press("shelf");
+  asked.onChunk?.("灯");
+  open(save);
+  expect(story().at(-1)).toBe("灯");
+  extend(save, "等", "天亮了。", "handwritten", save.turns[0]?.id);
+  answer.resolve("灯亮了。");
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith("存档已改变，本次续写未提交", "error"));
+  expect(save.turns.map(({ text }) => text)).toEqual(["闻舟把一件蓑衣递给你。", "天亮了。"]);
+});
+
+test("nothing is sent without a model, without words, or with a word that the author refuses", async () => {
+  const save = open(startSave(smallBook({ siteConfig: { banned_words: ["火"] } }), "甲", "旅人"));
+  await press("generate");
+  expect(toast).toHaveBeenLastCalledWith("先写下你想尝试的行动", "error");
+  type("放火");
+  await press("generate");
+  await vi.waitFor(() => expect(toast).toHaveBeenLastCalledWith("该行动包含本作品的屏蔽词，请调整后再试。", "error"));
+  expect([save.input, draft().value]).toEqual(["放火", "放火"]);
+  ctx.db.settings.connections = [];
+  open(save);
+  expect(find("[data-act=generate]")?.textContent).toBe("连接模型");
+  await press("generate");
+  expect(openSettings).toHaveBeenCalledWith("models");
+});
+
+const siteBook = (changes: Partial<Book> = {}) =>
+  smallBook({
+    source: { id: "1", title: "雾港" },
+    siteConfig: { quick_commands: [{ command: "状态", content: "查看状态" }] },
+    ...changes,
+  });
+
+test("ready-made words are sent at once, but never over a draft", async () => {
+  const save = open(startSave(siteBook(), "甲", "旅人"));
+  type("先等等");
+  await press("command", "0");
+  expect(save.input).toBe("先等等\n查看状态");
+  type("长".repeat(7999));
+  await press("command", "0");
+  expect(toast).toHaveBeenCalledWith("输入已达到字数上限。", "error");
+  type("");
+  await press("command", "0");
+  expect(asked.messages.at(-1)?.content).toContain("查看状态");
+});
+
+test("in books from the web site Enter sends, except while a word is being composed", async () => {
+  open(startSave(siteBook(), "甲", "旅人"));
+  type("点灯");
+  const enter = (init: KeyboardEventInit) => {
+    const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true, ...init });
+    draft().dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  expect([enter({ isComposing: true }), enter({ shiftKey: true }), draft().readOnly]).toEqual([false, false, false]);
+  expect([enter({}), draft().readOnly]).toEqual([true, true]);
+});
+
+test("a checkpoint that can't be stored isn't kept", async () => {
+  const save = open();
+  for (const [failure, count] of [
+    [new Error("磁盘已满"), 0],
+    [null, 1],
+  ] as const) {
+    if (failure) write.mockRejectedValueOnce(failure);
+    await press("check");
+    await submit();
+    expect(save.checkpoints).toHaveLength(count);
+    find<HTMLDialogElement>("dialog")?.close();
+  }
+});
+
+test("a turn is replayed on a branch, with a new action or another choice", async () => {
+  const save = open();
+  extend(save, "等", "天亮了。", "handwritten", save.turns[0]?.id);
+  const turnId = save.turns[1]?.id ?? "";
+  open(save);
+  await press("tab", "history");
+  expect(document.querySelectorAll("[data-act=replay]")).toHaveLength(1);
+  await press("replay", turnId);
+  expect(find<HTMLTextAreaElement>("dialog [name=action]")?.value).toBe("等");
+  fill("action", "喊他");
+  await submit();
+  expect(ctx.db.saves[1]).toMatchObject({ name: "甲 · 重演", input: "喊他", turns: [save.turns[0]] });
+  expect(draft().value).toBe("喊他");
+
+  const written = open(startSave(smallBook({ narration: { mode: "choice" } }), "乙", "旅人"));
+  await press("choose", "0");
+  await press("tab", "history");
+  await press("replay", written.turns[1]?.id);
+  write.mockRejectedValueOnce(new Error("磁盘已满"));
+  await submit();
+  expect(ctx.db.saves).toHaveLength(3);
+  await submit();
+  expect(ctx.db.saves[3]?.turns.map(({ action }) => action)).toEqual(["", "上船"]);
+});
+
+test("history is searched by text and by number, and opens at its end", async () => {
+  const turns = Array.from({ length: 120 }, (_, index) => `${index === 7 ? "灯塔" : "雾"}`);
+  open(smallSave(turns));
+  await press("tab", "history");
+  const rows = () => [...document.querySelectorAll(".rt-turn")].map(row => row.getAttribute("data-turn-id"));
+  expect([rows().length, rows().at(-1)]).toEqual([20, "turn-119"]);
+  const search = find<HTMLInputElement>("[type=search]") as HTMLInputElement;
+  type("灯塔", search as unknown as HTMLTextAreaElement);
+  expect(rows()).toEqual(["turn-7"]);
+  type("119", search as unknown as HTMLTextAreaElement);
+  expect(rows()).toEqual(["turn-118"]);
+  type("", search as unknown as HTMLTextAreaElement);
+  expect(rows().at(-1)).toBe("turn-119");
+});
+
+test("an archived bond is restored by inviting once more", async () => {
+  const save = open();
+  await press("tab", "people");
+  await press("invite", "wen");
+  ctx.go = vi.fn();
+  await submit();
+  expect(ctx.db.bonds).toHaveLength(1);
+  const [bond] = ctx.db.bonds;
+  if (bond) bond.archived = true;
+  open(save);
+  expect(find("[data-act=invite]")?.textContent).toBe("打开聊天");
+  await press("invite", "wen");
+  await submit();
+  expect([ctx.db.bonds.length, bond?.archived]).toEqual([1, false]);
+});
+
+test("older turns come in eights, and only the newest are drawn at first", async () => {
+  open(smallSave(Array.from({ length: 20 }, () => "雾。")));
+  expect([...document.querySelectorAll("[data-act=tab]")].map(tab => tab.getAttribute("aria-pressed"))).toEqual([
+    "true",
+    "false",
+    "false",
+  ]);
+  const shown = () => [document.querySelectorAll("[data-session-turn]").length, !!find("[data-act=older]")];
+  expect(shown()).toEqual([8, true]);
+  await press("older");
+  expect(shown()).toEqual([16, true]);
+  await press("older");
+  expect(shown()).toEqual([20, false]);
+});
+
+test("a reply shows its state as named values, and its widget as a button", () => {
+  const reply = "门开了。\n【状态】体力：3｜良好\n```html\n<button>门铃</button>\n```";
+  open(smallSave(["雾。", reply]));
+  expect(story()).toEqual(["雾。", "门开了。"]);
+  expect([...document.querySelectorAll(".wr-state dl > div")].map(row => row.textContent)).toEqual([
+    "体力3",
+    "状态良好",
+  ]);
+  expect(find("[data-act=replyWidget]")?.dataset.id).toBe("turn-1:0");
+});
+
+test("slow display rules change the replies and leave the draft alone", async () => {
+  const rules = [{ display_only: true, pattern: "雾+", replacement: "霾" }];
+  class Thread {
+    onmessage: ((event: object) => void) | null = null;
+    postMessage = ({ text }: { text: string }) =>
+      setTimeout(() => this.onmessage?.({ data: text.replace(/雾+/g, "霾") }));
+    terminate() {}
+  }
+  vi.stubGlobal("Worker", Thread);
+  open(smallSave(["雾雾。", "走。"], { book: smallBook({ siteConfig: { regex_replaces: rules } }) }));
+  const field = draft();
+  field.focus();
+  type("写到一");
+  expect(story()).toEqual(["雾雾。", "走。"]);
+  await vi.waitFor(() => expect(story()).toEqual(["霾。", "走。"]));
+  expect([document.activeElement, field.isConnected, field.value]).toEqual([field, true, "写到一"]);
+});
