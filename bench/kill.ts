@@ -1,10 +1,10 @@
 import { availableParallelism } from "node:os";
 import { killBusyLibraries } from "../tests/killing";
 
-const KILLS = 1500;
+const LONGEST_MS = 60_000;
 
-/** The longer loop of the test. It fails at the first library that isn't whole. */
+/** The test's loop for a whole minute. It fails at the first library that isn't whole. */
 export async function benchKill(): Promise<{ name: string; unit: string; ours: number; bare: number }[]> {
-  const whole = await killBusyLibraries(KILLS, availableParallelism());
-  return [{ name: "libraries whole after a kill", unit: "times", ours: whole, bare: KILLS }];
+  const killed = await killBusyLibraries(Infinity, availableParallelism(), LONGEST_MS);
+  return [{ name: "libraries whole after a kill", unit: "times", ours: killed, bare: killed }];
 }

@@ -176,10 +176,11 @@ test("a backup holds the library of its beginning, whatever is saved meanwhile",
   const before = library({ books: [smallBook({ cover: picture("A") })] });
   const after = library({ books: [smallBook({ cover: picture("B") })] });
   store.save(before);
-  await store.freeze(stored => {
+  void store.freeze(stored => {
     store.save(after);
     return createRecovery({ appRoot: folder, dataFolder: folder })("每日", stored);
   });
+  await store.idle();
   expect(store.get()).toEqual(after);
   const [name = ""] = readdirSync(join(folder, "recovery"));
   expect(JSON.parse(readFileSync(join(folder, "recovery", name), "utf8")).data.worlds).toEqual(before.books);
