@@ -8,10 +8,11 @@ export function acceptDroppedBooks(
   toast: (message: string, kind: "error") => void,
 ): void {
   const hasFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes("Files");
-  addEventListener("dragover", event => {
+  // Not on the window: there the platform refuses what nobody has taken, and its listener is the older one.
+  document.addEventListener("dragover", event => {
     if (hasFiles(event) && !isFileField(event.target)) event.preventDefault();
   });
-  addEventListener("drop", event => {
+  document.addEventListener("drop", event => {
     const files = [...(event.dataTransfer?.files ?? [])];
     if (files.length === 0 || event.defaultPrevented || isFileField(event.target)) return;
     event.preventDefault();

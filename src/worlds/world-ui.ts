@@ -2,6 +2,7 @@ import type { Book, Character } from "../../contract/library";
 import { showFailure } from "../shell/failures";
 import { element, html, type Markup, nothing, trusted } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
+import { pictureAddress } from "./picture-address";
 import { worldJacket } from "./world-atmosphere";
 
 export { type Acts, esc, stage } from "../shell/markup";
@@ -50,7 +51,7 @@ function isBase64(address: string, from: number): boolean {
 export function bookArt(book: Pick<Book, "id" | "title" | "tags" | "art" | "cover">, lazy = false): Markup {
   const { art, position } = worldJacket(book);
   const style = ["harbor", "mountain", "space"].includes(book.art ?? "") ? book.art : "unknown";
-  const cover = mediaUrl(book.cover);
+  const cover = pictureAddress(mediaUrl(book.cover));
   const loading = lazy ? trusted('loading="lazy" decoding="async"') : nothing;
   return html`<span class="wr-art wr-bound ${style}" aria-hidden="true" style="--jacket-image:url(/assets/${art}.webp);--jacket-position:${position}">${
     cover && html`<img src="${cover}" alt="" draggable="false" ${loading}>`

@@ -1,6 +1,6 @@
 import type { Book, Library, Save } from "../../contract/library";
 import { studioRouteId } from "../service/replica";
-import { html, type Markup, nothing } from "../shell/markup";
+import { element, html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { replaceSetting } from "../shell/replace-setting";
 import { startSave } from "../story/world-engine";
@@ -51,6 +51,8 @@ interface Shelf extends ShelfCriteria {
   saveId?: string;
   /** A new save is being written. */
   isStarting?: boolean;
+  /** By book id: those drawn since the page was. Narrowing the catalogue only takes them away and puts them back. */
+  cards: Map<string, HTMLElement>;
 }
 
 const CARDS_PER_PAGE = 24;
@@ -64,6 +66,7 @@ function shelfOf(db: Library): Shelf {
     tab: "books",
     featured: 0,
     saveSearch: "",
+    cards: new Map(),
   };
   shelves.set(db, shelf);
   return shelf;
@@ -163,6 +166,7 @@ function drawBooks(ctx: PageContext): void {
     const control = section.querySelector<HTMLInputElement>(`[name=${name}]`);
     if (control && control.value !== shelf[name]) control.value = shelf[name];
   }
+  shelf.cards.clear();
   drawShowcase(ctx);
   drawCatalogue(ctx);
 }
@@ -178,10 +182,18 @@ function drawShowcase({ db, root }: PageContext): void {
 function drawCatalogue({ db, root }: PageContext): void {
   const area = root.querySelector(".wr-catalogue");
   if (!area) return;
-  const { lists, inScope, display } = shelfNow(db);
+  const { shelf, lists, inScope, display } = shelfNow(db);
   const page = cataloguePage(db);
+  const cards = page.items.map(book => {
+    const drawn = shelf.cards.get(book.id) ?? element(card(book, lists.latestSaves.get(book.id), display));
+    shelf.cards.set(book.id, drawn);
+    return drawn;
+  });
   const part = (name: string) => root.querySelector(`.wr-${name}`) as HTMLElement;
-  redraw(area, html`${page.items.map(book => card(book, lists.latestSaves.get(book.id), display))}`);
+  for (const shown of [...area.children]) if (!cards.includes(shown as HTMLElement)) shown.remove();
+  cards.forEach((card, index) => {
+    if (area.children[index] !== card) area.insertBefore(card, area.children[index] ?? null);
+  });
   redraw(part("pager"), controls("shelf", page));
   part("count").textContent = String(page.count);
   part("no-match").hidden = page.count > 0 || inScope.length === 0;
@@ -238,16 +250,12 @@ function readField(ctx: PageContext, { target }: Event): void {
 
 // ---- moving between screens ----
 
-/** A shorter list must not pull the field away under the one who types. */
+/** Keeps the page as long as it is scrolled: a shorter list must not pull the field away under the one who types. */
 function keepPlace(ctx: PageContext, change: () => void): void {
   const area = stageOf(ctx);
-  const page = ctx.root.querySelector(".wr-shelf") as HTMLElement;
-  const place = area.scrollTop;
-  page.style.minBlockSize = "";
+  const page = ctx.root.querySelector<HTMLElement>(".wr-shelf");
+  if (page) page.style.minBlockSize = `${area.scrollTop + area.clientHeight}px`;
   change();
-  if (area.scrollTop === place) return;
-  page.style.minBlockSize = `${place + area.clientHeight}px`;
-  area.scrollTop = place;
 }
 
 const stageOf = ({ root }: PageContext): HTMLElement => root.closest<HTMLElement>("#stage") ?? root;

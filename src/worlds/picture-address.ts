@@ -1,0 +1,28 @@
+import { base64Decoder } from "../story/media-bytes";
+
+const LONGEST = 4096;
+
+/** Short addresses by the long ones that they stand for. */
+const addresses = new Map<string, string>();
+
+/**
+ * The address under which a page shows a picture. One that is written out in its book gets a short address of its
+ * own: markup is built, read and compared at every draw, and a shelf of covers would be megabytes of it.
+ */
+export function pictureAddress(address: string): string {
+  if (address.length < LONGEST || !address.startsWith("data:")) return address;
+  const short = addresses.get(address) ?? shorten(address);
+  addresses.set(address, short);
+  return short;
+}
+
+function shorten(address: string): string {
+  const comma = address.indexOf(",");
+  const type = address.slice("data:".length, address.indexOf(";"));
+  try {
+    return URL.createObjectURL(new Blob([base64Decoder()(address.slice(comma + 1))], { type }));
+  } catch {
+    // Not quite base64. The picture fails to load, as it should.
+    return address;
+  }
+}

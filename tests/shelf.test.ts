@@ -1,0 +1,164 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, expect, test } from "vitest";
+import type { Book, Library } from "../contract/library";
+import { smallBook } from "../src/story/fixtures";
+import { packWorld } from "../src/story/package-world";
+import { type Driven, drive, until } from "./harness";
+
+const folder = mkdtempSync(join(tmpdir(), "ltxy-books-"));
+let driven: Driven;
+afterEach(() => driven.remove());
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** The library as the host has stored it. */
+const stored = (): Promise<Library> =>
+  driven.page.evaluate(async () => {
+    const { db } = await desktop.load();
+    if (!db) throw new Error("There is no library.");
+    return db;
+  });
+
+async function bookFile(name: string, changes: Partial<Book> = {}): Promise<string> {
+  return write(name, await packWorld(smallBook(changes)));
+}
+
+function write(name: string, text: string): string {
+  const path = join(folder, name);
+  writeFileSync(path, text);
+  return path;
+}
+
+const titles = () => driven.page.locator(".wr-card h3").allInnerTexts();
+
+test("a first story starts at once, only once, and is where the reader goes on", async () => {
+  driven = await drive();
+  const { page } = driven;
+  await page.getByRole("button", { name: "开始第一次轮回" }).dblclick();
+  await page.locator("[data-reader]").waitFor();
+  await page.locator("[data-act=shelf]").first().click();
+  await page.getByRole("button", { name: "继续上次游玩" }).waitFor();
+  const { saves } = await stored();
+  expect(saves.map(save => save.name)).toEqual(["雾港来信 · 第 1 周目"]);
+
+  // By keyboard: to a book, back, and on from the same place.
+  const title = page.locator(".wr-card").getByRole("button", { name: "星河末班车", exact: true });
+  await title.press("Enter");
+  await page.getByRole("heading", { name: "星河末班车" }).waitFor();
+  await page.getByRole("button", { name: "返回书架" }).press("Enter");
+  await until(() => title.evaluate(one => one === document.activeElement));
+
+  await page.getByRole("button", { name: "我的存档" }).click();
+  await page.getByRole("button", { name: "归档" }).click();
+  await page.getByRole("button", { name: "作品书架" }).click();
+  expect(await page.getByRole("button", { name: "继续上次游玩" }).count()).toBe(0);
+  await page.getByLabel("书架范围").selectOption("已游玩");
+  expect(await titles()).toEqual(["雾港来信"]);
+});
+
+test("a search that is being composed waits, narrows only the cards, and can be kept", async () => {
+  driven = await drive();
+  const { page } = driven;
+  const search = page.getByLabel("搜索作品");
+  await search.focus();
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "wu", selectionStart: 2, selectionEnd: 2 });
+  expect(await titles()).toHaveLength(3);
+  await keyboard.send("Input.insertText", { text: "雾" });
+  await until(async () => (await titles()).join() === "雾港来信");
+  expect(await search.inputValue()).toBe("雾");
+
+  await page.getByRole("button", { name: "我的搜索" }).click();
+  await page.getByRole("button", { name: "保存当前搜索" }).click();
+  await page.getByLabel("搜索名称").fill("有雾的书");
+  await page.getByRole("button", { name: "保存", exact: true }).click();
+  await page.getByText("“雾” · 全部作品 · 推荐顺序").last().waitFor();
+  await page.keyboard.press("Escape");
+  await search.fill("没有这本书");
+  await page.getByRole("button", { name: "清除筛选" }).click();
+  expect(await titles()).toHaveLength(3);
+
+  await page.getByRole("button", { name: "我的搜索" }).click();
+  await page.getByRole("button", { name: "应用" }).click();
+  expect(await titles()).toEqual(["雾港来信"]);
+  expect(await search.inputValue()).toBe("雾");
+});
+
+test("world books come in by the command line, from the shelf and by dropping", async () => {
+  driven = await drive({ args: [await bookFile("first.ltworld")] });
+  const { page, answers } = driven;
+  await page.getByRole("button", { name: "确认导入" }).click();
+  await page.getByText("已导入《雾港》。").waitFor();
+  expect(await titles()).toEqual(["雾港", "雾港来信"]);
+
+  answers.push(await bookFile("same.ltworld"));
+  await page.getByRole("button", { name: "导入作品" }).click();
+  await page.getByText("书架已收录相同版本，已打开作品。").waitFor();
+  await page.getByRole("heading", { name: "雾港", exact: true }).waitFor();
+
+  const drop = async (path: string) => {
+    await page.evaluate(
+      content => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File([content], "dropped.LTWORLD"));
+        document.body.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+      },
+      readFileSync(path, "utf8"),
+    );
+  };
+  await drop(await bookFile("newer.ltworld", { version: "1.10.0", title: "雾港（修订）" }));
+  await page.getByText("此版本将与书架中的其他版本并存。").waitFor();
+  await page.getByRole("button", { name: "确认导入" }).click();
+  await page.getByText("已导入《雾港（修订）》。").waitFor();
+  expect(await titles()).toEqual(["雾港（修订）"]);
+
+  await drop(await bookFile("other.ltworld", { summary: "同一个版本，另一个故事。" }));
+  await page.getByRole("button", { name: "另存为独立作品" }).click();
+  await until(async () => (await stored()).books.length === 6);
+  const { books } = await stored();
+  expect(books.slice(3).map(book => [book.id === "harbour", book.version])).toEqual([
+    [true, "1.0.0"],
+    [true, "1.10.0"],
+    [false, "1.0.0"],
+  ]);
+});
+
+test("a file that is no good gets its own sentence, and the library stays as it was", async () => {
+  driven = await drive();
+  const { page, answers } = driven;
+  const before = await stored();
+  const good = await packWorld(smallBook());
+  const files: [text: string, sentence: string][] = [
+    [good.slice(0, -40), "无法解析世界书，请选择有效的 .ltworld 文件。"],
+    ['{"name":"something-else"}', "文件缺少世界书格式标识。"],
+    [good.replace("一封信在雾里等人。", "手改的简介。"), "作品校验失败，文件可能已损坏。"],
+    [good.replace('"0.1.0"', '"9.0.0"'), "此世界书需要更新版本的软件。"],
+    [" ".repeat(64 * 1024 * 1024 + 1), "作品包过大或无法读取。"],
+  ];
+  for (const [index, [text, sentence]] of files.entries()) {
+    answers.push(write(`bad-${index}.ltworld`, text));
+    await page.getByRole("button", { name: "导入作品" }).click();
+    await page.getByText(`导入失败：${sentence}`).waitFor();
+  }
+  expect(await stored()).toEqual(before);
+});
+
+test("a removed world leaves its saves, and an emptied shelf shows the way to a new one", async () => {
+  driven = await drive();
+  const { page } = driven;
+  await page.getByRole("button", { name: "开始第一次轮回" }).click();
+  await page.locator("[data-act=shelf]").first().click();
+  for (const title of ["雾港来信", "山中有座旧书楼", "星河末班车"]) {
+    await page.locator(".wr-card").getByRole("button", { name: title, exact: true }).click();
+    await page.getByRole("button", { name: "管理作品" }).click();
+    await page.getByRole("button", { name: "卸载本机书架版本" }).click();
+    await page.getByRole("button", { name: "卸载作品" }).click();
+    await page.getByRole("heading", { name: "汐屿轮回" }).waitFor();
+  }
+  await page.getByText("书架还是空的").waitFor();
+  await page.getByRole("button", { name: "我的存档" }).click();
+  await page.getByRole("button", { name: "继续" }).click();
+  await page.locator("[data-reader]").waitFor();
+  expect((await stored()).books).toEqual([]);
+});
