@@ -150,6 +150,7 @@ test("a restore brings everything back, with schedules, letters and file grants 
   const snapshot = await parseBackup(readFileSync(join(folder, "recovery", before)));
   expect(snapshot.library.books[0]?.summary).toBe(later.books[0]?.summary);
   store.save(later);
+  expect(store.get()).toEqual(later);
   await expect(backups.restore(preview?.token)).rejects.toThrow("请选择要恢复的备份。");
 });
 
@@ -234,6 +235,15 @@ test("a backup of the first form is read", async () => {
   const preview = await backups.preview();
   await backups.restore(preview?.token);
   expect(store.get()?.books).toEqual(old.books);
+});
+
+test("a picture that a backup holds without using it can be saved later", async () => {
+  const unused = smallBook({ cover: picture("B") });
+  writeFileSync(path, sealed({ worlds: [smallBook(), unused], library: { ...library(), books: [0] } }));
+  const preview = await backups.preview();
+  await backups.restore(preview?.token);
+  store.save(library({ books: [unused] }));
+  expect(store.get()?.books).toEqual([unused]);
 });
 
 describe("a damaged or foreign file is refused", () => {

@@ -164,30 +164,39 @@ export function openLibrary(folder: string): LibraryStore {
     isReplacing = true;
     try {
       const { library, texts } = await prepare();
-      // Whatever ends this early, the next save takes out the texts that nothing refers to.
+      // Should this end early, the next save takes out the texts that nothing refers to.
       for (const [name, text] of texts) {
         if (stored.has(name)) continue;
         putBytes.run(name, text);
         stored.add(name);
         await pause();
       }
-      const all = stored;
-      stored = new Set(texts.keys());
+      // The old library's own texts are too many to go within the save.
+      const old = [...stored].filter(name => !texts.has(name));
+      for (const name of old) stored.delete(name);
       try {
         storeFolded(library, {});
-      } catch (cause) {
-        stored = all;
-        throw cause;
+      } finally {
+        for (const name of old) stored.add(name);
       }
-      for (const name of all) {
-        if (stored.has(name)) continue;
-        dropText.run(name);
-        await pause();
-      }
+      await dropTexts(old);
     } catch (cause) {
       throw inWords(cause);
     } finally {
       isReplacing = false;
+    }
+  }
+
+  /** Nothing refers to them any more, so a failure harms nobody, and the next save tries again. */
+  async function dropTexts(names: string[]): Promise<void> {
+    try {
+      for (const name of names) {
+        dropText.run(name);
+        stored.delete(name);
+        await pause();
+      }
+    } catch (error) {
+      console.warn(error);
     }
   }
 
