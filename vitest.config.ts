@@ -6,7 +6,7 @@ export default defineConfig({
       {
         test: {
           name: "modules",
-          include: ["{contract,desktop,src,scripts}/**/*.test.ts"],
+          include: ["{assets,contract,desktop,src,scripts}/**/*.test.ts"],
           environment: "node",
         },
       },

@@ -22,6 +22,7 @@ await build({
     reportCompressedSize: false,
   },
 });
+await buildClassicScript("novel-editor", "LtxyNovel");
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
 
 // Library records name these pictures at run time.
@@ -37,6 +38,33 @@ writeFileSync(
   `${JSON.stringify({ name, productName, version, type, ltxyEdition }, null, 2)}\n`,
 );
 writeFileSync(join(out, ".built"), "");
+
+/**
+ * The main window and the windows of the site load the same script, each by a tag of its own. What the module exports
+ * is the page-wide object; its style sheet lies beside it under the same name.
+ * @param {string} script @param {string} pageObject
+ */
+async function buildClassicScript(script, pageObject) {
+  await build({
+    root,
+    configFile: false,
+    publicDir: false,
+    logLevel: "warn",
+    build: {
+      lib: {
+        entry: `assets/site-ui/${script}.ts`,
+        formats: ["iife"],
+        name: pageObject,
+        fileName: () => `${script}.js`,
+        cssFileName: script,
+      },
+      outDir: join(out, "assets", "site-ui"),
+      target: "chrome128",
+      emptyOutDir: false,
+      reportCompressedSize: false,
+    },
+  });
+}
 
 /** A window that is open during a build may still load what it started with, so only files of earlier days go. */
 function removeOldAssets() {

@@ -113,7 +113,8 @@ export function createClosing({ desktop, models, office, queue, reload }: Closin
 
   return {
     async ask() {
-      if (isBusy()) askWhileBusy();
+      if (keepsUnsavedDialog()) await desktop.finishClose("return");
+      else if (isBusy()) askWhileBusy();
       else await closeIdle();
     },
     async restore(token) {
@@ -130,4 +131,11 @@ export function createClosing({ desktop, models, office, queue, reload }: Closin
       reload();
     },
   };
+}
+
+/** What stands only in a dialog would be lost with the window, so the dialog asks first, as it does for Escape. */
+function keepsUnsavedDialog(): boolean {
+  const dialog = document.querySelector("dialog[open][data-unsaved]");
+  dialog?.dispatchEvent(new Event("cancel", { cancelable: true }));
+  return dialog !== null;
 }

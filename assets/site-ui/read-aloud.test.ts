@@ -1,0 +1,50 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { createReader, speechPieces } from "./read-aloud";
+
+const texts: [text: string, pieces: string[]][] = [
+  ["雾起。灯灭了！\n\n「谁？」他问……", ["雾起。", "灯灭了！", "「谁？", "」他问……"]],
+  ["。a.", ["。", "a."]],
+  ["\n\n", []],
+];
+test.each(texts)("%j is read as %j", (text, pieces) => expect(speechPieces(text)).toEqual(pieces));
+
+test("a long sentence is read in parts", () =>
+  expect(speechPieces("雾".repeat(400)).map(piece => piece.length)).toEqual([180, 180, 40]));
+
+afterEach(() => vi.unstubAllGlobals());
+
+/** A voice that ends or fails when told to. */
+function voice() {
+  class Utterance {
+    onend = () => {};
+    onerror = () => {};
+    constructor(readonly text: string) {}
+  }
+  const said: Utterance[] = [];
+  vi.stubGlobal("document", { documentElement: { lang: "" } });
+  vi.stubGlobal("speechSynthesis", { speak: (one: Utterance) => said.push(one), cancel() {} });
+  vi.stubGlobal("SpeechSynthesisUtterance", Utterance);
+  return said;
+}
+
+test("sentence follows sentence until the end, and none after a stop or a failure", () => {
+  const said = voice();
+  const onStop = vi.fn();
+  const onFailure = vi.fn();
+  const reader = createReader({ onStop, onFailure });
+  expect(reader.read("一。二。")).toBe(true);
+  said.at(-1)?.onend();
+  expect(said.map(one => one.text)).toEqual(["一。", "二。"]);
+  said.at(-1)?.onend();
+  expect([reader.isReading(), onStop.mock.calls.length]).toEqual([false, 1]);
+
+  reader.read("三。四。");
+  reader.stop();
+  said.at(-1)?.onerror();
+  said.at(-1)?.onend();
+  expect(onFailure).not.toHaveBeenCalled();
+  reader.read("五。六。");
+  said.at(-1)?.onerror();
+  expect(said.slice(2).map(one => one.text)).toEqual(["三。", "五。"]);
+  expect([reader.isReading(), onFailure.mock.calls.length]).toEqual([false, 1]);
+});

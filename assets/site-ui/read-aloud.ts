@@ -1,0 +1,58 @@
+export interface Reader {
+  /** False when there is nothing to read. */
+  read(text: string): boolean;
+  stop(): void;
+  isReading(): boolean;
+}
+
+export interface ReaderParts {
+  onStop(): void;
+  onFailure(): void;
+}
+
+/** Reads texts aloud with the system's voice, sentence by sentence: many voices break off in the middle of long ones. */
+export function createReader({ onStop, onFailure }: ReaderParts): Reader {
+  /** What is being said. Held here also because the browser forgets an utterance that nothing refers to. */
+  let current: SpeechSynthesisUtterance | null = null;
+
+  function stop(): void {
+    if (!current) return;
+    current = null;
+    speechSynthesis.cancel();
+    onStop();
+  }
+
+  function say(pieces: string[], at: number): void {
+    const piece = pieces[at];
+    if (piece === undefined) {
+      stop();
+      return;
+    }
+    const utterance = new SpeechSynthesisUtterance(piece);
+    utterance.lang = document.documentElement.lang || "zh-CN";
+    utterance.onend = () => {
+      if (current === utterance) say(pieces, at + 1);
+    };
+    utterance.onerror = () => {
+      if (current !== utterance) return;
+      stop();
+      onFailure();
+    };
+    current = utterance;
+    speechSynthesis.speak(utterance);
+  }
+
+  return {
+    read(text) {
+      stop();
+      const pieces = speechPieces(text);
+      if (pieces.length > 0) say(pieces, 0);
+      return pieces.length > 0;
+    },
+    stop,
+    isReading: () => current !== null,
+  };
+}
+
+export const speechPieces = (text: string): string[] =>
+  text.match(/[^\n。！？.!?]{1,180}[。！？.!?]?|[。！？.!?]/g) ?? [];
