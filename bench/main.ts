@@ -1,5 +1,6 @@
 import { benchBackup } from "./backup";
 import { benchKill } from "./kill";
+import { benchLanguages } from "./languages";
 import { benchLargeLibrary } from "./large-library";
 import { benchModelRelay } from "./model-relay";
 import { benchStart } from "./start";
@@ -20,6 +21,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   kill: benchKill,
   model: benchModelRelay,
   prompt: benchStoryPrompt,
+  languages: benchLanguages,
 };
 
 export async function run(wanted: string[]): Promise<void> {
