@@ -280,13 +280,24 @@ export function sessionActions(ctx: PageContext, save: Save, redraw: () => void)
 /** Draws, and leaves the text that is being read where it stands. */
 export function keepInView(area: Element | null, draw: () => void): void {
   const topOf = (element: Element) => element.getBoundingClientRect().top;
-  const edge = area ? topOf(area) : 0;
-  const text =
-    area && [...area.querySelectorAll(".wr-prose > *")].find(one => one.getBoundingClientRect().bottom > edge);
+  const text = area && readingLine(area);
   const marks = [text, text?.closest(".wr-turn")].flatMap(mark => (mark ? { mark, top: topOf(mark) } : []));
   draw();
   const kept = marks.find(({ mark }) => mark.isConnected);
   if (area && kept) area.scrollTop += topOf(kept.mark) - kept.top;
+}
+
+/** The first paragraph that begins on the page, or the one that fills it. */
+function readingLine(area: Element): Element | undefined {
+  const page = area.getBoundingClientRect();
+  let filling: Element | undefined;
+  for (const paragraph of area.querySelectorAll(".wr-prose > *")) {
+    const { top, bottom } = paragraph.getBoundingClientRect();
+    if (top >= page.bottom) break;
+    if (top >= page.top) return paragraph;
+    if (bottom > page.top) filling = paragraph;
+  }
+  return filling;
 }
 
 /** Goes to where the save was left; after a new turn to that turn, its beginning first when it is long. */
