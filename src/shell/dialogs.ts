@@ -1,4 +1,4 @@
-import { failureText } from "./failures";
+import { failureText, showFailure } from "./failures";
 import { icon } from "./icons";
 import { element, html, Markup, nothing } from "./markup";
 import type { ModalOptions } from "./page-context";
@@ -8,8 +8,17 @@ const NOTICE_MS = 4100;
 /** A notice in the corner; it goes by itself. */
 export function toast(message: unknown, kind: "" | "error" = ""): void {
   const notice = element(html`<p class="notice ${kind}">${failureText(message)}</p>`);
-  document.getElementById("notices")?.append(notice);
+  const notices = document.getElementById("notices");
+  notices?.append(notice);
+  if (notices) raise(notices);
   setTimeout(() => notice.remove(), NOTICE_MS);
+}
+
+/** Under an open dialog nobody would see or hear the notices, so they stand in the topmost one. */
+function raise(notices: HTMLElement): void {
+  const dialog = [...document.querySelectorAll("dialog[open]")].at(-1);
+  (dialog ?? document.body).append(notices);
+  dialog?.addEventListener("close", () => raise(notices), { once: true });
 }
 
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
@@ -47,7 +56,8 @@ async function runConfirm(
   try {
     if ((await onConfirm?.(dialog)) !== false) dialog.close();
   } catch (error) {
-    showInDialog(dialog, error);
+    if (dialog.open) showInDialog(dialog, error);
+    else showFailure({ toast }, error);
   } finally {
     button.disabled = false;
   }
