@@ -1,3 +1,5 @@
+import { displayLabel } from "./localize";
+import { element, fill, html } from "./markup";
 import type { PageContext, PageKey } from "./page-context";
 import type { Page } from "./shell";
 
@@ -8,6 +10,68 @@ export interface QuickParts {
   go(key: PageKey): void;
 }
 
-export function quick({ ctx }: QuickParts): void {
-  ctx.modal({ title: "快速前往", cancelLabel: "" });
+interface Place {
+  label: string;
+  icon: string;
+  open(): unknown;
+}
+
+/** A small dialog that leads anywhere in the window, filtered while the user types. */
+export function quick(parts: QuickParts): void {
+  const { ctx } = parts;
+  const places = listPlaces(parts);
+  const body = element(html`
+    <div class="l-quick">
+      <input type="search" aria-label="查找入口" placeholder="查找模块或设置" autocomplete="off" spellcheck="false">
+      <div class="l-list"></div>
+    </div>`);
+  const field = body.querySelector("input") as HTMLInputElement;
+  const list = body.querySelector(".l-list") as HTMLElement;
+
+  const draw = () => {
+    const query = field.value.trim().toLocaleLowerCase();
+    const found = places.filter(({ label }) =>
+      [label, displayLabel(label)].some(text => text.toLocaleLowerCase().includes(query)),
+    );
+    const rows = found.map(
+      ({ label, icon }) => html`
+        <button type="button" class="l-choice" data-place="${label}">
+          ${ctx.icon(icon, 17)}<span>${label}</span>${ctx.icon("chevron-right", 14)}
+        </button>`,
+    );
+    fill(list, rows.length > 0 ? html`${rows}` : html`<p class="l-muted">没有匹配的入口</p>`);
+  };
+  draw();
+
+  const dialog = ctx.modal({ title: "快速前往", body, cancelLabel: "" });
+  field.addEventListener("input", draw);
+  list.addEventListener("click", event => {
+    const chosen = (event.target as Element).closest<HTMLElement>(".l-choice")?.dataset.place;
+    if (!chosen) return;
+    dialog.close();
+    places.find(({ label }) => label === chosen)?.open();
+  });
+  dialog.addEventListener("keydown", event => moveByKey(event, field, list));
+}
+
+function listPlaces({ ctx, pages, navigate, go }: QuickParts): Place[] {
+  return [
+    ...pages.map(({ key, label }) => ({ label, icon: key, open: () => navigate(key) })),
+    { label: "本地世界书工具", icon: "create", open: () => go("create") },
+    { label: "模型连接", icon: "model", open: () => ctx.openSettings("models") },
+    { label: "导入世界书", icon: "download", open: () => ctx.importWorld() },
+    { label: "备份与恢复", icon: "folder", open: () => ctx.openSettings("data") },
+  ];
+}
+
+function moveByKey(event: KeyboardEvent, field: HTMLElement, list: HTMLElement): void {
+  const choices = [...list.querySelectorAll<HTMLElement>(".l-choice")];
+  // Enter and the arrows also choose among the words of a Chinese keyboard.
+  if (choices.length === 0 || event.isComposing) return;
+  const at = choices.indexOf(document.activeElement as HTMLElement);
+  if (event.key === "Enter" && event.target === field) choices[0]?.click();
+  else if (event.key === "ArrowDown") choices[(at + 1) % choices.length]?.focus();
+  else if (event.key === "ArrowUp") choices.at(Math.max(at, 0) - 1)?.focus();
+  else return;
+  event.preventDefault();
 }
