@@ -1,5 +1,117 @@
+import type { MediaModelKind, Settings } from "../../contract/library";
+import { fill, html, runActs } from "./markup";
 import type { PageContext, SettingsTab } from "./page-context";
+import { showActivity } from "./settings-activity";
+import { showAppearance } from "./settings-appearance";
+import { dataActs, showData } from "./settings-data";
+import { modelActs, showModels } from "./settings-models";
 
-export function settings(ctx: PageContext, _initial: SettingsTab = "models"): HTMLDialogElement {
-  return ctx.modal({ title: "设置", cancelLabel: "" });
+/** What the tabs know of the dialog that they stand in. */
+export interface SettingsFrame {
+  ctx: PageContext;
+  /** Draws the tab anew from the settings; the focus goes to the control that the selector names. */
+  redraw(focus?: string): void;
+  focus(selector: string): void;
+}
+
+interface Tab {
+  key: SettingsTab;
+  label: string;
+  icon: string;
+  show(page: HTMLElement, ctx: PageContext): void;
+}
+
+const tabs: Tab[] = [
+  { key: "models", label: "模型连接", icon: "model", show: showModels },
+  { key: "appearance", label: "阅读与外观", icon: "palette", show: showAppearance },
+  { key: "data", label: "备份与资料", icon: "folder", show: showData },
+  { key: "activity", label: "近期记录", icon: "history", show: showActivity },
+];
+
+const SELECTED = "[role=tab][aria-selected=true]";
+
+/** Every change is saved at once, so the dialog has nothing to confirm. */
+export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTMLDialogElement {
+  let selected = Math.max(
+    tabs.findIndex(({ key }) => key === initial),
+    0,
+  );
+  const dialog = ctx.modal({
+    title: "设置",
+    body: html`
+      <div class="s-tabs" role="tablist"></div>
+      <div class="s-page" id="settings-panel" role="tabpanel"></div>`,
+    cancelLabel: "",
+  });
+  dialog.classList.add("l-settings");
+  const list = dialog.querySelector(".s-tabs") as HTMLElement;
+  const page = dialog.querySelector(".s-page") as HTMLElement;
+
+  const frame: SettingsFrame = {
+    ctx,
+    redraw(focus) {
+      fill(list, html`${tabs.map((tab, at) => tabButton(ctx, tab, at === selected))}`);
+      const tab = tabs[selected] as Tab;
+      page.setAttribute("aria-labelledby", tabId(tab));
+      tab.show(page, ctx);
+      if (focus) frame.focus(focus);
+    },
+    focus: selector => dialog.querySelector<HTMLElement>(selector)?.focus(),
+  };
+  const select = (at: number) => {
+    selected = (at + tabs.length) % tabs.length;
+    page.scrollTop = 0;
+    frame.redraw(SELECTED);
+  };
+  frame.redraw(SELECTED);
+
+  runActs(ctx, dialog, {
+    tab: key => select(tabs.findIndex(tab => tab.key === key)),
+    ...modelActs(frame),
+    ...dataActs(frame),
+  });
+  list.addEventListener("keydown", event => {
+    const next = tabByKey(event.key, selected);
+    if (next === undefined) return;
+    event.preventDefault();
+    select(next);
+  });
+  dialog.addEventListener("change", event => {
+    keep(ctx.db.settings, event.target as HTMLInputElement);
+    // The save queue tells the user of a failure.
+    ctx.save().then(ctx.prefs, () => {});
+  });
+  return dialog;
+}
+
+const tabId = ({ key }: Tab): string => `settings-tab-${key}`;
+
+const tabButton = (ctx: PageContext, tab: Tab, isSelected: boolean) => html`
+  <button type="button" role="tab" id="${tabId(tab)}" data-act="tab" data-id="${tab.key}" aria-controls="settings-panel"
+    aria-selected="${isSelected}" tabindex="${isSelected ? 0 : -1}">${ctx.icon(tab.icon, 17)}<span>${tab.label}</span></button>`;
+
+/** Past either end it goes on at the other. */
+function tabByKey(key: string, selected: number): number | undefined {
+  const onwards = document.documentElement.dir === "rtl" ? -1 : 1;
+  const steps = new Map([
+    ["ArrowDown", selected + 1],
+    ["ArrowUp", selected - 1],
+    ["ArrowRight", selected + onwards],
+    ["ArrowLeft", selected - onwards],
+    ["Home", 0],
+    ["End", tabs.length - 1],
+  ]);
+  return steps.get(key);
+}
+
+/** Puts a changed field where its marks say. */
+function keep(settings: Settings, field: HTMLInputElement): void {
+  const { media, part, route, setting } = field.dataset;
+  const value = field.value.trim();
+  if (media) {
+    const models = (settings.mediaModels ??= {});
+    models[media as MediaModelKind] = { ...models[media as MediaModelKind], [part as string]: value };
+  } else if (route) settings.routes[route] = value;
+  else if (setting === "fontScale") settings.fontScale = Number(value);
+  else if (setting) settings[setting] = field.type === "checkbox" ? field.checked : value;
 }

@@ -1,0 +1,152 @@
+import type { MediaModelKind, ModelConnection } from "../../contract/library";
+import { type Acts, fill, html, type Markup } from "./markup";
+import type { PageContext } from "./page-context";
+import { replaceSetting } from "./replace-setting";
+import type { SettingsFrame } from "./settings";
+import { editConnection } from "./settings-connection";
+import { type Option, pick } from "./settings-fields";
+
+/** What a model can be chosen for, by the group under which its calls are logged. */
+export const groups = new Map([
+  ["worlds", "世界叙事"],
+  ["bonds", "vozi"],
+  ["office", "办公主模型"],
+  ["create", "创作辅助"],
+]);
+
+const media: [kind: MediaModelKind, service: string, model: string][] = [
+  ["image", "插图服务", "图像模型名称"],
+  ["audio", "配音服务", "语音模型名称"],
+  ["transcription", "角色通话转录服务", "转录模型名称"],
+];
+
+/** Each under its own name, which is also what models are told. */
+const languages = [
+  "中文",
+  "English",
+  "Français",
+  "Español",
+  "Русский",
+  "العربية",
+  "Deutsch",
+  "日本語",
+  "Português",
+  "हिन्दी",
+  "اردو",
+];
+
+export function showModels(page: HTMLElement, ctx: PageContext): void {
+  const { connections, routes, mediaModels, generationLanguage } = ctx.db.settings;
+  const names = connections.map(({ id, name }): Option => ({ value: id, label: name, isName: true }));
+  /** A connection that is gone counts as none. */
+  const chosen = (id = "") => (connections.some(one => one.id === id) ? id : "");
+  const first = { value: "", label: "使用第一个连接" };
+  const none = { value: "", label: "请选择连接" };
+  const spoken = [
+    { value: "", label: "遵循作品或任务要求" },
+    ...languages.map(name => ({ value: name, label: name, isName: true })),
+  ];
+  fill(
+    page,
+    html`
+      <p class="s-note">连接自己的云端 API 或本机模型服务。文本连接支持 Chat Completions、Claude Messages 和 Gemini。</p>
+      ${connections.map(connectionRow)}
+      <div class="ui-actions">
+        <button type="button" class="l-btn ${!connections.length && "gold"}" data-act="add">
+          ${ctx.icon("plus", 16)}<span>添加模型连接</span>
+        </button>
+      </div>
+      ${
+        connections.length > 0 &&
+        html`<section>
+          <h3>模块默认模型</h3>
+          <div class="s-grid">
+            ${[...groups].map(([group, label]) => pick(label, [first, ...names], chosen(routes[group]), { "data-route": group }))}
+          </div>
+        </section>`
+      }
+      <section>
+        <h3>游玩图片与配音</h3>
+        <p class="s-note">为剧情插图和配音分别指定模型。点击生成时使用所选服务的额度。</p>
+        <div class="s-grid">
+          ${media.map(
+            ([kind, service, model]) => html`
+              ${pick(service, [none, ...names], chosen(mediaModels?.[kind]?.connectionId), { "data-media": kind, "data-part": "connectionId" })}
+              <label class="ui-field"><span>${model}</span><input data-media="${kind}" data-part="model" maxlength="180"
+                value="${mediaModels?.[kind]?.model}" placeholder="服务提供商的模型标识" autocomplete="off" spellcheck="false"></label>`,
+          )}
+        </div>
+      </section>
+      <section class="s-grid">${pick("生成语言", spoken, generationLanguage, { "data-setting": "generationLanguage" })}</section>`,
+  );
+}
+
+const connectionRow = ({ id, name, model, baseUrl }: ModelConnection): Markup => html`
+  <div class="ui-line">
+    <div><b translate="no">${name}</b><small translate="no">${model} · ${baseUrl}</small></div>
+    <div class="ui-actions">
+      <button type="button" class="l-btn text" data-act="test" data-id="${id}">测试</button>
+      <button type="button" class="l-btn text" data-act="edit" data-id="${id}">编辑</button>
+      <button type="button" class="l-btn text" data-act="remove" data-id="${id}">移除</button>
+    </div>
+  </div>`;
+
+export function modelActs(frame: SettingsFrame): Acts {
+  const { ctx } = frame;
+  const find = (id: string) => ctx.db.settings.connections.find(one => one.id === id);
+
+  const edit = (connection?: ModelConnection) => {
+    const editor = editConnection(ctx, connection, () => {
+      frame.redraw();
+      ctx.toast("模型连接已保存");
+    });
+    // The button that opened the editor may have been drawn anew.
+    editor.addEventListener("close", () =>
+      frame.focus(connection ? `[data-act=edit][data-id="${connection.id}"]` : "[data-act=add]"),
+    );
+  };
+
+  return {
+    add: () => edit(),
+    edit: id => edit(find(id)),
+    test: (id, button) => test(ctx, id, button as HTMLButtonElement),
+    remove(id) {
+      const connection = find(id);
+      if (!connection) return;
+      const dialog = ctx.modal({
+        title: "移除模型连接",
+        body: html`<p><b translate="no">${connection.name}</b><span> 将从本机移除。使用此连接的模块将改用可用默认连接。</span></p>`,
+        confirmLabel: "移除连接",
+        async onConfirm() {
+          await remove(ctx, connection);
+          frame.redraw();
+        },
+      });
+      dialog.querySelector(".gold")?.classList.replace("gold", "danger");
+      dialog.addEventListener("close", () => frame.focus(`[data-act=remove][data-id="${id}"], [data-act=add]`));
+    },
+  };
+}
+
+async function test({ api, toast }: PageContext, connectionId: string, button: HTMLButtonElement): Promise<void> {
+  button.disabled = true;
+  button.textContent = "连接中…";
+  let result = "测试";
+  try {
+    const messages = [{ role: "user" as const, content: "Reply with OK." }];
+    await api.chat({ connectionId, purpose: "连接测试", maxTokens: 32, messages });
+    result = "测试成功";
+    toast("模型已返回有效回复");
+  } finally {
+    button.disabled = false;
+    button.textContent = result;
+  }
+}
+
+async function remove(ctx: PageContext, { id, baseUrl }: ModelConnection): Promise<void> {
+  const { connections, routes } = ctx.db.settings;
+  const kept = connections.filter(one => one.id !== id);
+  const others = Object.fromEntries(Object.entries(routes).map(([group, to]) => [group, to === id ? "" : to]));
+  await Promise.all([replaceSetting(ctx, "connections", kept), replaceSetting(ctx, "routes", others)]);
+  await ctx.api.modelKey({ id, baseUrl, key: "" });
+}
