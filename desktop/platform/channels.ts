@@ -1,6 +1,6 @@
 import type { Session } from "./devtools";
-import { putTogether } from "./message.js";
-import { decode, type Parcels, pack } from "./parcels";
+import { readSmallMessage, SMALL_MESSAGE, takeApart } from "./message.js";
+import type { Parcels } from "./parcels";
 import type { AppWindow, ChannelHandler, Schemes } from "./types";
 
 export interface Channels {
@@ -34,7 +34,7 @@ export function createChannels(schemes: Schemes, parcels: Parcels): Channels {
     const frame = { url: schemes.toLogical(pageUrl) ?? pageUrl, isMain: link.isMainFrame(context.frameId) };
     const head = { id: Number(id) };
     try {
-      const args = (ticket ? parcels.open(ticket) : putTogether(json.join("\n"), [], decode)) as unknown[];
+      const args = (ticket ? parcels.claim(ticket) : readSmallMessage(json.join("\n"))) as unknown[];
       const report = frame.isMain && Object.hasOwn(link.reports, channel) ? link.reports[channel] : undefined;
       const handler = handlers.get(channel);
       if (!report && !handler) throw new Error("没有这个功能。");
@@ -47,8 +47,9 @@ export function createChannels(schemes: Schemes, parcels: Parcels): Channels {
 
   /** An answer goes to the document that asked, and to no later one in its place. */
   async function send(link: PageLink, head: object, value: unknown, context?: Context): Promise<void> {
-    const packed = pack(value);
-    const body = typeof packed === "string" ? { json: packed } : { ticket: parcels.offer(packed) };
+    const packed = takeApart(value, Buffer.byteLength);
+    const isSmall = !packed.parts.length && packed.json.length <= SMALL_MESSAGE;
+    const body = isSmall ? { json: packed.json } : { ticket: parcels.offer(packed) };
     const message = JSON.stringify({ ...head, ...body });
     // Settles when the page has opened the message, and fails when the page is gone.
     await link.page

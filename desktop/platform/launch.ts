@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Devtools, type Session, startDevtools } from "./devtools";
-import type { TargetInfo } from "./protocol";
 import type { PlatformOptions } from "./platform";
+import type { TargetInfo } from "./protocol";
 
 /** The browser's own folder inside the data folder. */
 export const WEB_FOLDER = "web";

@@ -2,32 +2,46 @@
 // page gets its text. So it imports nothing.
 
 /**
- * Long texts travel beside the JSON text, like byte arrays: escaping and parsing them would take most of the time.
- * In UTF-16 units.
+ * Texts from this length on travel beside the JSON text, like byte arrays: escaping and parsing them would take most of
+ * the time. In UTF-16 units.
  */
-export const LONG_TEXT = 64 * 1024;
+const LONG_TEXT = 64 * 1024;
+
+/**
+ * Everything moves in pieces of this size through the same small buffers. Fresh memory for a whole library costs more
+ * than all the rest.
+ */
+export const PIECE_LENGTH = 64 * 1024;
+
+/** Messages above this length, in UTF-16 units of their JSON text, can't travel over the control pipe. */
+export const SMALL_MESSAGE = 64 * 1024;
+
+const SIZE_DIGITS = 8;
 
 /**
  * @typedef {string | Uint8Array} Part
+ * @typedef {{ path: string[], length: number, isText: boolean }} Place Where a part belongs, and its length in bytes.
  * @typedef {{ json: string, parts: Part[] }} Message
  */
 
 /**
  * Divides a value into JSON text and the byte arrays and long texts in it, which may stand anywhere.
  * @param {unknown} value
+ * @param {(text: string) => number} byteLength
  * @returns {Message}
  */
-export function takeApart(value) {
+export function takeApart(value, byteLength) {
   /** @type {Part[]} */
   const parts = [];
-  /** @type {{ path: string[], isText: boolean }[]} */
+  /** @type {Place[]} */
   const places = [];
   /** @type {string[]} */
   const path = [];
 
   /** @param {Part} part */
   const setAside = part => {
-    places.push({ path: [...path], isText: typeof part === "string" });
+    const isText = typeof part === "string";
+    places.push({ path: [...path], length: isText ? byteLength(part) : part.length, isText });
     parts.push(part);
     return null;
   };
@@ -42,55 +56,106 @@ export function takeApart(value) {
     const record = /** @type {Record<string, unknown>} */ (item);
     let copy = record;
     for (const key of Object.keys(record)) {
+      const member = record[key];
       path.push(key);
-      const rest = withoutParts(record[key]);
+      const rest = withoutParts(member);
       path.pop();
-      if (rest === record[key]) continue;
+      if (rest === member) continue;
       if (copy === record) copy = /** @type {typeof record} */ (Array.isArray(item) ? [...item] : { ...item });
       copy[key] = rest;
     }
     return copy;
   };
 
-  const rest = withoutParts([value]);
-  return { json: JSON.stringify({ rest, places }), parts };
+  const { value: rest } = /** @type {{ value: unknown }} */ (withoutParts({ value }));
+  return { json: JSON.stringify({ value: rest, places }), parts };
+}
+
+/** @param {string} json A message without parts. */
+export const readSmallMessage = json => JSON.parse(json).value;
+
+/**
+ * The bytes of a message: the size of the JSON text in hex digits, the JSON text, and the parts.
+ * @param {Message} message
+ * @param {(text: string) => number} byteLength
+ * @param {(piece: string) => Uint8Array} encode Takes at most PIECE_LENGTH UTF-16 units.
+ * @returns {Generator<Uint8Array>}
+ */
+export function* bytesOf({ json, parts }, byteLength, encode) {
+  yield encode(byteLength(json).toString(16).padStart(SIZE_DIGITS, "0"));
+  for (const part of [json, ...parts]) {
+    for (const piece of piecesOf(part)) yield typeof piece === "string" ? encode(piece) : piece;
+  }
+}
+
+/** @param {Part} part @returns {Generator<Part>} */
+export function* piecesOf(part) {
+  for (let from = 0; from < part.length; ) {
+    let to = from + PIECE_LENGTH;
+    // A piece must not end inside a surrogate pair.
+    if (typeof part === "string" && to < part.length && (part.charCodeAt(to - 1) & 0xfc00) === 0xd800) to--;
+    yield typeof part === "string" ? part.slice(from, to) : part.subarray(from, to);
+    from = to;
+  }
 }
 
 /**
- * @param {string} json
- * @param {Uint8Array[]} parts
+ * @param {() => Promise<Uint8Array | null>} next Gives the next bytes, and may use their memory again afterwards.
  * @param {(bytes: Uint8Array) => string} decode
- * @returns {unknown}
+ * @returns {Promise<unknown>}
  */
-export function putTogether(json, parts, decode) {
-  const { rest, places } = JSON.parse(json);
-  places.forEach((/** @type {{ path: string[], isText: boolean }} */ { path, isText }, /** @type {number} */ at) => {
-    const part = parts[at];
-    const key = path.pop();
-    let owner = rest;
-    // Own members only: a message must never reach a prototype.
-    for (const step of path) owner = Object.hasOwn(owner, step) ? owner[step] : null;
-    if (!part || key === undefined || owner === null || !Object.hasOwn(owner, key)) throw new TypeError("Bad message.");
-    owner[key] = isText ? decode(part) : part.slice();
+export async function readMessage(next, decode) {
+  const take = createTaker(next);
+  const size = Number.parseInt(decode(await take(SIZE_DIGITS)), 16);
+  /** @type {{ value: unknown, places: Place[] }} */
+  const message = JSON.parse(decode(await take(size)));
+  for (const { path, length, isText } of message.places) {
+    const bytes = await take(length);
+    putIn(message, path, isText ? decode(bytes) : bytes.slice());
+  }
+  return message.value;
+}
+
+/**
+ * Own members only: a message must never reach a prototype.
+ * @param {object} message
+ * @param {string[]} path
+ * @param {unknown} part
+ */
+function putIn(message, path, part) {
+  let owner = /** @type {any} */ (message);
+  const last = path.length - 1;
+  path.forEach((key, at) => {
+    if (owner === null || typeof owner !== "object" || !Object.hasOwn(owner, key)) throw new TypeError("Bad message.");
+    if (at === last) owner[key] = part;
+    else owner = owner[key];
   });
-  return rest[0];
 }
 
 /**
- * A parcel is one line with the length of each block, the block of the JSON text, and one for each part.
- * @param {number[]} lengths
+ * @typedef {(length: number) => Promise<Uint8Array>} Take Gives so many bytes, at the beginning of an aligned piece of
+ *   memory that the next call uses again.
+ *
+ * @param {() => Promise<Uint8Array | null>} next Gives the next bytes, null after the last ones.
+ * @returns {Take}
  */
-export const labelOf = lengths => `${lengths.join(" ")}\n`;
-
-/**
- * @param {Uint8Array} parcel
- * @param {(bytes: Uint8Array) => string} decode
- * @returns {unknown}
- */
-export function openParcel(parcel, decode) {
-  let from = parcel.indexOf(10) + 1;
-  const lengths = decode(parcel.subarray(0, from)).trim().split(" ").map(Number);
-  const [json, ...parts] = lengths.map(length => parcel.subarray(from, (from += length)));
-  if (!json) throw new TypeError("Bad message.");
-  return putTogether(decode(json), parts, decode);
+export function createTaker(next) {
+  let memory = new Uint8Array(PIECE_LENGTH);
+  /** @type {Uint8Array} */
+  let rest = new Uint8Array(0);
+  return async length => {
+    if (memory.length < length) memory = new Uint8Array(Math.ceil(length / 8) * 8);
+    for (let filled = 0; filled < length; ) {
+      if (!rest.length) {
+        const chunk = await next();
+        if (!chunk) throw new Error("The message is incomplete.");
+        rest = chunk;
+      }
+      const part = rest.subarray(0, length - filled);
+      memory.set(part, filled);
+      filled += part.length;
+      rest = rest.subarray(part.length);
+    }
+    return memory.subarray(0, length);
+  };
 }

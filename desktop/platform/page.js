@@ -1,7 +1,9 @@
 // Runs in every window before any script of its page. A plain script: the host sends its text, together with that of
 // message.js, so it may use nothing else from outside.
 
-import { LONG_TEXT, labelOf, openParcel, putTogether, takeApart } from "./message.js";
+import { bytesOf, PIECE_LENGTH, piecesOf, readMessage, readSmallMessage, SMALL_MESSAGE, takeApart } from "./message.js";
+
+const READING_LENGTH = 1024 * 1024;
 
 /**
  * @typedef {object} PageSetup
@@ -29,7 +31,7 @@ export function installPage(setup) {
   if (window !== window.top) return;
 
   const call = connect(setup, send);
-  reportWindow(setup, call);
+  reportWindow(call);
   guardKeys(setup, call);
   guardPage(setup);
   guardMicrophone(call);
@@ -41,52 +43,38 @@ export function installPage(setup) {
  * @param {(message: string) => void} send
  */
 function connect({ binding, parcelPath, bridge }, send) {
-  // Taken now, because the page could replace them.
-  const { fetch, location } = window;
   /** @type {Map<number, { resolve(value: unknown): void, reject(error: Error): void }>} */
   const waiting = new Map();
   /** @type {Map<string, Set<{ listener(payload: unknown): void }>>} */
   const listeners = new Map();
-  const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
-  /** @param {Uint8Array} bytes */
-  const decode = bytes => decoder.decode(bytes);
+  const { location } = window;
+  const parcels = connectParcels(parcelPath);
   let lastId = 0;
   let queue = Promise.resolve();
 
   /** @param {string} channel @param {unknown[]} args @returns {Promise<any>} */
   const call = async (channel, args) => {
-    const { json, parts } = takeApart(args);
-    const isSmall = !parts.length && json.length <= LONG_TEXT;
-    const ticket = isSmall ? "" : await sendParcel([json, ...parts]);
+    const message = takeApart(args, parcels.byteLength);
+    const isSmall = !message.parts.length && message.json.length <= SMALL_MESSAGE;
+    const ticket = isSmall ? "" : await parcels.send(message);
     const id = ++lastId;
     return new Promise((resolve, reject) => {
       waiting.set(id, { resolve, reject });
-      send(`${id}\n${channel}\n${ticket}\n${location.href}\n${isSmall ? json : ""}`);
+      send(`${id}\n${channel}\n${ticket}\n${location.href}\n${isSmall ? message.json : ""}`);
     });
   };
 
-  /** @param {(string | Uint8Array)[]} blocks */
-  const sendParcel = async blocks => {
-    const blobs = blocks.map(block => new Blob([/** @type {BlobPart} */ (block)]));
-    const body = new Blob([labelOf(blobs.map(blob => blob.size)), ...blobs]);
-    return (await fetch(parcelPath, { method: "POST", body })).text();
-  };
-
   /** @param {HostMessage} message */
-  const open = async ({ json, ticket }) => {
-    if (json !== undefined) return putTogether(json, [], decode);
-    const parcel = await (await fetch(parcelPath + ticket)).arrayBuffer();
-    return openParcel(new Uint8Array(parcel), decode);
-  };
+  const open = ({ json, ticket = "" }) => (json === undefined ? parcels.fetch(ticket) : readSmallMessage(json));
 
   /** @param {HostMessage} message */
   const receive = async message => {
-    const value = await open(message);
     if (message.channel !== undefined) {
-      for (const entry of [...(listeners.get(message.channel) ?? [])]) {
-        // A failing listener must not keep the message from the others.
+      const payload = await open(message);
+      for (const { listener } of [...(listeners.get(message.channel) ?? [])]) {
+        // A failing listener must not keep the event from the others.
         try {
-          entry.listener(value);
+          listener(payload);
         } catch (error) {
           reportError(error);
         }
@@ -95,8 +83,13 @@ function connect({ binding, parcelPath, bridge }, send) {
     }
     const request = waiting.get(message.id ?? 0);
     waiting.delete(message.id ?? 0);
-    if (message.failed) request?.reject(new Error(String(value)));
-    else request?.resolve(value);
+    try {
+      const value = await open(message);
+      if (message.failed) request?.reject(new Error(String(value)));
+      else request?.resolve(value);
+    } catch (error) {
+      request?.reject(/** @type {Error} */ (error));
+    }
   };
 
   // Messages keep their order, though a large one has to be fetched first.
@@ -128,12 +121,75 @@ function connect({ binding, parcelPath, bridge }, send) {
 }
 
 /**
+ * The way of large messages.
+ * @param {string} path
+ */
+function connectParcels(path) {
+  // Taken now, because the page could replace them.
+  const { fetch, location, WebSocketStream } = /** @type {typeof window & { WebSocketStream: any }} */ (window);
+  const encoder = new TextEncoder();
+  const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+
+  /** Gives bytes in memory that the next call uses again. */
+  const createEncode = () => {
+    const memory = new Uint8Array(3 * PIECE_LENGTH);
+    return (/** @type {string} */ piece) => memory.subarray(0, encoder.encodeInto(piece, memory).written);
+  };
+  const measure = createEncode();
+  /** @param {string} text */
+  const byteLength = text => {
+    let length = 0;
+    for (const piece of piecesOf(text)) length += measure(/** @type {string} */ (piece)).length;
+    return length;
+  };
+
+  return {
+    byteLength,
+    /** @param {import("./message.js").Message} message @returns {Promise<string>} */
+    async send(message) {
+      const socket = new WebSocketStream(`ws://${location.host}${path}`);
+      const { readable, writable } = await socket.opened;
+      const writer = writable.getWriter();
+      for (const bytes of bytesOf(message, byteLength, createEncode())) await writer.write(bytes);
+      return (await readable.getReader().read()).value;
+    },
+    /** @param {string} ticket */
+    async fetch(ticket) {
+      const { body } = await fetch(path + ticket);
+      if (!body) throw new Error("The message is gone.");
+      return readMessage(chunksOf(body), bytes => decoder.decode(bytes));
+    },
+  };
+}
+
+/**
+ * Reads through one small piece of memory where the browser can.
+ * @param {ReadableStream<Uint8Array>} body
+ * @returns {() => Promise<Uint8Array | null>}
+ */
+function chunksOf(body) {
+  let memory = new ArrayBuffer(READING_LENGTH);
+  try {
+    const reader = body.getReader({ mode: "byob" });
+    return async () => {
+      const { done, value } = await reader.read(new Uint8Array(memory));
+      if (done) return null;
+      memory = value.buffer;
+      return value;
+    };
+  } catch {
+    const reader = body.getReader();
+    return async () => (await reader.read()).value ?? null;
+  }
+}
+
+/**
  * @typedef {(channel: string, args: unknown[]) => Promise<any>} Call
  * Channels that begin with "#" belong to the window itself.
  */
 
-/** @param {PageSetup} _setup @param {Call} call */
-function reportWindow(_setup, call) {
+/** @param {Call} call */
+function reportWindow(call) {
   matchMedia("(display-mode: fullscreen)").addEventListener("change", event => call("#fullscreen", [event.matches]));
   /** @type {number | undefined} */
   let timer;

@@ -1,78 +1,62 @@
 import { randomUUID } from "node:crypto";
-import type { IncomingMessage, ServerResponse } from "node:http";
-import { labelOf, openParcel, takeApart } from "./message.js";
+import type { ServerResponse } from "node:http";
+import { pipeline, Readable } from "node:stream";
+import { bytesOf, type Message, readMessage } from "./message.js";
+import type { Upload } from "./upload";
 
 /** The path under every page's own address where its large messages come and go. */
 export const PARCEL_PATH = "/__parcel/";
 
-/** Messages above this length, in UTF-16 units, travel as HTTP bodies: the control pipe is slow and has a limit. */
-export const SMALL_MESSAGE = 64 * 1024;
-
-const LARGEST_PARCEL = 1024 * 1024 * 1024;
-
 /** The page announces a parcel as soon as it has arrived, unless it has gone. */
 const ANNOUNCEMENT_TIME_MS = 30_000;
 
+/**
+ * Large messages between pages and host. The control pipe is slow and has a limit, so it carries only a one-time ticket
+ * for them. Those to a page are fetched; those to the host come over a web socket, because the browser copies the body of
+ * a request several times.
+ */
 export interface Parcels {
-  /** Keeps a parcel for the page to fetch once; gives its ticket. */
-  offer(blocks: Uint8Array[]): string;
+  /** Keeps a message for the page to fetch once; gives its ticket. */
+  offer(message: Message): string;
   withdraw(ticket: string): void;
-  /** Opens the parcel that the page has sent. */
-  open(ticket: string): unknown;
-  answer(ticket: string, request: IncomingMessage, response: ServerResponse): Promise<void>;
+  /** Gives what the page has sent under this ticket. */
+  claim(ticket: string): unknown;
+  answerFetch(ticket: string, response: ServerResponse): void;
+  takeUpload(upload: Upload): Promise<void>;
 }
 
 export function createParcels(): Parcels {
-  const outgoing = new Map<string, Uint8Array[]>();
-  const incoming = new Map<string, Buffer>();
+  const outgoing = new Map<string, Message>();
+  const incoming = new Map<string, unknown>();
 
   return {
-    offer(blocks) {
+    offer(message) {
       const ticket = randomUUID();
-      outgoing.set(ticket, blocks);
+      outgoing.set(ticket, message);
       return ticket;
     },
     withdraw: ticket => void outgoing.delete(ticket),
-    open(ticket) {
-      const parcel = incoming.get(ticket);
+    claim(ticket) {
+      if (!incoming.has(ticket)) throw new Error("消息没有送达。");
+      const value = incoming.get(ticket);
       incoming.delete(ticket);
-      if (!parcel) throw new Error("消息没有送达。");
-      return openParcel(parcel, decode);
+      return value;
     },
-    async answer(ticket, request, response) {
-      if (request.method === "POST") {
-        const made = randomUUID();
-        incoming.set(made, await readBody(request, LARGEST_PARCEL));
-        setTimeout(() => incoming.delete(made), ANNOUNCEMENT_TIME_MS).unref();
-        response.end(made);
-        return;
-      }
-      const blocks = outgoing.get(ticket);
+    answerFetch(ticket, response) {
+      const message = outgoing.get(ticket);
       outgoing.delete(ticket);
-      response.writeHead(blocks ? 200 : 404, { "Cache-Control": "no-store" });
-      for (const block of blocks ?? []) response.write(block);
-      response.end();
+      response.writeHead(message ? 200 : 404, { "Cache-Control": "no-store" });
+      if (message)
+        pipeline(Readable.from(bytesOf(message, Buffer.byteLength, text => Buffer.from(text))), response, () => {});
+      else response.end();
+    },
+    async takeUpload(upload) {
+      const ticket = randomUUID();
+      incoming.set(ticket, await readMessage(upload.next, decode));
+      setTimeout(() => incoming.delete(ticket), ANNOUNCEMENT_TIME_MS).unref();
+      await upload.answer(ticket);
     },
   };
-}
-
-/** The message as one text when it is small, otherwise as the blocks of a parcel. */
-export function pack(value: unknown): string | Uint8Array[] {
-  const { json, parts } = takeApart(value);
-  if (!parts.length && json.length <= SMALL_MESSAGE) return json;
-  const blocks = [json, ...parts].map(part => (typeof part === "string" ? Buffer.from(part) : part));
-  return [Buffer.from(labelOf(blocks.map(block => block.length))), ...blocks];
-}
-
-export async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
-  const parts: Buffer[] = [];
-  let length = 0;
-  for await (const part of request as AsyncIterable<Buffer>) {
-    length += part.length;
-    if (length > limit) throw new Error("内容超过允许的大小。");
-    parts.push(part);
-  }
-  return Buffer.concat(parts);
 }
 
 export const decode = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString();

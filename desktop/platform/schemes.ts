@@ -2,8 +2,9 @@ import { createHmac } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, Readable } from "node:stream";
-import { PARCEL_PATH, type Parcels, readBody } from "./parcels";
+import { PARCEL_PATH, type Parcels } from "./parcels";
 import type { SchemeHandler, Schemes } from "./types";
+import { acceptUpload } from "./upload";
 
 /** Top documents cannot open further windows: the host is told and decides. */
 const NO_POPUPS = "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
@@ -35,8 +36,17 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
   });
   // A connection that Node closes while the browser reuses it would fail the request.
   Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0, headersTimeout: 0 });
-  server.on("connect", (_request, socket) => socket.on("error", () => {}).end("HTTP/1.1 403 Forbidden\r\n\r\n"));
-  server.on("upgrade", (_request, socket) => socket.destroy());
+  // Pages upload large messages over web sockets, which the browser asks a proxy to connect.
+  server.on("connect", (request, socket) => {
+    if (!origins.has((request.url ?? "").replace(/:80$/, ""))) return void socket.destroy();
+    socket.write("HTTP/1.1 200 Connected\r\n\r\n");
+    server.emit("connection", socket);
+  });
+  server.on("upgrade", (request, socket) => {
+    const isOwn = request.url === PARCEL_PATH && request.headers.origin === `http://${request.headers.host}`;
+    if (!isOwn || !origins.has(request.headers.host ?? "")) return void socket.destroy();
+    parcels.takeUpload(acceptUpload(request, socket)).catch(() => socket.destroy());
+  });
 
   function hostOf(logical: string, partition: string): string {
     const key = createHmac("sha256", secret).update(`${partition}\n${logical}`).digest("hex").slice(0, 32);
@@ -81,7 +91,7 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
     }
     const { origin, url } = found;
     if (url.pathname.startsWith(PARCEL_PATH)) {
-      return parcels.answer(url.pathname.slice(PARCEL_PATH.length), request, response);
+      return parcels.answerFetch(url.pathname.slice(PARCEL_PATH.length), response);
     }
     const stopped = new AbortController();
     response.on("close", () => stopped.abort());
@@ -124,4 +134,15 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
       server.closeAllConnections();
     },
   };
+}
+
+async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  let length = 0;
+  for await (const part of request as AsyncIterable<Buffer>) {
+    length += part.length;
+    if (length > limit) throw new Error("内容超过允许的大小。");
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
 }
