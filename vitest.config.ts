@@ -6,6 +6,7 @@ export default defineConfig({
       {
         test: {
           name: "modules",
+          sequence: { groupOrder: 0 },
           include: ["{assets,contract,desktop,src,scripts}/**/*.test.ts"],
           environment: "node",
         },
@@ -14,6 +15,7 @@ export default defineConfig({
         // Real windows: each file starts the application for itself.
         test: {
           name: "application",
+          sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
           environment: "node",
           fileParallelism: true,
