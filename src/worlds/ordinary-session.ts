@@ -78,11 +78,12 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
     shown.isComplete = true;
     // A rule that fails or takes too long leaves what the quick ones made.
     const display = await siteDisplayAsync(book, takeStates(turn.text).text).catch(() => shown.display);
+    if (display !== shown.display) {
+      shown.display = display;
+      shown.reply = { ...formatReply(display), states: shown.reply.states };
+      hasChanged = true;
+    }
     if (!host.isConnected) return;
-    if (display === shown.display) continue;
-    shown.display = display;
-    shown.reply = { ...formatReply(display), states: shown.reply.states };
-    hasChanged = true;
   }
   if (hasChanged) redraw();
 }
@@ -154,7 +155,7 @@ const sessionsOf = (ctx: PageContext, save: Save): Save[] =>
 
 const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`
   <button type="button" class="wr-session" data-key="${save.id}" data-act="conversation" data-id="${save.id}" aria-pressed="${isCurrent}" translate="no">
-    <b>${save.name}</b><small>${save.turns.at(-1)?.title} · ${when(save.updatedAt)}</small>
+    <b>${save.name}</b><small>${[save.turns.at(-1)?.title, when(save.updatedAt)].filter(Boolean).join(" · ")}</small>
   </button>`;
 
 function exchange(save: Save, turn: Turn, index: number, { button, media, meetings }: SessionPieces): Markup {

@@ -93,16 +93,18 @@ const draftLimit = 8000;
 /** Draws the reader of a save into the page's root, or brings the one that stands there up to date. */
 export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void {
   const place = { ctx, save, nav };
+  const hadFocus = ctx.root.contains(document.activeElement);
   const reader = Object.assign(presentReader(ctx, save) ?? openReader(place), place);
   const { section } = reader;
-  const hadFocus = section.contains(document.activeElement);
   const tab = tabOf(save);
   if (tab === "history") reader.history = readHistory(reader);
   keepInView(recordOf(reader), () => redraw(section, page(reader)));
   fillPictures(reader);
   if (tab === "story") finishStory(reader);
   if (tab === "history") drawTurns(reader);
-  if (hadFocus && !section.contains(document.activeElement))
+  // Whoever reads by keyboard goes on with the story when a control has gone.
+  const focused = document.activeElement;
+  if (hadFocus && !(section.contains(focused) && focused?.checkVisibility()))
     (recordOf(reader) ?? section).focus({ preventScroll: true });
 }
 
@@ -419,6 +421,11 @@ function finishStory(reader: Reader): void {
   const area = recordOf(reader);
   if (area) rememberReadingPosition(save, area);
   if (!isOrdinary(save)) return;
+  if (save.book.source)
+    for (const words of section.querySelectorAll<HTMLElement>(
+      ":is([data-act=suggest], [data-act=preset], [data-act=command])",
+    ))
+      words.title = canModel(ctx) ? "草稿为空时发送此行动" : "填入行动草稿";
   applyOrdinaryTheme(section, save.book);
   const redrawPresent = () => presentReader(ctx, save)?.nav.redraw();
   void prepareDisplay(save, section, redrawPresent);
