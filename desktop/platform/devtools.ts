@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import type { Commands, EvaluateOptions, Events, TargetInfo } from "./protocol";
@@ -18,7 +18,9 @@ export interface Devtools extends Session {
   attach(targetId: string): Promise<Session>;
   /** Waits for a page or worker; gives its id. */
   findTarget(matches: (target: TargetInfo) => boolean, timeoutMs: number): Promise<string>;
-  process: ChildProcess;
+  /** Settles with the exit code when the browser's process has ended; with null when it was killed or never started. */
+  exited: Promise<number | null>;
+  kill(): void;
 }
 
 interface Answer {
@@ -38,7 +40,7 @@ interface Waiting {
 }
 
 /** Starts the browser and speaks to it over its control pipe: fd 3 takes commands, fd 4 gives answers and events. */
-export function startDevtools(browser: string, flags: string[], env: NodeJS.ProcessEnv): Devtools {
+export function startDevtools(browser: string, flags: string[]): Devtools {
   const waiting = new Map<number, Waiting>();
   const sessions = new Map<string, EventEmitter>();
   const root = new EventEmitter();
@@ -46,8 +48,10 @@ export function startDevtools(browser: string, flags: string[], env: NodeJS.Proc
   let isOver = false;
 
   const process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
-    env,
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const exited = new Promise<number | null>(resolve => {
+    process.on("exit", resolve).on("error", () => resolve(null));
   });
   process.on("error", end);
   const commands = process.stdio[3] as Writable;
@@ -117,7 +121,8 @@ export function startDevtools(browser: string, flags: string[], env: NodeJS.Proc
   const browserSession = createSession(root);
   return {
     ...browserSession,
-    process,
+    exited,
+    kill: () => void process.kill("SIGKILL"),
     async attach(targetId) {
       const { sessionId } = await browserSession.send("Target.attachToTarget", { targetId, flatten: true });
       const events = sessions.get(sessionId);

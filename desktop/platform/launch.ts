@@ -8,7 +8,14 @@ import type { TargetInfo } from "./protocol";
 /** The browser's own folder inside the data folder. */
 export const WEB_FOLDER = "web";
 
+const OLDEST_VERSION = 128;
+const START_TIME_MS = 30_000;
 const EXTENSION_TIME_MS = 3000;
+
+/** After a crash of the host its browser needs a moment to end; until then it holds the folder. */
+const RELEASE_TIME_MS = 10_000;
+/** The browser ends with one of these when another one holds its folder. */
+const IN_USE_CODES: (number | null)[] = [0, 21];
 
 const PREFERENCES = {
   credentials_enable_service: false,
@@ -31,7 +38,7 @@ export async function launchBrowser(options: PlatformOptions, proxyPort: number)
   const flags = browserFlags(options, proxyPort);
   const startFlags = ["--no-startup-window", "--enable-unsafe-extension-debugging"];
   if (options.debugPort) startFlags.push("--remote-debugging-port=0");
-  const devtools = startDevtools(options.browser, [...flags, ...startFlags], process.env);
+  const devtools = await startBrowser(options, [...flags, ...startFlags]);
   await devtools.send("Target.setDiscoverTargets", { discover: true });
   await devtools.send("Browser.setDownloadBehavior", { behavior: "deny" });
   return {
@@ -40,6 +47,31 @@ export async function launchBrowser(options: PlatformOptions, proxyPort: number)
     flags,
     extension: await loadExtension(devtools, options.extensionFolder),
   };
+}
+
+async function startBrowser({ browser, headless }: PlatformOptions, flags: string[]): Promise<Devtools> {
+  const end = Date.now() + RELEASE_TIME_MS;
+  for (;;) {
+    const devtools = startDevtools(browser, flags);
+    const timer = setTimeout(devtools.kill, START_TIME_MS);
+    const version = await devtools.send("Browser.getVersion").catch(() => null);
+    clearTimeout(timer);
+    if (version) {
+      const number = Number(version.product.match(/\/(\d+)/)?.[1]);
+      if (number >= OLDEST_VERSION) return devtools;
+      devtools.kill();
+      throw new Error(`浏览器版本过旧（${number}），请更新到 ${OLDEST_VERSION} 或更新的版本。`);
+    }
+    if (!IN_USE_CODES.includes(await devtools.exited)) throw new Error(startProblem(browser, headless));
+    if (Date.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
+    await pause(200);
+  }
+}
+
+function startProblem(browser: string, headless?: boolean): string {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  const hasDisplay = headless || process.platform !== "linux" || DISPLAY || WAYLAND_DISPLAY;
+  return hasDisplay ? `浏览器未能启动，请确认它可以单独打开：${browser}` : "没有可用的显示器，窗口无法打开。";
 }
 
 function writePreferences(profile: string): void {

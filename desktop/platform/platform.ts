@@ -26,6 +26,8 @@ export interface PlatformOptions {
   extraFlags?: string[];
 }
 
+const CLOSING_TIME_MS = 5000;
+
 export function createPlatform(options: PlatformOptions): Platform {
   const parcels = createParcels();
   const schemes = createSchemes(readSecret(options.dataFolder), parcels);
@@ -65,7 +67,13 @@ export function createPlatform(options: PlatformOptions): Platform {
       });
     },
     async stop() {
-      await browser?.devtools.send("Browser.close").catch(() => {});
+      if (browser) {
+        const { devtools } = browser;
+        const timer = setTimeout(devtools.kill, CLOSING_TIME_MS);
+        await devtools.send("Browser.close").catch(() => {});
+        await devtools.exited;
+        clearTimeout(timer);
+      }
       schemes.close();
     },
     onEnded: listener => void ended.push(listener),

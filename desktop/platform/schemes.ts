@@ -18,6 +18,8 @@ interface Origin {
 export interface SchemeListener extends Schemes {
   /** Gives the port. */
   listen(): Promise<number>;
+  /** Whether the browser really uses this listener: a company's policy can set another proxy. */
+  wasReached(): boolean;
   close(): void;
 }
 
@@ -30,6 +32,7 @@ export interface SchemeListener extends Schemes {
  */
 export function createSchemes(secret: string, parcels: Parcels): SchemeListener {
   const origins = new Map<string, Origin>();
+  let wasReached = false;
 
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy());
@@ -89,6 +92,7 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
       request.socket.destroy();
       return;
     }
+    wasReached = true;
     const { origin, url } = found;
     if (url.pathname.startsWith(PARCEL_PATH)) {
       return parcels.answerFetch(url.pathname.slice(PARCEL_PATH.length), response);
@@ -125,6 +129,7 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
     },
     toPage,
     toLogical,
+    wasReached: () => wasReached,
     async listen() {
       await new Promise<void>((resolve, reject) => server.on("error", reject).listen(0, "127.0.0.1", resolve));
       return (server.address() as AddressInfo).port;

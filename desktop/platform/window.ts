@@ -80,7 +80,10 @@ export async function openWindow(
     async load(url) {
       home = url;
       const { errorText, loaderId } = await page.send("Page.navigate", { url: schemes.toPage(url, options.partition) });
-      if (errorText) throw new Error(errorText);
+      if (!schemes.wasReached()) {
+        throw new Error("浏览器的代理由管理策略指定，应用页面无法打开。请换用另一个浏览器，或联系管理员。");
+      }
+      if (errorText) throw new Error(`页面没有打开（${errorText}）。`);
       while (loaderId && !(current.id === loaderId && current.isLoaded)) {
         await once(documents, "changed", { signal: over.signal });
       }
@@ -88,15 +91,12 @@ export async function openWindow(
       await page.evaluate("0", { userGesture: true }); // without a gesture the browser never asks before closing
     },
     async show(size = options) {
-      await setBounds({ windowState: "normal" });
+      if ((await bounds()).windowState === "minimized") await setBounds({ windowState: "normal" });
       if (!wasShown) await resize(window, size);
       wasShown = true;
       await page.send("Page.bringToFront");
     },
-    async focus() {
-      if ((await bounds()).windowState === "minimized") await setBounds({ windowState: "normal" });
-      await page.send("Page.bringToFront");
-    },
+    focus: () => window.show(),
     minimize: () => setBounds({ windowState: "minimized" }),
     async destroy() {
       isLeaving = true;
