@@ -164,7 +164,7 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
   const isChapter = index === 0 || turns[index - 1]?.nodeId !== turn.nodeId;
   const { markup, widgets, states } = parseOrdinaryReply(book, turn);
   return html`
-    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}">
+    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}" tabindex="-1">
       ${turn.action && actionBlock(turn.action)}
       ${turnHead(book, index + 1)}
       ${isChapter && (isLast ? html`<h2 class="wr-chapter" translate="no">${turn.title}</h2>` : html`<h3 class="wr-chapter" translate="no">${turn.title}</h3>`)}
@@ -316,8 +316,11 @@ export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
 }
 
+export const newestTurn = (page: HTMLElement): HTMLElement | undefined =>
+  [...page.querySelectorAll<HTMLElement>(".wr-turn:not([hidden])")].at(-1);
+
 export function showNewest(area: HTMLElement): void {
-  const newest = [...area.querySelectorAll<HTMLElement>(".wr-turn:not([hidden])")].at(-1);
+  const newest = newestTurn(area);
   if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;
 }
 

@@ -12,6 +12,7 @@ import {
   hasOpenSide,
   keepInView,
   keepReading,
+  newestTurn,
   ordinarySession,
   parseOrdinaryReply,
   prepareDisplay,
@@ -85,8 +86,8 @@ const readers = new WeakMap<HTMLElement, Reader>();
 
 // None of this is kept in the library.
 const tabs = new WeakMap<Save, Tab>();
-/** Saves whose turns have been searched for meetings. */
-const searched = new WeakMap<Save, "running" | "done">();
+/** Saves whose turns have been searched for meetings, with the number of people whom the player had registered. */
+const searched = new WeakMap<Save, number | "running">();
 
 const draftLimit = 8000;
 
@@ -102,10 +103,10 @@ export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void
   fillPictures(reader);
   if (tab === "story") finishStory(reader);
   if (tab === "history") drawTurns(reader);
-  // Whoever reads by keyboard goes on with the story when a control has gone.
+  // Whoever reads by keyboard goes on with the newest turn when a control has gone; the choices follow it.
   const focused = document.activeElement;
   if (hadFocus && !(section.contains(focused) && focused?.checkVisibility()))
-    (recordOf(reader) ?? section).focus({ preventScroll: true });
+    (newestTurn(section) ?? section).focus({ preventScroll: true });
 }
 
 /** The reader of a save, as long as the page holds it, also behind another page of the rail. */
@@ -204,7 +205,7 @@ function storyTab(reader: Reader): Markup {
 function article({ book, turns }: Save, turn: Turn, index: number, { media, meetings }: SessionPieces): Markup {
   const isLast = index === turns.length - 1;
   return html`
-    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}">
+    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" tabindex="-1">
       ${turnHead(book, index + 1)}
       <h2 class="wr-chapter" translate="no">${turn.title}</h2>
       ${turn.action && actionBlock(turn.action)}
@@ -333,7 +334,7 @@ function streamArea(save: Save): Markup {
   const running = continuationOf(save);
   const draft = running ?? unfinishedReply(save);
   return html`
-    <article class="wr-turn wr-stream ${running && "running"}" data-key="stream" aria-live="off" ${!draft && "hidden"}>
+    <article class="wr-turn wr-stream ${running && "running"}" data-key="stream" tabindex="-1" aria-live="off" ${!draft && "hidden"}>
       ${draft && actionBlock(draft.action)}
       ${draft && turnHead(save.book, save.turns.length + 1)}
       <div class="wr-prose"></div>
@@ -378,7 +379,9 @@ async function generate(reader: Reader): Promise<void> {
   const area = recordOf(reader);
   if (area) showNewest(area);
   try {
-    if ((await playing) && presentReader(ctx, save)) keepReading(save);
+    const isDone = await playing;
+    const present = presentReader(ctx, save);
+    if (isDone && present && recordOf(present)) keepReading(save);
   } finally {
     cancelAnimationFrame(frame);
     presentReader(ctx, save)?.nav.redraw();
@@ -545,20 +548,21 @@ function peopleTab(reader: Reader): Markup {
 
 /** Everybody met in the save. A long one is searched in pieces first, and the page is drawn again afterwards. */
 function meetingsOf({ ctx, save }: Reader): Meeting[] | null {
-  const state = searched.get(save);
-  if (state === "running") return null;
-  if (state !== "done" && save.turns.length > turnsAtOnce) {
+  const people = save.localCharacters?.length ?? 0;
+  if (searched.get(save) === people || save.turns.length <= turnsAtOnce) {
+    searched.set(save, people);
+    return encountersIn(save);
+  }
+  if (searched.get(save) !== "running") {
     searched.set(save, "running");
     searchTurns(save)
       .then(() => {
-        searched.set(save, "done");
+        searched.set(save, people);
         presentReader(ctx, save)?.nav.redraw();
       })
       .catch(console.error);
-    return null;
   }
-  searched.set(save, "done");
-  return encountersIn(save);
+  return null;
 }
 
 const turnsAtOnce = 40;
