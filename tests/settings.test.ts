@@ -199,3 +199,17 @@ test("the quick switcher leads on by the keyboard alone", async () => {
   await page.waitForSelector("[data-page=office][aria-current=page]");
   expect(await page.locator("dialog[open]").count()).toBe(0);
 });
+
+test("after a dialog, typing goes on where it was", async () => {
+  const { page } = app;
+  await page.click("[data-page=worlds]");
+  const search = page.getByLabel("搜索作品");
+  await search.click();
+  await page.keyboard.type("雾灯");
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("Control+K");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector("dialog", { state: "detached" });
+  await page.keyboard.type("里的");
+  expect(await search.inputValue()).toBe("雾里的灯");
+});

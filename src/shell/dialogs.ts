@@ -77,3 +77,11 @@ function focusFirstField(dialog: HTMLDialogElement): void {
   );
   (field ?? dialog).focus();
 }
+
+/** After a dialog the browser gives a text field its focus back without its caret, and typing would do nothing. */
+export function returnCaret(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
+}
