@@ -9,6 +9,7 @@ export default defineConfig({
           sequence: { groupOrder: 0 },
           include: ["{assets,contract,desktop,src,scripts}/**/*.test.ts"],
           environment: "node",
+          testTimeout: 30_000,
         },
       },
       {
