@@ -1,4 +1,5 @@
 import type { Book } from "../../contract/library";
+import { isLongText } from "../../contract/long-texts";
 import { html, runActs } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { titleOf } from "./shelf-view";
@@ -11,7 +12,7 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   const versions = db.books.filter(one => one.id === book.id);
   const saveCount = db.saves.filter(save => save.bookId === book.id).length;
   const marks = prefs(ctx, book.id);
-  const size = new TextEncoder().encode(JSON.stringify(versions)).length / 1024;
+  const size = sizeOf(versions) / 1024;
   const box = dialog(
     ctx,
     "管理作品",
@@ -44,6 +45,17 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   });
 }
 
+/** Bytes of the JSON text. Pictures and sounds only tell their length: writing them out can take seconds. */
+function sizeOf(books: Book[]): number {
+  let media = 0;
+  const rest = JSON.stringify(books, (_name, value) => {
+    if (typeof value !== "string" || !isLongText(value)) return value;
+    media += value.length;
+    return "";
+  });
+  return media + new TextEncoder().encode(rest).length;
+}
+
 function confirmRemoval(
   ctx: PageContext,
   book: Book,
@@ -61,7 +73,7 @@ function confirmRemoval(
     async () => {
       db.books = db.books.filter(one => one.id !== book.id);
       await ctx.save();
-      shelf();
+      box.addEventListener("close", shelf);
     },
     "卸载作品",
   );

@@ -123,9 +123,15 @@ function draw(ctx: PageContext, screen: string, page: Markup): HTMLElement {
   if (section?.dataset.screen !== screen) {
     section = stage(ctx, nothing, pageActs(ctx));
     section.dataset.screen = screen;
-    // What an input method still composes is no search yet.
+    // What an input method still composes is no search yet, and must survive a redraw.
+    section.addEventListener("compositionstart", ({ target }) => {
+      (target as HTMLElement).dataset.composing = "";
+    });
+    section.addEventListener("compositionend", event => {
+      delete (event.target as HTMLElement).dataset.composing;
+      readField(ctx, event);
+    });
     section.addEventListener("input", event => (event as InputEvent).isComposing || readField(ctx, event));
-    section.addEventListener("compositionend", event => readField(ctx, event));
   }
   redraw(section, page);
   return section;
@@ -164,7 +170,7 @@ function drawBooks(ctx: PageContext): void {
   // A field that was used no longer follows its markup.
   for (const name of ["search", "filter", "tag", "sort"] as const) {
     const control = section.querySelector<HTMLInputElement>(`[name=${name}]`);
-    if (control && control.value !== shelf[name]) control.value = shelf[name];
+    if (control && !("composing" in control.dataset)) control.value = shelf[name];
   }
   shelf.cards.clear();
   drawShowcase(ctx);
@@ -323,7 +329,10 @@ function pageActs(ctx: PageContext): Acts {
     return save && act(save);
   };
 
-  const newGame = (book: Book) => void startDialog(ctx, book, readLocal);
+  const newGame = (book: Book) => {
+    // Behind an open dialog the reader couldn't take the focus.
+    const box = startDialog(ctx, book, saveId => box.addEventListener("close", () => readLocal(saveId)));
+  };
   const enterChat = (book: Book) =>
     ctx.openReplica ? ctx.openReplica({ kind: "play", bookId: book.id }) : newGame(book);
   const enter = (book: Book) => {
@@ -384,11 +393,16 @@ function pageActs(ctx: PageContext): Acts {
       search.focus();
     },
     rename: withSave(save => renameSave(ctx, save, refresh)),
-    archive: withSave(save => {
+    archive: (id, target) => {
+      const save = listedSave(db, id);
+      if (!save) return;
+      const row = target.closest(".ui-line");
+      const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
       save.archived = !save.archived;
       refresh();
+      neighbour?.querySelector<HTMLElement>("[data-act=archive]")?.focus({ preventScroll: true });
       return ctx.save();
-    }),
+    },
     novel: withSave(save => LtxyNovel.open((data, signal) => novelRequest(ctx, save, data, signal), refresh)),
     manuscript: id => LtxyNovel.open((data, signal) => savedNovelRequest(ctx, id, data, signal), refresh),
   };
