@@ -324,11 +324,15 @@ export function showNewest(area: HTMLElement): void {
   if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;
 }
 
-/** The newest turn was read as it arrived, so nothing moves when it takes its place. */
-export function keepReading(save: Save): void {
+/** Draws the newest turn where it was read as it arrived, whatever has changed above it. */
+export function keepReading(save: Save, area: HTMLElement, draw: () => void): void {
   const turn = latestTurn(save);
   arrivedTurns.add(turn);
-  positions.set(save, { turnId: turn.id, offset: positions.get(save)?.offset ?? 0 });
+  positions.set(save, { turnId: turn.id, offset: area.scrollTop });
+  const textTop = () => newestTurn(area)?.querySelector(".wr-prose")?.getBoundingClientRect().top ?? 0;
+  const before = textTop();
+  draw();
+  area.scrollTop += textTop() - before;
 }
 
 export const hasArrived = (turn: Turn): boolean => arrivedTurns.has(turn);

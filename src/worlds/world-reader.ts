@@ -378,13 +378,15 @@ async function generate(reader: Reader): Promise<void> {
   reader.nav.redraw();
   const area = recordOf(reader);
   if (area) showNewest(area);
+  let isDone = false;
   try {
-    const isDone = await playing;
-    const present = presentReader(ctx, save);
-    if (isDone && present && recordOf(present)) keepReading(save);
+    isDone = await playing;
   } finally {
     cancelAnimationFrame(frame);
-    presentReader(ctx, save)?.nav.redraw();
+    const present = presentReader(ctx, save);
+    const place = present && recordOf(present);
+    if (isDone && place) keepReading(save, place, () => present.nav.redraw());
+    else present?.nav.redraw();
     // The save queue tells the user of a failure; that of the model matters more here.
     await ctx.save().catch(() => {});
   }
