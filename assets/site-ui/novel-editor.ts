@@ -6,6 +6,8 @@ import { createReader } from "./read-aloud";
 import "./novel-editor.css";
 
 const LEAD_IN_LENGTH = 1300;
+/** The browser types in a few hundred lines a second. */
+const LONGEST_TYPED = 20_000;
 const UNSAVED = "有未保存的修改";
 
 /** Opens the editor on a novel. While one is open, this only brings it to the front. */
@@ -44,6 +46,7 @@ export function open(request: NovelRequest, onClose?: () => void): void {
       if (dialog.open) stop = edit(dialog, novel, request);
     } catch (error) {
       say(dialog, messageOf(error, "无法打开小说。"), true);
+      dialog.querySelector(".ui-tide")?.remove();
     }
   }
   void load();
@@ -51,7 +54,8 @@ export function open(request: NovelRequest, onClose?: () => void): void {
 
 function say(dialog: HTMLDialogElement, message: string, isFailure = false): void {
   const status = dialog.querySelector("[role=status]") as HTMLElement;
-  status.textContent = message;
+  // Said once, not again at every letter typed.
+  if (status.textContent !== message) status.textContent = message;
   status.classList.toggle("failed", isFailure);
 }
 
@@ -92,11 +96,17 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   const chapterField = find<HTMLInputElement>("[name=chapter]");
   const textField = find<HTMLTextAreaElement>("[name=text]");
   const formatField = find<HTMLSelectElement>("[name=format]");
-  const gallery = find<HTMLDetailsElement>(".novel-gallery");
   const revision = find<HTMLElement>(".novel-revision");
   const stopButton = find("[data-act=stop]");
   const readButton = find("[data-act=read]");
   const contents = createContents(find<HTMLElement>("[role=listbox]"), chapters, showChapter, () => textField.focus());
+  const gallery = createGallery(find<HTMLDetailsElement>(".novel-gallery"), request, {
+    onChange() {
+      showCount();
+      noteEdit();
+    },
+    onFailure: tellFailure,
+  });
 
   /** By chapter id: rewritten texts that the writer hasn't taken or dropped yet. */
   const revisions = new Map<string, string>();
@@ -107,8 +117,6 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   let savedEdits = 0;
   let isBusy = false;
   let polishing: { control: AbortController; job: string } | null = null;
-  /** Raised whenever the pictures that are being fetched are no longer wanted. */
-  let galleryRound = 0;
 
   const reader = createReader({
     onStop: () => showReading(false),
@@ -117,6 +125,10 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
 
   function tell(message: string, isFailure = false): void {
     say(dialog, message, isFailure);
+  }
+
+  function tellFailure(error: unknown): void {
+    tell(messageOf(error, "操作失败，请重试。"), true);
   }
 
   function noteUnsaved(): void {
@@ -137,11 +149,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
     chapterField.value = chapter.title;
     textField.value = chapter.text;
     updatePreview();
-    gallery.open = false;
-    galleryRound++;
-    const { length } = chapter.illustrations;
-    gallery.hidden = length === 0;
-    fill(gallery, html`<summary>选择本章插图（${length}）</summary><div></div>`);
+    gallery.show(chapter);
     const { top, caret } = places.get(chapter.id) ?? { top: 0, caret: 0 };
     textField.setSelectionRange(caret, caret);
     desk.scrollTop = top;
@@ -176,7 +184,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
     for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-busy=off]")) button.disabled = isBusy;
     for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-model]"))
       button.disabled = isBusy || !novel.model;
-    gallery.inert = isBusy;
+    gallery.setDisabled(isBusy);
     tide.hidden = !isBusy;
     tide.removeAttribute("style");
     stopButton.hidden = !isPolishing;
@@ -219,12 +227,18 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
         tell(signal.aborted ? "已停止，已完成的修订可逐章预览。" : "修订稿已生成，可逐章预览并选择采用。");
       } catch (error) {
         if (signal.aborted) tell("已停止整理。");
-        else tell(messageOf(error, "操作失败，请重试。"), true);
+        else tellFailure(error);
       } finally {
         polishing = null;
       }
     });
     if (dialog.open) updatePreview();
+  }
+
+  /** A chapter that the writer has emptied would end the whole run. */
+  function polishAll(): Promise<void> {
+    const written = chapters.filter(one => one.text.trim());
+    return polish(written.length > 0 ? written : [chapter]);
   }
 
   function stopModel(): void {
@@ -242,14 +256,16 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
       one.text = text;
       setRevision(one, null);
     }
+    const { text } = chapter;
+    const { scrollTop } = desk;
     // Typed in rather than set, so that the writer can undo it.
-    if (textField.value !== chapter.text) {
-      const { text } = chapter;
-      textField.focus();
+    if (textField.value !== text && text.length <= LONGEST_TYPED) {
+      textField.focus({ preventScroll: true });
       textField.select();
       document.execCommand("insertText", false, text);
     }
     showChapter(chapter);
+    desk.scrollTop = scrollTop;
     noteEdit();
   }
 
@@ -276,50 +292,19 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
         noteUnsaved();
         tell(edits === written ? "书稿已保存到本机。" : UNSAVED);
       } catch (error) {
-        tell(messageOf(error, "操作失败，请重试。"), true);
-        const untitled = chapters.find(one => !one.title.trim());
-        if (untitled && dialog.open) {
-          showChapter(untitled);
-          chapterField.focus();
-        }
+        tellFailure(error);
+        if (dialog.open) showMissingTitle();
       }
     });
   }
 
-  async function showGallery(): Promise<void> {
-    const round = ++galleryRound;
-    const area = gallery.querySelector("div") as HTMLElement;
-    if (!gallery.open) return area.replaceChildren();
-    const { illustrations } = chapter;
-    fill(
-      area,
-      html`${illustrations.map(
-        ({ name, included }, at) => html`
-          <label>
-            <span><input type="checkbox" data-at="${at}" ${included && "checked"}><span>收录「${name}」</span></span>
-            <img alt="" hidden>
-          </label>`,
-      )}`,
-    );
-    for (const [at, { turnId, id }] of illustrations.entries())
-      try {
-        const { url } = (await request({ action: "image", turnId, id })) as { url: string };
-        if (round !== galleryRound) return;
-        const image = area.querySelectorAll("img")[at];
-        if (image) Object.assign(image, { src: url, hidden: false });
-      } catch (error) {
-        if (round !== galleryRound) return;
-        tell(messageOf(error, "操作失败，请重试。"), true);
-      }
-  }
-
-  function include(at: number, included: boolean): void {
-    const image = chapter.illustrations[at];
-    if (!image) return;
-    image.included = included;
-    chapter.imageCount = chapter.illustrations.filter(one => one.included).length;
-    showCount();
-    noteEdit();
+  function showMissingTitle(): void {
+    const untitled = chapters.find(one => !one.title.trim());
+    if (!novel.title.trim()) titleField.focus();
+    else if (untitled) {
+      showChapter(untitled);
+      chapterField.focus();
+    }
   }
 
   function showReading(isReading: boolean): void {
@@ -334,8 +319,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
 
   const acts = new Map<string, () => unknown>([
     ["polish", () => polish([chapter])],
-    // A chapter that the writer has emptied would end the whole run.
-    ["polish-all", () => polish(chapters.filter(one => one.text.trim()))],
+    ["polish-all", polishAll],
     [
       "stop",
       () => {
@@ -384,10 +368,10 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
     updatePreview();
     noteEdit();
   });
-  gallery.addEventListener("toggle", () => void showGallery());
-  gallery.addEventListener("change", event => {
-    const box = event.target as HTMLInputElement;
-    include(Number(box.dataset.at), box.checked);
+  chapterField.addEventListener("keydown", event => {
+    if (event.key !== "Enter" || event.isComposing) return;
+    event.preventDefault();
+    textField.focus();
   });
 
   find<HTMLElement>(".novel-source").textContent = novel.source;
@@ -404,7 +388,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   return () => {
     stopModel();
     reader.stop();
-    galleryRound++;
+    gallery.stop();
   };
 }
 
@@ -470,6 +454,68 @@ function createContents(
       list.ariaDisabled = String(isDisabled);
     },
     focus: () => list.focus(),
+  };
+}
+
+/** The illustrations of a chapter, fetched one after another while they are unfolded. */
+function createGallery(
+  area: HTMLDetailsElement,
+  request: NovelRequest,
+  parts: { onChange(): void; onFailure(error: unknown): void },
+) {
+  let chapter: OpenedChapter | null = null;
+  /** Raised whenever the pictures that are being fetched are no longer wanted. */
+  let round = 0;
+
+  async function unfold({ illustrations }: OpenedChapter): Promise<void> {
+    const own = ++round;
+    const rows = illustrations.map(
+      ({ name, included }, at) => html`
+        <label>
+          <span><input type="checkbox" data-at="${at}" ${included && "checked"}><span>收录「${name}」</span></span>
+          <img alt="" hidden>
+        </label>`,
+    );
+    fill(area.querySelector("div") as HTMLElement, html`${rows}`);
+    const images = area.querySelectorAll("img");
+    for (const [at, { turnId, id }] of illustrations.entries())
+      try {
+        const { url } = (await request({ action: "image", turnId, id })) as { url: string };
+        if (own !== round) return;
+        Object.assign(images[at] ?? {}, { src: url, hidden: false });
+      } catch (error) {
+        if (own !== round) return;
+        parts.onFailure(error);
+      }
+  }
+
+  area.addEventListener("toggle", () => {
+    if (area.open && chapter) void unfold(chapter);
+    else round++;
+  });
+  area.addEventListener("change", event => {
+    const box = event.target as HTMLInputElement;
+    const image = chapter?.illustrations[Number(box.dataset.at)];
+    if (!chapter || !image) return;
+    image.included = box.checked;
+    chapter.imageCount = chapter.illustrations.filter(one => one.included).length;
+    parts.onChange();
+  });
+
+  return {
+    show(next: OpenedChapter) {
+      round++;
+      chapter = next;
+      area.open = false;
+      area.hidden = next.illustrations.length === 0;
+      fill(area, html`<summary>选择本章插图（${next.illustrations.length}）</summary><div></div>`);
+    },
+    setDisabled(isDisabled: boolean) {
+      area.inert = isDisabled;
+    },
+    stop() {
+      round++;
+    },
   };
 }
 
