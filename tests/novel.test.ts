@@ -125,7 +125,12 @@ test("a save becomes a book: polished, edited, kept, exported, and gone on with 
   library.close();
   driven = await drive({ profile });
   page = await openNovel("打开书稿");
-  expect(await page.getByLabel("选择章节").getByRole("option").allTextContents()).toEqual(["1　码头", "2　灯下", "3　归途", "4　海上"]);
+  expect(await page.getByLabel("选择章节").getByRole("option").allTextContents()).toEqual([
+    "1　码头",
+    "2　灯下",
+    "3　归途",
+    "4　海上",
+  ]);
   await page.getByText("共 4 章 · 本章 1 幅插图").waitFor();
 });
 
