@@ -27,8 +27,8 @@ export async function importWorld(ctx: PageContext, source?: TextFile): Promise<
 
 async function importFile(ctx: PageContext, file: TextFile): Promise<Book | null> {
   const { db, toast } = ctx;
-  const world = await showWork("正在读取世界书…", unpackWorld(file.text));
-  const conflict = await showWork("正在核对书架…", classify(db.books, world));
+  const world = await showWork("正在读取世界书…", () => unpackWorld(file.text));
+  const conflict = await classify(db.books, world);
   if (conflict === "identical") {
     toast("书架已收录相同版本，已打开作品。");
     return findVersion(db.books, world) ?? null;
@@ -37,7 +37,7 @@ async function importFile(ctx: PageContext, file: TextFile): Promise<Book | null
   if ((await ask("导入世界书", importPreview(world, conflict), [cancel, ["import", label, true]])) !== "import")
     return null;
   if (conflict === "collision") world.id = uid("world");
-  if (!(await showWork("正在存入书架…", commitBook(ctx, world)))) {
+  if (!(await showWork("正在存入书架…", () => commitBook(ctx, world)))) {
     toast("书架已收录相同版本。");
     return null;
   }
@@ -74,7 +74,7 @@ const assetList = ({ assets = [] }: Book): Markup | false =>
 
 /** Writes a book to a file of the user's choice. */
 export async function writeWorld(ctx: PageContext, world: Book): Promise<void> {
-  const text = await showWork("正在整理世界书…", portableWorld(world).then(packWorld));
+  const text = await showWork("正在整理世界书…", async () => packWorld(await portableWorld(world)));
   const size = (new Blob([text]).size / 1024).toFixed(1);
   const { title, author, version, releaseNotes, summary, allowRemix } = world;
   const preview = html`
@@ -90,10 +90,12 @@ export async function writeWorld(ctx: PageContext, world: Book): Promise<void> {
 }
 
 /** Worlds with many pictures take a while. The notice shows itself only then. */
-function showWork<Result>(label: string, work: Promise<Result>): Promise<Result> {
+async function showWork<Result>(label: string, work: () => Promise<Result>): Promise<Result> {
   const notice = element(html`<div class="notice la-work"><span>${label}</span><div class="ui-tide"></div></div>`);
   document.getElementById("notices")?.append(notice);
-  return work.finally(() => notice.remove());
+  // The first steps can hold the page: the notice has to stand there before.
+  await new Promise(done => setTimeout(done, 30));
+  return work().finally(() => notice.remove());
 }
 
 /** Windows allows none of these signs in a name. */
