@@ -47,16 +47,18 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
   let lastId = 0;
   let isOver = false;
 
-  const process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
+  const child = spawn(browser, ["--remote-debugging-pipe", ...flags], {
+    // On Linux the language of the browser's own texts comes from here alone.
+    env: { ...process.env, LANGUAGE: "zh_CN" },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const exited = new Promise<number | null>(resolve => {
-    process.on("exit", resolve).on("error", () => resolve(null));
+    child.on("exit", resolve).on("error", () => resolve(null));
   });
-  process.on("error", end);
-  const commands = process.stdio[3] as Writable;
+  child.on("error", end);
+  const commands = child.stdio[3] as Writable;
   commands.on("error", () => {}); // the other pipe tells that the browser has gone
-  readMessages(process.stdio[4] as Readable, text => receive(JSON.parse(text)), end);
+  readMessages(child.stdio[4] as Readable, text => receive(JSON.parse(text)), end);
 
   function receive({ id, error, result, method, params, sessionId }: Answer): void {
     if (id !== undefined) {
@@ -122,7 +124,7 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
   return {
     ...browserSession,
     exited,
-    kill: () => void process.kill("SIGKILL"),
+    kill: () => void child.kill("SIGKILL"),
     async attach(targetId) {
       const { sessionId } = await browserSession.send("Target.attachToTarget", { targetId, flatten: true });
       const events = sessions.get(sessionId);

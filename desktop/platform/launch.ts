@@ -22,6 +22,8 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
   browser: { enable_spellchecking: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  intl: { accept_languages: "zh-CN,zh", selected_languages: "zh-CN,zh" },
 };
 
 export interface Browser {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { Channels } from "./channels";
+import type { Bounds } from "./protocol";
 import type { AppWindow, MessageBox, Schemes, WindowOptions } from "./types";
 import type { OpenWindow } from "./window";
 
@@ -8,17 +9,21 @@ const ORIGIN = "message-box://box";
 const ANSWER = "message-box:answer";
 const WIDTH = 480;
 const LARGEST_HEIGHT = 640;
+/** Differs between systems; the page allows for some pixels more or less. */
+const FRAME_HEIGHT = 40;
 
 export interface MessageBoxParts {
   schemes: Schemes;
   channels: Channels;
   open(options: WindowOptions): Promise<OpenWindow>;
+  /** The window in front of which a box appears. */
+  mainWindow(): OpenWindow | undefined;
   appName: string;
   icon?: string;
 }
 
 /** Message boxes are windows with a page of their own: the same on every system. */
-export function createMessageBoxes({ schemes, channels, open, appName, icon }: MessageBoxParts) {
+export function createMessageBoxes({ schemes, channels, open, mainWindow, appName, icon }: MessageBoxParts) {
   const pages = new Map<string, string>();
   const answers = new Map<AppWindow, (index: number) => void>();
 
@@ -35,6 +40,7 @@ export function createMessageBoxes({ schemes, channels, open, appName, icon }: M
   return async function ask(box: MessageBox): Promise<number> {
     const path = `/${randomUUID()}`;
     pages.set(path, pageOf(box, box.title ?? appName));
+    const owner = mainWindow();
     try {
       const window = await open({
         width: WIDTH,
@@ -47,7 +53,7 @@ export function createMessageBoxes({ schemes, channels, open, appName, icon }: M
         window.once("closed", () => resolve(box.cancel));
       });
       await window.load(ORIGIN + path);
-      await window.show(await fittingSize(window));
+      await showFitting(window, owner);
       const index = await answer;
       answers.delete(window);
       await window.destroy();
@@ -58,10 +64,17 @@ export function createMessageBoxes({ schemes, channels, open, appName, icon }: M
   };
 }
 
-/** The window's frame belongs to its height; how high it is differs between systems. */
-async function fittingSize(window: OpenWindow): Promise<{ width: number; height: number }> {
-  const height = await window.page.evaluate("document.body.scrollHeight + outerHeight - innerHeight");
-  return { width: WIDTH, height: Math.min(Number(height), LARGEST_HEIGHT) };
+/** As high as its text, over the middle of its owner. */
+async function showFitting(window: OpenWindow, owner?: OpenWindow): Promise<void> {
+  const content = Number(await window.page.evaluate("document.querySelector('main').offsetHeight"));
+  const height = Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT);
+  const around = await owner?.bounds();
+  await window.show({ width: WIDTH, height, ...(around && middleOf(around, height)) });
+}
+
+function middleOf({ left = 0, top = 0, width = 0, height = 0, windowState }: Bounds, boxHeight: number): Bounds {
+  if (windowState === "minimized") return {};
+  return { left: Math.round(left + (width - WIDTH) / 2), top: Math.round(top + (height - boxHeight) / 3) };
 }
 
 function pageOf({ message, detail = "", buttons, cancel }: MessageBox, title: string): string {
@@ -75,20 +88,22 @@ function pageOf({ message, detail = "", buttons, cancel }: MessageBox, title: st
 <link rel="icon" href="/icon.png">
 <style>
   :root { color-scheme: dark }
-  body { margin: 0; background: #15191c; color: #ece5d6;
+  body { display: grid; align-content: center; min-height: 100vh; margin: 0; background: #15191c; color: #ece5d6;
     font: 15px/1.7 "Noto Sans SC", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", system-ui, sans-serif }
-  main { padding: 24px 28px 4px }
+  main { box-sizing: border-box; width: ${WIDTH}px; max-width: 100vw; padding: 24px 28px }
   h1 { margin: 0; font-size: 17px; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere }
   p { margin: 8px 0 0; color: #ece5d6b8; white-space: pre-wrap; overflow-wrap: anywhere }
-  footer { position: sticky; bottom: 0; display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px;
-    padding: 20px 28px 24px; background: #15191c }
+  footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px; margin-top: 24px }
   button { min-width: 88px; padding: 7px 18px; border: 1px solid #ece5d63d; border-radius: 8px;
     background: none; color: inherit; font: inherit; cursor: pointer }
   button:hover { border-color: #e3b873 }
   button:focus-visible { outline: 2px solid #e3b873; outline-offset: 2px }
 </style>
-<main><h1>${asText(message)}</h1>${detail && `<p>${asText(detail)}</p>`}</main>
-<footer>${list.join("")}</footer>
+<main>
+  <h1>${asText(message)}</h1>
+  ${detail && `<p>${asText(detail)}</p>`}
+  <footer>${list.join("")}</footer>
+</main>
 <script>
   const { answer } = messageBox;
   addEventListener("click", event => event.target.value && answer(event.target.value));

@@ -223,7 +223,10 @@ function guardKeys({ fullscreenKeys }, call) {
   );
 }
 
-/** @param {PageSetup} setup */
+/**
+ * What a browser does with a page, and an application's window doesn't.
+ * @param {PageSetup} setup
+ */
 function guardPage({ asksBeforeClose }) {
   // The page's own listeners come first; a file field takes its file itself.
   for (const type of ["dragover", "drop"]) {
@@ -232,6 +235,18 @@ function guardPage({ asksBeforeClose }) {
       if (!isFileField) event.preventDefault();
     });
   }
+  // The browser's menu stays where it offers copying and pasting.
+  addEventListener("contextmenu", event => {
+    const target = event.composedPath()[0];
+    const isEditable = target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+    if (!isEditable && getSelection()?.isCollapsed !== false) event.preventDefault();
+  });
+  // Zooming with the wheel. Without the key nothing listens, or scrolling would wait for the page.
+  const keepZoom = (/** @type {WheelEvent} */ event) => event.preventDefault();
+  addEventListener("keydown", event => {
+    if (event.key === "Control") addEventListener("wheel", keepZoom, { passive: false });
+  });
+  for (const type of ["keyup", "blur"]) addEventListener(type, () => removeEventListener("wheel", keepZoom));
   if (asksBeforeClose) addEventListener("beforeunload", event => event.preventDefault());
 }
 

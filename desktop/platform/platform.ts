@@ -29,8 +29,9 @@ export interface PlatformOptions {
 const CLOSING_TIME_MS = 5000;
 
 export function createPlatform(options: PlatformOptions): Platform {
+  const { dataFolder, appName, icon } = options;
   const parcels = createParcels();
-  const schemes = createSchemes(readSecret(options.dataFolder), parcels);
+  const schemes = createSchemes(readSecret(dataFolder), parcels);
   const channels = createChannels(schemes, parcels);
   const windows = new Set<OpenWindow>();
   const ended: (() => void)[] = [];
@@ -84,12 +85,12 @@ export function createPlatform(options: PlatformOptions): Platform {
       isMuted = muted;
       await Promise.all([...windows].map(window => window.setMuted(muted)));
     },
-    cacheSize: () => sizeOf(join(options.dataFolder, WEB_FOLDER, "Default", "Cache")),
+    cacheSize: () => sizeOf(join(dataFolder, WEB_FOLDER, "Default", "Cache")),
     async clearCache() {
       const [window] = windows;
       await window?.page.send("Network.clearBrowserCache");
     },
-    ask: createMessageBoxes({ schemes, channels, open, appName: options.appName, icon: options.icon }),
+    ask: createMessageBoxes({ schemes, channels, open, mainWindow: () => [...windows][0], appName, icon }),
   };
 }
 

@@ -20,16 +20,11 @@ export interface WindowParts {
   channels: Channels;
 }
 
-interface Size {
-  width: number;
-  height: number;
-}
-
 /** A window as the rest of this layer knows it. */
 export interface OpenWindow extends AppWindow {
   page: Session;
-  /** In another size than the window's options name. */
-  show(size?: Size): Promise<void>;
+  /** The first time with these bounds; with the size that the options name when absent. */
+  show(bounds?: Bounds): Promise<void>;
   setMuted(muted: boolean): Promise<void>;
   bounds(): Promise<Bounds>;
   setBounds(bounds: Bounds): Promise<void>;
@@ -90,9 +85,9 @@ export async function openWindow(
       await page.send("Page.resetNavigationHistory"); // no way back to the blank page
       await page.evaluate("0", { userGesture: true }); // without a gesture the browser never asks before closing
     },
-    async show(size = options) {
+    async show(first = { width: options.width, height: options.height }) {
       if ((await bounds()).windowState === "minimized") await setBounds({ windowState: "normal" });
-      if (!wasShown) await resize(window, size);
+      if (!wasShown) await place(window, first);
       wasShown = true;
       await page.send("Page.bringToFront");
     },
@@ -241,12 +236,12 @@ function scriptFor({ binding }: PageLink, { bridge, fullscreenKeys, askBeforeClo
   return `(() => { ${modules.join("\n")}\ninstallPage(${JSON.stringify(setup)}); })()`;
 }
 
-/** A size set while the window is still being restored is lost. */
-async function resize(window: OpenWindow, { width, height }: Size): Promise<void> {
+/** Bounds set while the window is still being restored are lost. */
+async function place(window: OpenWindow, wanted: Bounds): Promise<void> {
   for (let tries = 0; tries < 20; tries++) {
-    await window.setBounds({ width, height });
-    const now = await window.bounds();
-    if (now.width === width && now.height === height) return;
+    await window.setBounds(wanted);
+    const { width, height } = await window.bounds();
+    if (width === wanted.width && height === wanted.height) return;
     await pause(25);
   }
 }
