@@ -2,12 +2,12 @@ import { type SpawnOptions, spawn } from "node:child_process";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import type { Desktop, FileQuestion } from "./types";
+import { runTool, type ToolAnswer } from "./tool";
+import type { Desktop, FileQuestion, Platform } from "./types";
 
 const OPENING_TIME_MS = 3000;
 
-/** The browser's own dialog for opening a file, where the system has none. */
-export type FilePicker = (extensions: string[]) => Promise<string | null>;
+type FilePicker = Platform["pickFile"];
 
 /** The system's own dialogs and file manager. Values reach a tool as arguments or environment, never inside a script's text. */
 export function systemDesktop(pickFile?: FilePicker): Desktop {
@@ -34,7 +34,7 @@ const windowsDesktop: Desktop = {
     const filter = `${typeName(question)}|${patterns(question).join(";") || "*.*"}`;
     const script = Buffer.from(WINDOWS_DIALOG, "utf16le").toString("base64");
     return readPath(
-      await run("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", script], {
+      await runTool("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", script], {
         ASK_KIND: kind,
         ASK_TITLE: title,
         ASK_NAME: name,
@@ -61,7 +61,9 @@ const MAC_DIALOG = `function run([kind, withPrompt, defaultName, ...ofType]) {
 
 const macDesktop: Desktop = {
   async askForPath({ kind, title = "", name = "", extensions = [] }) {
-    return readPath(await run("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, ...extensions]));
+    return readPath(
+      await runTool("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, ...extensions]),
+    );
   },
   openFolder: path => open("open", [path]),
   revealFile: path => showFolderOf(path, open("open", ["-R", path])),
@@ -76,7 +78,7 @@ const LINUX_DIALOGS = [
 const linuxDesktop = (pickFile?: FilePicker): Desktop => ({
   async askForPath(question) {
     for (const { command, argumentsFor } of LINUX_DIALOGS) {
-      const answer = await run(command, argumentsFor(question));
+      const answer = await runTool(command, argumentsFor(question));
       if (answer) return readPath(answer);
     }
     if (question.kind === "open" && pickFile) return pickFile(question.extensions ?? []);
@@ -85,7 +87,7 @@ const linuxDesktop = (pickFile?: FilePicker): Desktop => ({
   openFolder: path => open("xdg-open", [path]),
   async revealFile(path) {
     const items = `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`;
-    const shown = await run("dbus-send", [...SHOW_ITEMS, items, "string:"]);
+    const shown = await runTool("dbus-send", [...SHOW_ITEMS, items, "string:"]);
     if (shown?.code !== 0) await showFolderOf(path, open("xdg-open", [dirname(path)]));
   },
 });
@@ -118,26 +120,8 @@ function kdialogArguments(question: FileQuestion): string[] {
 const patterns = ({ extensions = [] }: FileQuestion) => extensions.map(extension => `*.${extension}`);
 const typeName = (question: FileQuestion) => question.typeName ?? "文件";
 
-interface Answer {
-  code: number | null;
-  output: string;
-  problem: string;
-}
-
-/** Null when there is no such program. */
-function run(command: string, args: string[], env: Record<string, string> = {}): Promise<Answer | null> {
-  return new Promise((resolve, reject) => {
-    const tool = spawn(command, args, { env: { ...process.env, ...env }, windowsHide: true });
-    const answer: Answer = { code: null, output: "", problem: "" };
-    tool.on("error", (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? resolve(null) : reject(error)));
-    tool.stdout.setEncoding("utf8").on("data", text => (answer.output += text));
-    tool.stderr.setEncoding("utf8").on("data", text => (answer.problem += text));
-    tool.on("close", code => resolve({ ...answer, code }));
-  });
-}
-
 /** The path that a dialog has printed, or null when it was cancelled. */
-function readPath(answer: Answer | null): string | null {
+function readPath(answer: ToolAnswer | null): string | null {
   if (!answer) throw new Error("系统的文件对话框无法打开。");
   // zenity ends with the code of a cancelled dialog when it has no display.
   if (/cannot open display/i.test(answer.problem)) throw new Error("没有可用的显示器，文件对话框无法打开。");

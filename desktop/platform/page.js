@@ -10,6 +10,7 @@ const READING_LENGTH = 1024 * 1024;
  * @property {string} binding Name of the function that leads to the host.
  * @property {string} parcelPath
  * @property {{ bridge: string, requests: Record<string, string>, events: Record<string, string> } | null} bridge
+ * @property {string} title For a page that has none.
  * @property {boolean} fullscreenKeys
  * @property {boolean} asksBeforeClose
  *
@@ -31,7 +32,7 @@ export function installPage(setup) {
   if (window !== window.top) return;
 
   const call = connect(setup, send);
-  reportWindow(call);
+  reportWindow(setup, call);
   guardKeys(setup, call);
   guardPage(setup);
   guardMicrophone(call);
@@ -188,8 +189,11 @@ function chunksOf(body) {
  * Channels that begin with "#" belong to the window itself.
  */
 
-/** @param {Call} call */
-function reportWindow(call) {
+/** @param {PageSetup} setup @param {Call} call */
+function reportWindow({ title }, call) {
+  addEventListener("DOMContentLoaded", () => {
+    if (title) document.title ||= title;
+  });
   matchMedia("(display-mode: fullscreen)").addEventListener("change", event => call("#fullscreen", [event.matches]));
   /** @type {number | undefined} */
   let timer;

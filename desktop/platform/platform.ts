@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createChannels } from "./channels";
+import { pickFile } from "./file-picker";
 import { type Browser, launchBrowser, WEB_FOLDER } from "./launch";
 import { createMessageBoxes } from "./message-box";
 import { createParcels } from "./parcels";
@@ -89,6 +90,10 @@ export function createPlatform(options: PlatformOptions): Platform {
     async clearCache() {
       const [window] = windows;
       await window?.page.send("Network.clearBrowserCache");
+    },
+    async pickFile(extensions) {
+      const [window] = windows;
+      return window ? pickFile(window.page, extensions) : null;
     },
     ask: createMessageBoxes({ schemes, channels, open, mainWindow: () => [...windows][0], appName, icon }),
   };

@@ -7,6 +7,7 @@ export interface Commands {
   "Browser.setDownloadBehavior": Command<{ behavior: "deny" }>;
   "Browser.setPermission": Command<{ permission: { name: string }; setting: "granted" | "prompt"; origin: string }>;
   "Browser.setWindowBounds": Command<{ windowId: number; bounds: Bounds }>;
+  "DOM.getFileInfo": Command<{ objectId: string }, { path: string }>;
   "Extensions.loadUnpacked": Command<{ path: string }, { id: string }>;
   "Fetch.continueRequest": Command<{ requestId: string }>;
   "Fetch.enable": Command<{ patterns: { urlPattern: string; resourceType: "Document" }[] }>;
@@ -15,6 +16,7 @@ export interface Commands {
   "Page.addScriptToEvaluateOnNewDocument": Command<{ source: string }>;
   "Page.bringToFront": Command;
   "Page.close": Command;
+  "Page.crash": Command;
   "Page.enable": Command;
   "Page.handleJavaScriptDialog": Command<{ accept: boolean }>;
   "Page.navigate": Command<{ url: string }, { errorText?: string; loaderId?: string }>;
@@ -80,11 +82,13 @@ export interface Bounds {
 }
 
 export interface EvaluateOptions {
+  awaitPromise?: boolean;
+  returnByValue?: boolean;
   uniqueContextId?: string;
   userGesture?: boolean;
 }
 
 interface Evaluation {
-  result: { value?: unknown };
+  result: { value?: unknown; objectId?: string };
   exceptionDetails?: { text: string; exception?: { description?: string } };
 }

@@ -23,6 +23,8 @@ export interface Platform {
   clearCache(): Promise<void>;
   /** A message box; gives the index of the chosen button. */
   ask(box: MessageBox): Promise<number>;
+  /** The browser's own dialog for opening a file; systemDesktop takes it for systems without one. */
+  pickFile(extensions: string[]): Promise<string | null>;
 }
 
 export interface Schemes {

@@ -6,6 +6,7 @@ import type { Channels, PageLink } from "./channels";
 import type { Session } from "./devtools";
 import type { Browser } from "./launch";
 import messageScript from "./message.js?raw";
+import { keepOnTop } from "./on-top";
 import pageScript from "./page.js?raw";
 import { PARCEL_PATH } from "./parcels";
 import type { Bounds } from "./protocol";
@@ -13,6 +14,7 @@ import type { SchemeListener } from "./schemes";
 import type { AppWindow, WindowEvents, WindowOptions } from "./types";
 
 const OPENING_TIME_MS = 10_000;
+const HANGING_TIME_MS = 3000;
 
 export interface WindowParts {
   browser: Browser;
@@ -37,7 +39,8 @@ export async function openWindow(
   options: WindowOptions,
 ): Promise<OpenWindow> {
   const { devtools, extension } = browser;
-  const { targetId, tabId } = await openBlank(browser);
+  const { targetId, tabId, title } = await openBlank(browser);
+  if (options.onTop) await keepOnTop(title);
   const { windowId } = await devtools.send("Browser.getWindowForTarget", { targetId });
   const page = await devtools.attach(targetId);
 
@@ -59,6 +62,8 @@ export async function openWindow(
   const setBounds = async (wanted: Bounds) => {
     await devtools.send("Browser.setWindowBounds", { windowId, bounds: wanted });
   };
+
+  const closePage = () => void page.send("Page.close").catch(() => {});
 
   const window: OpenWindow = {
     id: ++lastId,
@@ -94,8 +99,14 @@ export async function openWindow(
     focus: () => window.show(),
     minimize: () => setBounds({ windowState: "minimized" }),
     async destroy() {
+      if (over.signal.aborted) return;
       isLeaving = true;
-      await page.send("Page.close").catch(() => {});
+      const closed = once(over.signal, "abort");
+      closePage();
+      // A page that hangs doesn't close; one that has crashed does.
+      const timer = setTimeout(() => void page.send("Page.crash").catch(() => {}), HANGING_TIME_MS);
+      await closed;
+      clearTimeout(timer);
     },
     setFullscreen: on => setBounds({ windowState: on ? "fullscreen" : "normal" }),
     isFullscreen: async () => (await bounds()).windowState === "fullscreen",
@@ -146,7 +157,10 @@ export async function openWindow(
     over.abort();
     emit("closed");
   });
-  page.on("Inspector.targetCrashed", () => emit("crashed"));
+  page.on("Inspector.targetCrashed", () => {
+    if (isLeaving) closePage();
+    else emit("crashed");
+  });
   page.on("Page.windowOpen", ({ url }) => emit("popup", schemes.toLogical(url)));
 
   page.on("Page.frameRequestedNavigation", ({ frameId }) => {
@@ -205,29 +219,33 @@ export async function openWindow(
   return window;
 }
 
+interface BlankWindow {
+  targetId: string;
+  /** For the extension. */
+  tabId: number;
+  /** Until a page is loaded; no other window has it. */
+  title: string;
+}
+
 /** A minimised, blank window without tabs and address bar. */
-async function openBlank({
-  devtools,
-  extension,
-  command,
-  flags,
-}: Browser): Promise<{ targetId: string; tabId: number }> {
+async function openBlank({ devtools, extension, command, flags }: Browser): Promise<BlankWindow> {
   const mark = randomUUID();
   const found = devtools.findTarget(({ type, url }) => type === "page" && url.endsWith(mark), OPENING_TIME_MS);
   if (!extension) {
     const page = `data:text/html,<body bgcolor=%2315191c>#${mark}`;
     spawn(command, [...flags, `--app=${page}`], { stdio: "ignore" });
-    return { targetId: await found, tabId: 0 };
+    return { targetId: await found, tabId: 0, title: mark };
   }
   const window = `{ type: "popup", state: "minimized", url: "about:blank#${mark}" }`;
   const tabId = extension.evaluate(`chrome.windows.create(${window}).then(made => made.tabs[0].id)`);
-  return { targetId: await found, tabId: Number(await tabId) };
+  return { targetId: await found, tabId: Number(await tabId), title: mark };
 }
 
-function scriptFor({ binding }: PageLink, { bridge, fullscreenKeys, askBeforeClose }: WindowOptions): string {
+function scriptFor({ binding }: PageLink, { title, bridge, fullscreenKeys, askBeforeClose }: WindowOptions): string {
   const setup = {
     binding,
     parcelPath: PARCEL_PATH,
+    title: title ?? "",
     bridge: bridge ?? null,
     fullscreenKeys: !!fullscreenKeys,
     asksBeforeClose: !!askBeforeClose,

@@ -1,0 +1,19 @@
+import { spawn } from "node:child_process";
+
+export interface ToolAnswer {
+  code: number | null;
+  output: string;
+  problem: string;
+}
+
+/** Runs one of the system's programs to its end; null when there is no such program. */
+export function runTool(command: string, args: string[], env: Record<string, string> = {}): Promise<ToolAnswer | null> {
+  return new Promise((resolve, reject) => {
+    const tool = spawn(command, args, { env: { ...process.env, LANGUAGE: "zh_CN", ...env }, windowsHide: true });
+    const answer: ToolAnswer = { code: null, output: "", problem: "" };
+    tool.on("error", (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? resolve(null) : reject(error)));
+    tool.stdout.setEncoding("utf8").on("data", text => (answer.output += text));
+    tool.stderr.setEncoding("utf8").on("data", text => (answer.problem += text));
+    tool.on("close", code => resolve({ ...answer, code }));
+  });
+}
