@@ -29,7 +29,7 @@ const PREFERENCES = {
 export interface Browser {
   devtools: Devtools;
   /** The extension's worker, which opens, zooms and mutes windows; null where extensions are forbidden. */
-  extension: Session | null;
+  extension: Promise<Session | null>;
   /** A second launch with this command and these flags reaches the same browser. */
   command: string;
   flags: string[];
@@ -47,7 +47,7 @@ export async function launchBrowser(options: PlatformOptions, proxyPort: number)
     devtools,
     command: options.browser,
     flags,
-    extension: await loadExtension(devtools, options.extensionFolder),
+    extension: loadExtension(devtools, options.extensionFolder),
   };
 }
 

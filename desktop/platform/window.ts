@@ -38,8 +38,9 @@ export async function openWindow(
   { browser, schemes, channels }: WindowParts,
   options: WindowOptions,
 ): Promise<OpenWindow> {
-  const { devtools, extension } = browser;
-  const { targetId, tabId, title } = await openBlank(browser);
+  const { devtools } = browser;
+  const extension = await browser.extension;
+  const { targetId, tabId, title } = await openBlank(browser, extension);
   if (options.onTop) await keepOnTop(title);
   const { windowId } = await devtools.send("Browser.getWindowForTarget", { targetId });
   const page = await devtools.attach(targetId);
@@ -228,7 +229,7 @@ interface BlankWindow {
 }
 
 /** A minimised, blank window without tabs and address bar. */
-async function openBlank({ devtools, extension, command, flags }: Browser): Promise<BlankWindow> {
+async function openBlank({ devtools, command, flags }: Browser, extension: Session | null): Promise<BlankWindow> {
   const mark = randomUUID();
   const found = devtools.findTarget(({ type, url }) => type === "page" && url.endsWith(mark), OPENING_TIME_MS);
   if (!extension) {
