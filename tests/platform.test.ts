@@ -1,53 +1,340 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { createSocket } from "node:dgram";
+import { mkdtempSync } from "node:fs";
+import { createServer, type Server } from "node:net";
+import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
+import { Readable } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../desktop/platform/browser.js";
-import type { AppWindow, Platform } from "../desktop/platform/types";
-import type { OpenWindow } from "../desktop/platform/window";
 import { createPlatform } from "../desktop/platform/platform";
+import type { AppWindow, Platform, WindowOptions } from "../desktop/platform/types";
+import type { OpenWindow } from "../desktop/platform/window";
+import { removeProfile, until } from "./harness";
 
 const HOME = "ltxy://app/index.html";
 const html = { "Content-Type": "text/html; charset=utf-8" };
 const dataFolder = mkdtempSync(join(tmpdir(), "platform-"));
 let platform: Platform;
-let main: AppWindow;
-
-const run = (window: AppWindow, code: string, options = {}) =>
-  (window as OpenWindow).page.evaluate(`(async () => { ${code} })()`, options);
+let main: OpenWindow;
+let microphoneAnswer = true;
 
 beforeAll(async () => {
-  const browser = findBrowser();
-  if (!browser) throw new Error("No browser is installed.");
-  platform = createPlatform({
-    browser,
+  platform = await startPlatform();
+  main = await openWindow({ askBeforeClose: () => true, allowMicrophone: async () => microphoneAnswer });
+});
+
+afterAll(async () => {
+  await platform.stop();
+  await removeProfile(dataFolder);
+});
+
+async function startPlatform(): Promise<Platform> {
+  const started = createPlatform({
+    browser: findBrowser() ?? "",
     dataFolder,
     appName: "澜庭汐屿",
     extensionFolder: join(import.meta.dirname, "../desktop/platform/extension"),
     headless: true,
     extraFlags: ["--use-fake-device-for-media-stream"],
   });
-  platform.schemes.handle("ltxy://app", () => ({ headers: html, body: "<title>澜庭汐屿</title>" }));
-  platform.handle("test:echo", (request, value) => [request.frame, value]);
-  await platform.start();
-  main = await platform.open({
-    width: 1440,
-    height: 900,
-    bridge: { bridge: "desktop", requests: { echo: "test:echo" }, events: { onTick: "test:tick" } },
+  const policy = "default-src 'self'; script-src 'self'; frame-src 'self' ltxy-widget:";
+  started.schemes.handle("ltxy://app", ({ url, headers }) => {
+    if (url.pathname === "/ticks")
+      return { headers: { "Content-Type": "text/event-stream" }, body: Readable.from(ticks()) };
+    if (url.pathname === "/video" && headers.range === "bytes=2-4") return { status: 206, body: "cde" };
+    return { headers: { ...html, "Content-Security-Policy": policy }, body: "<title>澜庭汐屿</title>" };
   });
-  await main.load(HOME);
-  await main.show();
-});
+  started.schemes.handle("ltxy-widget://view", () => ({
+    headers: {
+      ...html,
+      "Content-Security-Policy": "sandbox allow-scripts; script-src 'unsafe-inline'; frame-ancestors ltxy://app",
+    },
+    body: "<script>parent.postMessage([origin, typeof desktop], '*')</script>",
+  }));
+  started.schemes.handle("ltxy-site://app", () => ({ headers: html, body: "" }), "free");
+  started.handle("test:echo", (_request, ...args) => args);
+  started.handle("test:sender", ({ window, frame }) => ({ window: window.id, ...frame }));
+  started.handle("test:fail", () => {
+    throw new Error("页面未就绪。");
+  });
+  started.handle("test:late", (_request, value) => pause(600, value));
+  await started.start();
+  return started;
+}
 
-afterAll(async () => {
-  await platform.stop();
-  rmSync(dataFolder, { recursive: true, force: true });
-});
+async function* ticks(): AsyncGenerator<string> {
+  for (let tick = 0; tick < 3; tick++) {
+    yield `data: ${tick}\n\n`;
+    await pause(150);
+  }
+}
 
-test("a page runs in a secure context and calls its channels", async () => {
+async function openWindow(options: Partial<WindowOptions> = {}, url = HOME): Promise<OpenWindow> {
+  const requests = { echo: "test:echo", sender: "test:sender", fail: "test:fail", late: "test:late" };
+  const bridge = { bridge: "desktop", requests, events: { onTick: "test:tick" } };
+  const window = (await platform.open({ width: 1200, height: 800, bridge, ...options })) as OpenWindow;
+  await window.load(url);
+  await window.show();
+  return window;
+}
+
+const run = (window: OpenWindow, code: string, options = {}) =>
+  window.page.evaluate(`(async () => { ${code} })()`, options);
+
+const nextEvent = (window: AppWindow, event: "close" | "closed" | "crashed" | "navigated" | "popup") =>
+  new Promise<unknown>(done => window.once(event, (...args: unknown[]) => done(args[0])));
+
+test("a page runs in a secure context, in the dark scheme", async () => {
   expect(await run(main, "return [isSecureContext, typeof crypto.subtle]")).toEqual([true, "object"]);
-  expect(await run(main, 'return desktop.echo({ name: "世界" })')).toEqual([
-    { url: HOME, isMain: true },
-    { name: "世界" },
-  ]);
+  expect(await run(main, "return matchMedia('(prefers-color-scheme: dark)').matches")).toBe(true);
+});
+
+test("a request carries its true sender, and a failure its channel", async () => {
+  const other = await openWindow({}, "ltxy://app/other.html?a#b");
+  expect(await run(main, "return desktop.sender()")).toEqual({ window: main.id, url: HOME, isMain: true });
+  const sender = { window: other.id, url: "ltxy://app/other.html?a#b", isMain: true };
+  expect(await run(other, "return desktop.sender()")).toEqual(sender);
+  expect(await run(main, "return desktop.fail().catch(error => error.message)")).toBe(
+    "Error invoking remote method 'test:fail': Error: 页面未就绪。",
+  );
+  await other.destroy();
+});
+
+test("a frame reaches no channel, and neither does the page's own way into one", async () => {
+  const found = await run(
+    main,
+    `const frame = document.createElement("iframe");
+     const loaded = new Promise(done => frame.onload = done);
+     frame.src = "/frame.html";
+     document.body.append(frame);
+     await loaded;
+     const scope = frame.contentWindow;
+     const ways = Object.getOwnPropertyNames(scope).filter(name => /^(host|desktop)/.test(name));
+     frame.remove();
+     return ways;`,
+  );
+  expect(found).toEqual([]);
+});
+
+test("large texts and bytes cross whole in both directions, several at once", async () => {
+  const same = await run(
+    main,
+    `const text = "字a😀".repeat(700_000), picture = "data:image/png;base64," + "QUJD".repeat(800_000);
+     const bytes = crypto.getRandomValues(new Uint8Array(60_001));
+     const send = async number => {
+       const [back] = await desktop.echo({ number, list: [text, { picture }], bytes });
+       return back.number === number && back.list[0] === text && back.list[1].picture === picture && String(back.bytes) === String(bytes);
+     };
+     return Promise.all([1, 2, 3].map(send));`,
+  );
+  expect(same).toEqual([true, true, true]);
+});
+
+test("events arrive in order, though a large one has to be fetched", async () => {
+  await run(main, "globalThis.seen = []; desktop.onTick(tick => seen.push(tick.length))");
+  for (const length of [1, 300_000, 2]) main.tell("test:tick", "x".repeat(length));
+  await until(async () => (await run(main, "return seen.length")) === 3);
+  expect(await run(main, "return seen")).toEqual([1, 300_000, 2]);
+});
+
+test("closing is asked, reloading isn't", async () => {
+  const events: string[] = [];
+  for (const name of ["close", "navigating", "navigated"] as const) main.on(name, () => events.push(name));
+  void main.page.send("Page.close").catch(() => {});
+  await until(() => events.length > 0);
+  expect(events.splice(0)).toEqual(["close"]);
+  expect(main.isClosed).toBe(false);
+  await reload("");
+  expect(events).toEqual(["navigating", "navigated"]);
+});
+
+test("an answer doesn't reach a later document", async () => {
+  await reload("");
+  await reload("void desktop.late('old');");
+  expect(await run(main, "return desktop.late('new')")).toBe("new");
+});
+
+async function reload(first: string): Promise<void> {
+  const navigated = nextEvent(main, "navigated");
+  await run(main, `${first} location.reload()`);
+  await navigated;
+  await until(async () => (await run(main, "return typeof desktop").catch(() => "")) === "object");
+}
+
+test("a page stays at its address", async () => {
+  for (const address of ["https://example.com/", "/other.html", "about:blank"]) {
+    await run(main, `location.href = "${address}"`).catch(() => {});
+    await pause(300);
+    await until(() => main.url === HOME);
+  }
+});
+
+test("a page opens no window, but the host hears of it", async () => {
+  const popup = nextEvent(main, "popup");
+  expect(await run(main, "return String(window.open('/studio'))", { userGesture: true })).toBe("null");
+  expect(await popup).toBe("ltxy://app/studio");
+});
+
+test("each partition stores for itself, also over a restart", async () => {
+  const visit = async (partition: string) => {
+    platform.schemes.handle("ltxy-site://app", () => ({ headers: html, body: "" }), partition);
+    const window = await openWindow({ partition }, "ltxy-site://app/play/1");
+    const visits = await run(window, `return localStorage.visits = (localStorage.visits ?? "") + "${partition}"`);
+    await window.destroy();
+    return visits;
+  };
+  expect([await visit("a"), await visit("b"), await visit("a")]).toEqual(["a", "b", "aa"]);
+  await platform.stop();
+  platform = await startPlatform();
+  main = await openWindow({ askBeforeClose: () => true, allowMicrophone: async () => microphoneAnswer });
+  expect(await visit("a")).toBe("aaa");
+});
+
+test("a streamed body arrives as it is written, and a part of a file as a part", async () => {
+  const times = (await run(
+    main,
+    `const reader = (await fetch("/ticks")).body.getReader(), times = [];
+     while (!(await reader.read()).done) times.push(performance.now());
+     return times;`,
+  )) as number[];
+  expect(times.length).toBe(3);
+  expect((times[2] ?? 0) - (times[0] ?? 0)).toBeGreaterThan(200);
+  const part = `const reply = await fetch("/video", { headers: { Range: "bytes=2-4" } }); return [reply.status, await reply.text()]`;
+  expect(await run(main, part)).toEqual([206, "cde"]);
+});
+
+test("a widget's frame has neither an origin nor a bridge", async () => {
+  const address = platform.schemes.toPage("ltxy-widget://view/1");
+  const told = await run(
+    main,
+    `const told = new Promise(done => addEventListener("message", event => done(event.data)));
+     document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}" }));
+     return told;`,
+  );
+  expect(told).toEqual(["null", "undefined"]);
+});
+
+test("no page reaches the network", async () => {
+  const open = await openWindow({ partition: "free" }, "ltxy-site://app/");
+  const machine = Object.values(networkInterfaces())
+    .flat()
+    .find(({ family, internal } = {} as never) => family === "IPv4" && !internal);
+  const host = machine?.address ?? "127.0.0.1";
+  const heard: string[] = [];
+  const tcp: Server = createServer(socket => {
+    heard.push("tcp");
+    socket.destroy();
+  });
+  const udp = createSocket("udp4").on("message", () => heard.push("udp"));
+  await new Promise<void>(done => tcp.listen(0, done));
+  await new Promise<void>(done => udp.bind(0, done));
+  const web = `${host}:${(tcp.address() as { port: number }).port}`;
+  const outcomes = await run(
+    open,
+    `const fails = promise => promise.then(() => "reached", () => "refused");
+     const socket = new WebSocket("ws://${web}/");
+     const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${host}:${udp.address().port}" }] });
+     peer.createDataChannel("x");
+     await peer.setLocalDescription();
+     await new Promise(done => setTimeout(done, 1500));
+     return Promise.all([
+       fails(fetch("http://${web}/", { mode: "no-cors" })),
+       fails(fetch("https://${web}/", { mode: "no-cors" })),
+       fails(fetch("file:///etc/hostname")),
+       fails(new Promise((done, fail) => { socket.readyState === 3 ? fail() : done() })),
+     ]);`,
+  );
+  tcp.close();
+  udp.close();
+  expect(outcomes).toEqual(["refused", "refused", "refused", "refused"]);
+  expect(heard).toEqual([]);
+  await open.destroy();
+});
+
+test("recording sound asks each time; a camera is never given", async () => {
+  const record = (constraints: object) =>
+    run(
+      main,
+      `return navigator.mediaDevices.getUserMedia(${JSON.stringify(constraints)}).then(async stream => {
+         await new Promise(done => setTimeout(done, 300));
+         const state = stream.getTracks()[0].readyState;
+         stream.getTracks().forEach(track => track.stop());
+         return state;
+       }, error => error.name)`,
+    );
+  microphoneAnswer = true;
+  expect(await record({ audio: true })).toBe("live");
+  expect(await record({ audio: true, video: true })).toBe("NotAllowedError");
+  microphoneAnswer = false;
+  expect(await record({ audio: true })).toBe("NotAllowedError");
+});
+
+test("a dropped file reaches file fields and the page's own listeners, and never replaces the page", async () => {
+  const outcome = await run(
+    main,
+    `const drop = target => {
+       document.body.append(target);
+       return !target.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true }));
+     };
+     return [drop(document.createElement("div")), drop(Object.assign(document.createElement("input"), { type: "file" }))];`,
+  );
+  expect(outcome).toEqual([true, false]);
+});
+
+test("a window knows its size, zoom and full screen", async () => {
+  const window = await openWindow({ minWidth: 700, minHeight: 500, partition: "free" }, "ltxy-site://app/");
+  await window.setBounds({ width: 400, height: 300 });
+  await until(async () => (await window.bounds()).width === 700);
+  await window.setZoom(1.25);
+  await until(async () => (await run(window, "return devicePixelRatio")) === 1.25);
+  const changes: boolean[] = [];
+  window.on("fullscreen", active => changes.push(active));
+  await window.setFullscreen(true);
+  expect(await window.isFullscreen()).toBe(true);
+  await window.setFullscreen(false);
+  await until(() => changes.length === 2);
+  expect(changes).toEqual([true, false]);
+  await window.destroy();
+});
+
+test("a message box gives the button, and Escape or closing stand for cancel", async () => {
+  const boxes = () => platform.windows().filter(window => window !== main) as OpenWindow[];
+  const cases: [act: (box: OpenWindow) => Promise<unknown>, answer: number][] = [
+    [box => box.page.evaluate("document.querySelectorAll('button')[1].click()"), 1],
+    [box => box.page.evaluate("dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))"), 0],
+    [box => box.destroy(), 0],
+  ];
+  for (const [act, expected] of cases) {
+    const answer = platform.ask({ message: "删除《<b>雨夜</b>》？", buttons: ["取消", "删除"], cancel: 0 });
+    await until(async () => (await boxes()[0]?.page.evaluate("document.hasFocus()")) === true);
+    const box = boxes()[0] as OpenWindow;
+    expect(await box.page.evaluate("document.body.innerText")).toContain("删除《<b>雨夜</b>》？");
+    await act(box);
+    expect(await answer).toBe(expected);
+  }
+});
+
+test("the browser's own file dialog gives the real path", async () => {
+  const page = main.page as unknown as {
+    send(command: string, params: object): Promise<void>;
+    on: typeof main.page.on;
+  };
+  await page.send("Page.setInterceptFileChooserDialog", { enabled: true });
+  page.on("Page.fileChooserOpened" as never, ({ backendNodeId }: { backendNodeId: number }) => {
+    void page.send("DOM.setFileInputFiles", { files: [import.meta.filename], backendNodeId });
+  });
+  expect(await platform.pickFile(["ts"])).toBe(import.meta.filename);
+});
+
+test("a crashed or hanging page can be closed", async () => {
+  const crashing = await openWindow();
+  const crashed = nextEvent(crashing, "crashed");
+  void crashing.page.send("Page.crash").catch(() => {});
+  await crashed;
+  await crashing.destroy();
+  const hanging = await openWindow({ askBeforeClose: () => true });
+  void run(hanging, "while (true);").catch(() => {});
+  await hanging.destroy();
+  expect(platform.windows()).toEqual([main]);
 });

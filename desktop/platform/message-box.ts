@@ -52,8 +52,13 @@ export function createMessageBoxes({ schemes, channels, open, mainWindow, appNam
         answers.set(window, resolve);
         window.once("closed", () => resolve(box.cancel));
       });
-      await window.load(ORIGIN + path);
-      await showFitting(window, owner);
+      await window
+        .load(ORIGIN + path)
+        .then(() => showFitting(window, owner))
+        .catch(problem => {
+          // The user may close the box while it is still appearing.
+          if (!window.isClosed) throw problem;
+        });
       const index = await answer;
       answers.delete(window);
       await window.destroy();

@@ -53,7 +53,7 @@ export async function openWindow(
   /** The document of the main frame. */
   let current = { id: "", url: "", isLoaded: false };
   let mainFrame = targetId;
-  /** Logical address that the main frame keeps to. */
+  /** Logical address that the main frame keeps to, without a fragment. */
   let home = "";
   let isNavigating = false;
   let isLeaving = false;
@@ -79,7 +79,7 @@ export async function openWindow(
     once: (event, listener) => void events.once(event, listener),
     tell: (channel, payload) => channels.tell(link, channel, payload),
     async load(url) {
-      home = url;
+      home = url.replace(/#.*/, "");
       const { errorText, loaderId } = await page.send("Page.navigate", { url: schemes.toPage(url, options.partition) });
       if (!schemes.wasReached()) {
         throw new Error("浏览器的代理由管理策略指定，应用页面无法打开。请换用另一个浏览器，或联系管理员。");
