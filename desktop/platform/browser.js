@@ -1,7 +1,7 @@
 // Start scripts import this module before anything is installed: it stays plain JavaScript without dependencies.
 
 import { execFileSync } from "node:child_process";
-import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
@@ -87,5 +87,12 @@ function isProgram(path) {
   }
 }
 
-/** @param {string} path */
-const isSnap = path => path.startsWith("/snap/") || realpathSync(path).endsWith("/snap");
+/**
+ * The program itself, or a script that starts it.
+ * @param {string} path
+ */
+function isSnap(path) {
+  const program = realpathSync(path);
+  const isScript = statSync(program).size < 10_000;
+  return program.endsWith("/snap") || (isScript && readFileSync(program, "utf8").includes("/snap/"));
+}
