@@ -284,8 +284,8 @@ test("a dropped file reaches file fields and the page's own listeners, and never
 
 test("a window knows its size, zoom and full screen", async () => {
   const window = await openWindow({ minWidth: 700, minHeight: 500, partition: "free" }, "ltxy-site://app/");
-  await window.setBounds({ width: 400, height: 300 });
-  await until(async () => (await window.bounds()).width === 700);
+  await window.placement.set({ width: 400, height: 300 });
+  await until(async () => (await window.placement.read()).width === 700);
   await window.setZoom(1.25);
   await until(async () => (await run(window, "return devicePixelRatio")) === 1.25);
   const changes: boolean[] = [];

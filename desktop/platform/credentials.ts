@@ -37,8 +37,12 @@ export function openCredentials(service: string): Credentials {
     },
     async decrypt(bytes) {
       const decipher = createDecipheriv("aes-256-gcm", await requireKey(), bytes.subarray(0, NONCE_LENGTH));
-      decipher.setAuthTag(bytes.subarray(NONCE_LENGTH, NONCE_LENGTH + TAG_LENGTH));
-      return decipher.update(bytes.subarray(NONCE_LENGTH + TAG_LENGTH), undefined, "utf8") + decipher.final("utf8");
+      try {
+        decipher.setAuthTag(bytes.subarray(NONCE_LENGTH, NONCE_LENGTH + TAG_LENGTH));
+        return decipher.update(bytes.subarray(NONCE_LENGTH + TAG_LENGTH), undefined, "utf8") + decipher.final("utf8");
+      } catch (cause) {
+        throw new Error("保存的密钥无法解读，请重新填写。", { cause });
+      }
     },
   };
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Devtools, type Session, startDevtools } from "./devtools";
@@ -39,7 +39,10 @@ export async function launchBrowser(options: PlatformOptions, proxyPort: number)
   writePreferences(join(options.dataFolder, WEB_FOLDER, "Default"));
   const flags = browserFlags(options, proxyPort);
   const startFlags = ["--no-startup-window", "--enable-unsafe-extension-debugging"];
-  if (options.debugPort) startFlags.push("--remote-debugging-port=0");
+  if (options.debugPort) {
+    startFlags.push("--remote-debugging-port=0");
+    rmSync(join(options.dataFolder, WEB_FOLDER, "DevToolsActivePort"), { force: true }); // the number of an earlier start
+  }
   const devtools = await startBrowser(options, [...flags, ...startFlags]);
   await devtools.send("Target.setDiscoverTargets", { discover: true });
   await devtools.send("Browser.setDownloadBehavior", { behavior: "deny" });

@@ -73,7 +73,7 @@ export function createMessageBoxes({ schemes, channels, open, mainWindow, appNam
 async function showFitting(window: OpenWindow, owner?: OpenWindow): Promise<void> {
   const content = Number(await window.page.evaluate("document.querySelector('main').offsetHeight"));
   const height = Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT);
-  const around = await owner?.bounds();
+  const around = await owner?.placement.read();
   await window.show({ width: WIDTH, height, ...(around && middleOf(around, height)) });
 }
 

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createChannels } from "./channels";
@@ -102,14 +102,12 @@ export function createPlatform(options: PlatformOptions): Platform {
 /** The pages' addresses follow from it: with another secret they would lose what they have stored. */
 function readSecret(dataFolder: string): string {
   const path = join(dataFolder, "address-key");
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    const secret = randomBytes(32).toString("hex");
-    mkdirSync(dataFolder, { recursive: true });
-    writeFileSync(path, secret, { mode: 0o600 });
-    return secret;
-  }
+  const stored = existsSync(path) ? readFileSync(path, "utf8") : "";
+  if (/^[0-9a-f]{64}$/.test(stored)) return stored;
+  const secret = randomBytes(32).toString("hex");
+  mkdirSync(dataFolder, { recursive: true });
+  writeFileSync(path, secret, { mode: 0o600 });
+  return secret;
 }
 
 async function sizeOf(folder: string): Promise<number> {
