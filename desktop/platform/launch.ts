@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Devtools, type Session, startDevtools } from "./devtools";
@@ -14,8 +14,9 @@ const EXTENSION_TIME_MS = 3000;
 
 /** After a crash of the host its browser needs a moment to end; until then it holds the folder. */
 const RELEASE_TIME_MS = 10_000;
-/** The browser ends with one of these when another one holds its folder. */
+/** The browser ends with one of these when another one holds its folder, and the other one keeps one of these files there. */
 const IN_USE_CODES: (number | null)[] = [0, 21];
+const LOCK_FILES = ["SingletonLock", "lockfile"];
 
 const PREFERENCES = {
   credentials_enable_service: false,
@@ -54,9 +55,11 @@ export async function launchBrowser(options: PlatformOptions, proxyPort: number)
   };
 }
 
-async function startBrowser({ browser, headless }: PlatformOptions, flags: string[]): Promise<Devtools> {
+async function startBrowser(options: PlatformOptions, flags: string[]): Promise<Devtools> {
+  const { browser, headless, dataFolder } = options;
+  const locks = LOCK_FILES.map(name => join(dataFolder, WEB_FOLDER, name));
   const end = Date.now() + RELEASE_TIME_MS;
-  for (;;) {
+  for (let isFirst = true; ; isFirst = false) {
     const devtools = startDevtools(browser, flags);
     const timer = setTimeout(devtools.kill, START_TIME_MS);
     const version = await devtools.send("Browser.getVersion").catch(() => null);
@@ -67,11 +70,16 @@ async function startBrowser({ browser, headless }: PlatformOptions, flags: strin
       devtools.kill();
       throw new Error(`浏览器版本过旧（${number}），请更新到 ${OLDEST_VERSION} 或更新的版本。`);
     }
-    if (!IN_USE_CODES.includes(await devtools.exited)) throw new Error(startProblem(browser, headless));
+    // The other one may have ended just now, so there is a second try in any case.
+    const wasInUse = IN_USE_CODES.includes(await devtools.exited) && (isFirst || locks.some(isThere));
+    if (!wasInUse) throw new Error(startProblem(browser, headless));
     if (Date.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
     await pause(200);
   }
 }
+
+/** Also for a link that leads nowhere, as this one does. */
+const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 function startProblem(browser: string, headless?: boolean): string {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;

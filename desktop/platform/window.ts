@@ -85,7 +85,10 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       await once(closed.signal, "abort");
       clearTimeout(timer);
     },
-    setFullscreen: on => placement.set({ windowState: on ? "fullscreen" : "normal" }),
+    async setFullscreen(on) {
+      // "normal" would also undo a maximised window.
+      if (on !== (await window.isFullscreen())) await placement.set({ windowState: on ? "fullscreen" : "normal" });
+    },
     isFullscreen: async () => (await placement.read()).windowState === "fullscreen",
     setZoom: factor => callTabs("setZoom", factor),
     setMuted: muted => callTabs("update", { muted }),
