@@ -26,7 +26,8 @@ const SLICED = new Map([
   ["noto-sans-devanagari", ["devanagari"]],
 ]);
 const HAND = "@fontsource/lxgw-wenkai";
-const DOT = "@fontsource-variable/noto-sans";
+const LATIN = "@fontsource-variable/noto-sans";
+const QUOTES = "‘’“”";
 
 const require = createRequire(import.meta.url);
 const folderOf = (/** @type {string} */ name) => path.dirname(require.resolve(`${name}/package.json`));
@@ -52,7 +53,7 @@ export async function buildFonts(outFolder) {
 async function fingerprint() {
   const hash = createHash("sha256");
   hash.update(await readFile(fileURLToPath(import.meta.url)));
-  for (const name of [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, DOT])
+  for (const name of [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, LATIN])
     hash.update(await readFile(path.join(folderOf(name), "package.json")));
   return hash.digest("hex").slice(0, 16);
 }
@@ -64,10 +65,13 @@ async function fingerprint() {
 async function makeFonts(folder) {
   const unfinished = `${folder}.${process.pid}`;
   await mkdir(unfinished, { recursive: true });
+  /** @type {Face[]} */
   const faces = [];
   for (const [name, wanted] of SLICED) faces.push(...(await copySlices(name, wanted, unfinished)));
-  const book = faces.filter(face => face.file.startsWith("noto-serif-sc-"));
-  faces.push(...(await sliceHand(book, unfinished)), await cutDot(unfinished));
+  const slicesOf = (/** @type {string} */ name) => faces.filter(face => face.file.startsWith(`${name}-`));
+  const book = slicesOf("noto-serif-sc");
+  const signs = [...nameSigns(book), ...nameSigns(slicesOf("noto-sans-sc"))];
+  faces.push(...(await sliceHand(book, unfinished)), ...(await cutSigns(unfinished)), ...signs);
   await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
   await writeFile(path.join(unfinished, "fonts.css"), faces.map(rule).join("\n"));
   await rename(unfinished, folder).catch(async error => {
@@ -75,6 +79,23 @@ async function makeFonts(folder) {
     await readFile(path.join(folder, "fonts.css")).catch(() => Promise.reject(error));
     await rm(unfinished, { recursive: true });
   });
+}
+
+/**
+ * Where two signs meet, as in `：“` or `。”`, one of them gives up the empty half of its square. The browser does that
+ * only when it meets this one in a later slice than the other, and it begins with the slice that the sheet names last.
+ * So the signs are named once more: closing quotes last, and before them those that stand before a quote.
+ * @param {Face[]} slices
+ * @returns {Face[]}
+ */
+function nameSigns(slices) {
+  const ranges = slices.map(({ range }) => characters(range));
+  return ["、。，：；！？）》", "”’」』"].flatMap(signs =>
+    slices.flatMap((slice, at) => {
+      const own = [...signs].filter(sign => ranges.findLastIndex(range => range.includes(sign)) === at).join("");
+      return own ? { ...slice, range: rangeOf(own) } : [];
+    }),
+  );
 }
 
 /**
@@ -160,6 +181,9 @@ function runSlicer(font, slices) {
   });
 }
 
+const rangeOf = (/** @type {string} */ text) =>
+  [...text].map(sign => `U+${sign.codePointAt(0)?.toString(16).toUpperCase()}`).join(",");
+
 /**
  * The characters of a range such as "U+0-FF,U+2026".
  * @param {string} range
@@ -177,19 +201,32 @@ function characters(range) {
 }
 
 /**
- * The Latin middle dot. The Chinese one is as wide as a character and tears "a · b" apart.
+ * The Latin middle dot and quotes. The Chinese ones are as wide as a character and tear "a · b" and "l’eau" apart.
  * @param {string} folder
- * @returns {Promise<Face>}
+ * @returns {Promise<Face[]>}
  */
-async function cutDot(folder) {
-  const source = await readFile(path.join(folderOf(DOT), "files/noto-sans-latin-wght-normal.woff2"));
-  const file = "ui-dot.woff2";
-  await writeFile(path.join(folder, file), await subsetFont(source, "·", { targetFormat: "woff2" }));
-  return { family: "UI Dot", weight: "100 900", file, range: "U+B7" };
+async function cutSigns(folder) {
+  const source = await readFile(path.join(folderOf(LATIN), "files/noto-sans-latin-wght-normal.woff2"));
+  const cut = async (/** @type {string} */ family, /** @type {string} */ signs) => {
+    const file = `${family.toLowerCase().replace(" ", "-")}.woff2`;
+    await writeFile(path.join(folder, file), await subsetFont(source, signs, { targetFormat: "woff2" }));
+    return { family, weight: "100 900", file, range: rangeOf(signs) };
+  };
+  return [
+    await cut("UI Dot", "·"),
+    await cut("UI Quotes", QUOTES),
+    // The Japanese serif has narrow ones.
+    {
+      family: "UI Book Quotes",
+      weight: "200 900",
+      file: "noto-serif-jp-latin-wght-normal.woff2",
+      range: rangeOf(QUOTES),
+    },
+  ];
 }
 
 async function licenses() {
-  const names = [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, DOT];
+  const names = [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, LATIN];
   const texts = names.map(async name => `${name}\n\n${await readFile(path.join(folderOf(name), "LICENSE"), "utf8")}`);
   return (await Promise.all(texts)).join("\n\n");
 }

@@ -32,6 +32,8 @@ for (const [family, text] of [
   ["Noto Sans Devanagari Variable", "कहानी"],
   ["Noto Serif JP Variable", "物語を読む"],
   ["UI Dot", "·"],
+  ["UI Quotes", "‘’“”"],
+  ["UI Book Quotes", "‘’“”"],
 ] as const)
   test(`${family} covers its language`, () => {
     const ranges = [...sheet.matchAll(/font-family:"([^"]+)"[^}]*unicode-range:([^}]+)\}/g)]

@@ -68,9 +68,14 @@ export function plainProse(text: string, format: (line: string) => unknown = lin
     : [];
   return html`${lines.map(line => {
     const [, heading] = (format === emphasised && /^[ \t]*#{1,4} (.*)$/.exec(line)) || [];
-    return heading === undefined ? html`<p>${format(line.trim())}</p>` : html`<h4>${format(heading.trim())}</h4>`;
+    return heading === undefined
+      ? html`<p${isForeign(line) && trusted(' lang="und"')}>${format(line.trim())}</p>`
+      : html`<h4>${format(heading.trim())}</h4>`;
   })}`;
 }
+
+/** Whichever language it is, its quotes are narrower than the Chinese ones. */
+const isForeign = (line: string): boolean => /\p{Script=Latin}/u.test(line) && !/\p{Script=Han}/u.test(line);
 
 const emphasised = (line: string): unknown[] =>
   line.split(/\*\*([^*]{1,500})\*\*/).map((part, index) => (index % 2 ? html`<strong>${part}</strong>` : part));
