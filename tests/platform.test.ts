@@ -270,16 +270,20 @@ test("recording sound asks each time; a camera is never given", async () => {
   expect(await record({ audio: true })).toBe("NotAllowedError");
 });
 
-test("a dropped file reaches file fields and the page's own listeners, and never replaces the page", async () => {
+test("a dropped file never replaces the page, and still reaches file fields", async () => {
   const outcome = await run(
     main,
-    `const drop = target => {
+    `const file = new DataTransfer(), text = new DataTransfer();
+     file.items.add(new File(["x"], "a.ltworld"));
+     text.setData("text/plain", "x");
+     const isPrevented = (target, dataTransfer) => {
        document.body.append(target);
-       return !target.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true }));
+       return !target.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
      };
-     return [drop(document.createElement("div")), drop(Object.assign(document.createElement("input"), { type: "file" }))];`,
+     const field = Object.assign(document.createElement("input"), { type: "file" });
+     return [isPrevented(document.createElement("div"), file), isPrevented(field, file), isPrevented(document.createElement("textarea"), text)];`,
   );
-  expect(outcome).toEqual([true, false]);
+  expect(outcome).toEqual([true, false, false]);
 });
 
 test("a window knows its size, zoom and full screen", async () => {

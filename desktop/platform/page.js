@@ -232,11 +232,14 @@ function guardKeys({ fullscreenKeys }, call) {
  * @param {PageSetup} setup
  */
 function guardPage({ asksBeforeClose }) {
-  // The page's own listeners come first; a file field takes its file itself.
-  for (const type of ["dragover", "drop"]) {
+  // A dropped file would replace the page. The page's own listeners come first, and a file field takes its file itself.
+  for (const type of /** @type {const} */ (["dragover", "drop"])) {
     addEventListener(type, event => {
-      const isFileField = event.composedPath()[0] instanceof HTMLInputElement;
-      if (!isFileField) event.preventDefault();
+      const [target] = event.composedPath();
+      const isFileField = target instanceof HTMLInputElement && target.type === "file";
+      if (event.defaultPrevented || isFileField || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
     });
   }
   // The browser's menu stays where it offers copying and pasting.
