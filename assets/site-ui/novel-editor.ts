@@ -336,6 +336,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
       () => {
         setRevision(chapter, null);
         updatePreview();
+        textField.focus({ preventScroll: true });
         tell("已舍弃本章修订。");
       },
     ],

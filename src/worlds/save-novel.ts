@@ -175,15 +175,16 @@ function openingText(save: Save, first: Turn): string {
 }
 
 const PAGE_CODE = /```(?:html?|css|javascript|js)[^\S\n]*\n[\s\S]*?```/gi;
+const WIDE_GAP = /\n(?:[ \t]*\n){2,}/g;
 const LOOKS_LIKE_TAG = /<[a-z][a-z0-9-]*[\s/>]/i;
 const NO_PROSE = "script, style, iframe, object, embed, form, button, template, head, svg, canvas";
 const BLOCKS = "p, div, li, section, h1, h2, h3, h4, blockquote";
 
 /** The narration of a turn, without the page code and the tags that a reply may carry. */
 export function prose(value: unknown): string {
-  const text = String(value ?? "")
-    .replace(PAGE_CODE, "")
-    .trim();
+  const written = String(value ?? "");
+  const story = written.replace(PAGE_CODE, "");
+  const text = (story === written ? story : story.replace(WIDE_GAP, "\n\n")).trim();
   if (!LOOKS_LIKE_TAG.test(text)) return text;
   // A tag that never ends would take the rest of the text with it.
   const end = text.lastIndexOf(">") + 1;
@@ -192,7 +193,7 @@ export function prose(value: unknown): string {
   for (const element of content.querySelectorAll(NO_PROSE)) element.remove();
   for (const element of content.querySelectorAll("br")) element.replaceWith("\n");
   for (const element of content.querySelectorAll(BLOCKS)) element.after("\n\n");
-  return (content.textContent ?? "").replace(/\n(?:[ \t]*\n){2,}/g, "\n\n").trim();
+  return (content.textContent ?? "").replace(WIDE_GAP, "\n\n").trim();
 }
 
 /** The illustrations of these turns: those that the novel was saved with, then those placed in the save since. */
