@@ -70,17 +70,30 @@ export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
   alert.textContent = failureText(error);
 }
 
-/** Without a field the dialog itself takes the focus, so that no button is pressed by chance. */
-function focusFirstField(dialog: HTMLDialogElement): void {
-  const field = dialog.querySelector<HTMLElement>(
+/**
+ * Without a field the dialog itself takes the focus, so that no button is pressed by chance. A proposed name is
+ * selected, so that another one can be typed at once; a longer text is gone on with.
+ */
+export function focusFirstField(dialog: HTMLDialogElement): void {
+  const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     ".dlg-body :is(input, select, textarea):not([type=hidden], :disabled)",
   );
   (field ?? dialog).focus();
+  if (field instanceof HTMLInputElement) field.select();
+  if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length);
 }
 
-/** After a dialog the browser gives a text field its focus back without its caret, and typing would do nothing. */
-export function returnCaret(): void {
+/**
+ * After a dialog the browser gives a text field its focus back without its caret, and typing would do nothing. Where
+ * the page has changed meanwhile and what opened the dialog is gone, the page takes the focus.
+ */
+export function returnFocus(): void {
   const field = document.activeElement;
+  // The browser may still name a field of the dialog that has closed.
+  if (field === document.body || !field?.checkVisibility()) {
+    document.querySelector<HTMLElement>(".module:not([hidden]) > .wr-stage")?.focus({ preventScroll: true });
+    return;
+  }
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
   field.blur();
   field.focus({ preventScroll: true });

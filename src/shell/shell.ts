@@ -2,7 +2,7 @@ import type { DesktopBridge, ReplicaInput, TextFile } from "../../contract/bridg
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Settings } from "../../contract/library";
 import { createClosing, type OfficeWork } from "./closing";
-import { modal, returnCaret, toast } from "./dialogs";
+import { modal, returnFocus, toast } from "./dialogs";
 import { failureText, markShown, showFailure } from "./failures";
 import { icon } from "./icons";
 import { acceptDroppedBooks } from "./incoming";
@@ -227,7 +227,7 @@ async function start(parts: ShellParts): Promise<void> {
       event.preventDefault();
       stageArea.focus();
     });
-    document.addEventListener("close", returnCaret, true);
+    document.addEventListener("close", returnFocus, true);
     addEventListener("keydown", event => {
       if (
         event.key.toLowerCase() !== "k" ||

@@ -23,15 +23,17 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
       <h2>存档与分支</h2><span>${saves.length}</span>
       <div class="wr-tools">
         <span class="wr-found l-muted" role="status"></span>
-        <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${search}">
-        ${button("clear-save-search", "清空搜索", "", "text")}
+        <span class="wr-search">
+          <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${search}">
+          ${button("clear-save-search", "清空搜索", "", "text")}
+        </span>
         ${saves.length > 1 && button("compare", "周目对照", "", "text")}
       </div>
     </div>
     <div class="wr-saves">${saves.filter(save => !save.archived).map(row)}</div>
     ${
       archived.length > 0 &&
-      html`<details class="wr-archived-saves"><summary>已归档的存档</summary><div class="wr-saves">${archived.map(row)}</div></details>`
+      html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(row)}</div></details>`
     }
     ${novels(manuscripts)}`;
 }

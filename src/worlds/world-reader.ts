@@ -98,15 +98,16 @@ export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void
   const reader = Object.assign(presentReader(ctx, save) ?? openReader(place), place);
   const { section } = reader;
   const tab = tabOf(save);
+  const entry = currentEntry(reader);
   if (tab === "history") reader.history = readHistory(reader);
   keepInView(recordOf(reader), () => redraw(section, page(reader)));
   fillPictures(reader);
   if (tab === "story") finishStory(reader);
   if (tab === "history") drawTurns(reader);
+  if (currentEntry(reader) !== entry) showPlace(reader);
   // Whoever reads by keyboard goes on with the newest turn when a control has gone; the choices follow it.
   const focused = document.activeElement;
-  if (hadFocus && !(section.contains(focused) && focused?.checkVisibility()))
-    (newestTurn(section) ?? section).focus({ preventScroll: true });
+  if (hadFocus && !(section.contains(focused) && focused?.checkVisibility())) section.focus({ preventScroll: true });
 }
 
 /** The reader of a save, as long as the page holds it, also behind another page of the rail. */
@@ -118,8 +119,12 @@ function presentReader(ctx: PageContext, save: Save): Reader | undefined {
 function openReader(place: ReaderPlace): Reader {
   const reader: Reader = { ...place, section: place.ctx.root };
   reader.section = stage(place.ctx, nothing, actsOf(reader), target => onInput(reader, target));
-  reader.section.tabIndex = -1;
-  reader.section.addEventListener("keydown", event => sendByEnter(reader, event));
+  const { section } = reader;
+  section.tabIndex = -1;
+  section.addEventListener("focus", () => newestTurn(section)?.focus({ preventScroll: true }));
+  section.addEventListener("keydown", event => sendByEnter(reader, event));
+  section.addEventListener("click", event => unfold(reader, event));
+  section.addEventListener("beforeinput", () => section.addEventListener("input", holdEnd(reader), { once: true }));
   readers.set(place.ctx.root, reader);
   return reader;
 }
@@ -127,6 +132,8 @@ function openReader(place: ReaderPlace): Reader {
 const tabOf = (save: Save): Tab => tabs.get(save) ?? "story";
 const recordOf = ({ section }: Reader) => section.querySelector<HTMLElement>(".ordinary-record");
 const draftOf = ({ section }: Reader) => section.querySelector<HTMLTextAreaElement>(".wr-draft textarea");
+const currentEntry = ({ section }: Reader) =>
+  section.querySelector(".wr-session[aria-pressed=true], .rt-line[aria-current]");
 const isOrdinary = ({ book }: Save): boolean => book.catalogKind !== "character";
 const canModel = ({ db }: PageContext): boolean => db.settings.connections.length > 0;
 
@@ -397,12 +404,14 @@ function fillDraft(reader: Reader, text: string): void {
   const { ctx, save } = reader;
   const box = draftOf(reader);
   if (!text || continuationOf(save) || !presentReader(ctx, save) || !box) return;
+  const settle = holdEnd(reader);
   const draft = box.value.trimEnd();
   const next = draft ? `${draft}\n${text}` : text;
   if (next.length > draftLimit) throw new Error("输入已达到字数上限。");
   box.closest("details")?.setAttribute("open", "");
   box.value = next;
   box.dispatchEvent(new Event("input", { bubbles: true }));
+  settle();
   box.focus();
 }
 
@@ -413,6 +422,39 @@ async function useText(reader: Reader, text = ""): Promise<void> {
   const isSent = isOrdinary(save) && save.book.source && canModel(ctx) && !save.input?.trim();
   fillDraft(reader, text);
   if (isSent) await generate(reader);
+}
+
+// ---- what is in view ----
+
+/** In long lists the current save comes into view, and in a crowded foot the draft that was begun. */
+function showPlace(reader: Reader): void {
+  const draft = reader.save.input && draftOf(reader)?.closest(".wr-draft");
+  for (const place of [currentEntry(reader), draft]) if (place) place.scrollIntoView({ block: "nearest" });
+}
+
+/** While the foot grows under the reader's hands, the end of the story stays in view. */
+function holdEnd({ section }: Reader): () => void {
+  const area = section.querySelector(".ordinary-record");
+  const foot = section.querySelector(".ordinary-compose");
+  const covered = () => {
+    const end = newestTurn(section)?.querySelector(".wr-prose")?.getBoundingClientRect().bottom ?? 0;
+    return end - (foot?.getBoundingClientRect().top ?? 0);
+  };
+  if (!area || covered() > 0) return () => {};
+  return () => {
+    area.scrollTop += Math.max(0, covered());
+  };
+}
+
+/** Whoever unfolds the draft with the mouse goes on writing. */
+function unfold(reader: Reader, event: MouseEvent): void {
+  const fold = (event.target as Element).closest(".wr-fold > summary")?.parentElement as HTMLDetailsElement | null;
+  if (!fold) return;
+  const settle = holdEnd(reader);
+  requestAnimationFrame(() => {
+    settle();
+    if (fold.open && event.detail > 0) fold.querySelector("textarea")?.focus();
+  });
 }
 
 // ---- after drawing ----
@@ -689,7 +731,8 @@ function openWidget(reader: Reader, key: string): void {
   const turn = save.turns.find(({ id }) => id === key.slice(0, colon));
   const widget = turn && parseOrdinaryReply(save.book, turn).widgets[Number(key.slice(colon + 1))];
   if (!widget) return;
-  openSiteWidget(ctx, {
+  let isFilled = false;
+  const box = openSiteWidget(ctx, {
     ...widget,
     initialState: save.widgetStates?.[key],
     async onState(state) {
@@ -699,6 +742,8 @@ function openWidget(reader: Reader, key: string): void {
     onApply(text) {
       if (!hasFreeAction(save.book, nodeAt(save)) || continuationOf(save)) throw new Error("本回合不能写入行动。");
       fillDraft(reader, text);
+      isFilled = true;
     },
   });
+  box.addEventListener("close", () => isFilled && draftOf(reader)?.focus());
 }

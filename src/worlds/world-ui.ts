@@ -1,4 +1,5 @@
 import type { Book, Character } from "../../contract/library";
+import { focusFirstField } from "../shell/dialogs";
 import { showFailure } from "../shell/failures";
 import { element, html, type Markup, nothing, trusted } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
@@ -112,9 +113,7 @@ export function dialog(
   box.addEventListener("close", () => box.remove());
   document.body.append(box);
   box.showModal();
-  (
-    form.querySelector<HTMLElement>(".dlg-body :is(input, select, textarea):not([type=hidden], :disabled)") ?? box
-  ).focus();
+  focusFirstField(box);
   return box;
 }
 
@@ -126,6 +125,8 @@ async function runSubmit(
 ): Promise<void> {
   const submit = form.querySelector<HTMLButtonElement>("[type=submit]");
   if (submit) submit.disabled = true;
+  // What was wrong before has been put right, or is said once more.
+  for (const notice of box.querySelectorAll(".notice.error")) notice.remove();
   try {
     await onSubmit(new FormData(form), box);
     box.close();

@@ -329,10 +329,7 @@ function pageActs(ctx: PageContext): Acts {
     return save && act(save);
   };
 
-  const newGame = (book: Book) => {
-    // Behind an open dialog the reader couldn't take the focus.
-    const box = startDialog(ctx, book, saveId => box.addEventListener("close", () => readLocal(saveId)));
-  };
+  const newGame = (book: Book) => void startDialog(ctx, book, readLocal);
   const enterChat = (book: Book) =>
     ctx.openReplica ? ctx.openReplica({ kind: "play", bookId: book.id }) : newGame(book);
   const enter = (book: Book) => {
@@ -397,10 +394,14 @@ function pageActs(ctx: PageContext): Acts {
       const save = listedSave(db, id);
       if (!save) return;
       const row = target.closest(".ui-line");
-      const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
+      const nextTo = [row?.nextElementSibling, row?.previousElementSibling];
       save.archived = !save.archived;
       refresh();
-      neighbour?.querySelector<HTMLElement>("[data-act=archive]")?.focus({ preventScroll: true });
+      const own = ctx.root.querySelector(`[data-key="${CSS.escape(id)}"]`);
+      const buttons = [...nextTo, own].map(one => one?.querySelector<HTMLElement>("[data-act=archive]"));
+      // The save itself may now lie in a closed fold.
+      const fold = ctx.root.querySelector<HTMLElement>(".wr-archived-saves > summary");
+      [...buttons, fold].find(one => one?.checkVisibility())?.focus({ preventScroll: true });
       return ctx.save();
     },
     novel: withSave(save => LtxyNovel.open((data, signal) => novelRequest(ctx, save, data, signal), refresh)),
