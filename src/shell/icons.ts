@@ -1,5 +1,8 @@
 import { type Markup, nothing, trusted } from "./markup";
 
+/** Arrows point along the line of reading, so they turn round where it runs from right to left. */
+const along = (shapes: string): string => `<g class="ui-along">${shapes}</g>`;
+
 /** Outlines on a canvas of 24 by 24 units. Most are from Lucide (ISC licence); `worlds` and `bonds` are our own. */
 const DRAWINGS = new Map([
   [
@@ -19,7 +22,7 @@ const DRAWINGS = new Map([
     "users",
     '<path d="M16 21v-2a4 4 0 0 0-4-4H6a4 4 0 0 0-4 4v2"/><path d="M16 3.128a4 4 0 0 1 0 7.744"/><path d="M22 21v-2a4 4 0 0 0-3-3.87"/><circle cx="9" cy="7" r="4"/>',
   ],
-  ["chevron-left", '<path d="m15 18-6-6 6-6"/>'],
+  ["chevron-left", along('<path d="m15 18-6-6 6-6"/>')],
   ["chevron-down", '<path d="m6 9 6 6 6-6"/>'],
   [
     "worlds",
@@ -47,9 +50,9 @@ const DRAWINGS = new Map([
     "book-open",
     '<path d="M12 5v16"/><path d="M20.001 19A2 2 0 0 0 22 17V5a2 2 0 0 0-1.999-2L16 3.002A5 5 0 0 0 12 5a5 5 0 0 0-4-2H4a2 2 0 0 0-2 2v12a2 2 0 0 0 1.999 2H8a5 5 0 0 1 4 2 5 5 0 0 1 4-2z"/>',
   ],
-  ["arrow-left", '<path d="m12 19-7-7 7-7"/><path d="M19 12H5"/>'],
-  ["arrow-right", '<path d="M5 12h14"/><path d="m12 5 7 7-7 7"/>'],
-  ["chevron-right", '<path d="m9 18 6-6-6-6"/>'],
+  ["arrow-left", along('<path d="m12 19-7-7 7-7"/><path d="M19 12H5"/>')],
+  ["arrow-right", along('<path d="M5 12h14"/><path d="m12 5 7 7-7 7"/>')],
+  ["chevron-right", along('<path d="m9 18 6-6-6-6"/>')],
   ["upload", '<path d="M12 3v12"/><path d="m17 8-5-5-5 5"/><path d="M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4"/>'],
   ["download", '<path d="M12 15V3"/><path d="m7 10 5 5 5-5"/><path d="M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4"/>'],
   ["play", '<path d="M5 5a2 2 0 0 1 3.008-1.728l11.997 6.998a2 2 0 0 1 .003 3.458l-12 7A2 2 0 0 1 5 19z"/>'],

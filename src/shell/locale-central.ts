@@ -42,7 +42,7 @@ vozi|Gefährten|Спутники|الرفاق
 检查版本|Version prüfen|Проверить версию|التحقق من الإصدار
 管理作品|Welt verwalten|Действия с миром|إدارة العالم
 作品数据|Daten der Welt|Данные мира|بيانات العالم
-归档|Archivieren|В архив|أرشفة
+归档|Ins Archiv|В архив|إلى الأرشيف
 从书架归档|Ins Archiv verschieben|Переместить в архив|نقل إلى الأرشيف
 恢复到书架|Zurück ins Regal stellen|Вернуть на полку|إعادة إلى الرف
 卸载作品~卸载书架中的作品|Aus dem Regal entfernen|Удалить с полки|إزالة من الرف
@@ -69,7 +69,7 @@ vozi|Gefährten|Спутники|الرفاق
 建立并进入分支|Zweig erstellen und öffnen|Создать и открыть ветку|إنشاء الفرع وفتحه
 从此分支~从此回合建立分支|Hier verzweigen|Новая ветка отсюда|التفرع من هنا
 分支|Zweig|Ветка|فرع
-设置检查点|Kontrollpunkt setzen|Поставить контрольную точку|وضع نقطة تحقق
+设置检查点|Kontrollpunkt setzen|Контрольная точка|وضع نقطة تحقق
 保存检查点|Kontrollpunkt speichern|Сохранить контрольную точку|حفظ نقطة التحقق
 检查点名称|Name des Kontrollpunkts|Название контрольной точки|اسم نقطة التحقق
 检查点已保存|Kontrollpunkt gespeichert|Контрольная точка сохранена|تم حفظ نقطة التحقق

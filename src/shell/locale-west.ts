@@ -15,7 +15,7 @@ vozi|Compagnons|Compañeros|Companheiros
 最近游玩|Joués récemment|Jugados recientemente|Jogados recentemente
 最近添加|Ajoutés récemment|Añadidos recientemente|Adicionados recentemente
 推荐顺序|Ordre recommandé|Orden recomendado|Ordem recomendada
-搜索书名、作者|Rechercher un titre ou un auteur|Buscar por título o autor|Buscar por título ou autor
+搜索书名、作者|Titre ou auteur|Buscar por título o autor|Buscar por título ou autor
 查找角色或存档|Rechercher un personnage ou une partie|Buscar por personaje o partida|Buscar por personagem ou jogo salvo
 搜索作品|Rechercher un monde|Buscar mundos|Buscar mundos
 搜索经历|Rechercher dans le parcours|Buscar en el recorrido|Buscar na jornada
@@ -44,7 +44,7 @@ vozi|Compagnons|Compañeros|Companheiros
 检查版本|Vérifier la version|Comprobar versión|Verificar versão
 管理作品|Gérer le monde|Gestionar mundo|Gerenciar mundo
 作品数据|Données du monde|Datos del mundo|Dados do mundo
-归档|Archiver|Archivar|Arquivar
+归档|Aux archives|Al archivo|Para o arquivo
 从书架归档|Archiver le monde|Archivar mundo|Arquivar mundo
 恢复到书架|Remettre dans la bibliothèque|Devolver a la estantería|Devolver à estante
 卸载作品|Désinstaller le monde|Desinstalar mundo|Desinstalar mundo

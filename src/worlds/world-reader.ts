@@ -228,7 +228,7 @@ function meetingButtons({ book, turns, localCharacters = [] }: Save): Markup {
   const met = [...book.characters, ...localCharacters].filter(({ id }) => ids.has(id));
   return html`${met.map(
     ({ id, name }) =>
-      html`<button type="button" class="wr-btn text small" data-act="invite" data-id="${id}"><span>与<span translate="no">${name}</span>建立羁绊</span></button>`,
+      html`<button type="button" class="wr-btn text small" data-act="invite" data-id="${id}"><span class="wr-with"><span>与</span><span translate="no">${name}</span><span>建立羁绊</span></span></button>`,
   )}`;
 }
 
