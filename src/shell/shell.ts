@@ -95,7 +95,12 @@ async function start(parts: ShellParts): Promise<void> {
     esc,
     modal,
     toast,
-    openSettings: (tab?: SettingsTab) => settings(ctx, tab),
+    openSettings(tab?: SettingsTab) {
+      const dialog = settings(ctx, tab);
+      // What the reader offers depends on there being a model.
+      dialog.addEventListener("close", refreshWhenActive("worlds"));
+      return dialog;
+    },
     prefs,
     refresh: () => go(active),
     openChapterEditor(draft) {
@@ -110,6 +115,9 @@ async function start(parts: ShellParts): Promise<void> {
     },
     openCompanionHire: () => toast("请先恢复该角色。", "error"),
   };
+
+  /** The page in front. */
+  let shown = ctx;
 
   function navigate(key: PageKey): void {
     if (key === "create" && ctx.openReplica) void ctx.openReplica({ kind: "studio" });
@@ -130,7 +138,8 @@ async function start(parts: ShellParts): Promise<void> {
     document.documentElement.dataset.surface = key;
     stageArea.setAttribute("aria-label", page.label);
     const pageContext: PageContext = { ...ctx, root: section, refresh: () => page.render(pageContext) };
-    page.render(pageContext);
+    shown = pageContext;
+    shown.refresh();
     section.classList.remove("enter");
     requestAnimationFrame(() => section.classList.add("enter"));
     stageArea.scrollTop = scrolls.get(key) ?? 0;
@@ -179,7 +188,7 @@ async function start(parts: ShellParts): Promise<void> {
   const refreshWhenActive =
     (...keys: PageKey[]) =>
     () => {
-      if (keys.includes(active)) go(active);
+      if (keys.includes(active)) shown.refresh();
     };
   parts.connectCompanion(ctx, refreshWhenActive("bonds"));
   buildRail();

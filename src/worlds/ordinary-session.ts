@@ -333,6 +333,12 @@ export function keepReading(save: Save, area: HTMLElement, draw: () => void): vo
   const before = textTop();
   draw();
   area.scrollTop += textTop() - before;
+  const sunk = textTop() - before;
+  const newest = newestTurn(area);
+  if (!newest || sunk <= 0) return;
+  // The draft has folded, and the end of a short text would follow it down.
+  newest.style.minBlockSize = `${newest.offsetHeight + sunk}px`;
+  area.scrollTop += sunk;
 }
 
 export const hasArrived = (turn: Turn): boolean => arrivedTurns.has(turn);
