@@ -34,6 +34,8 @@ export interface Application {
   incoming(args: string[], folder: string): void;
   /** Brings the main window to the front. */
   focus(): Promise<void>;
+  /** True once the main window may go: nothing that arrives now would be seen. */
+  isClosing(): boolean;
   /** Settles when the last window has closed and the library is shut. */
   ended: Promise<void>;
 }
@@ -159,6 +161,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
       await window.show();
       await window.focus();
     },
+    isClosing: () => state.hasAgreed || window.isClosed,
   };
 }
 

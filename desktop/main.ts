@@ -28,9 +28,11 @@ async function run(): Promise<void> {
   let application: Application | null = null;
   const early: [args: string[], folder: string][] = [];
   const lock = await takeInstanceLock(dataFolder, args, (secondArgs, folder) => {
-    void application?.focus();
+    if (application?.isClosing()) return false;
+    application?.focus().catch(console.error);
     if (application) application.incoming(secondArgs, folder);
     else early.push([secondArgs, folder]);
+    return true;
   });
   if (!lock) return console.log("已经在运行，窗口已移到前面。");
 
@@ -44,7 +46,7 @@ async function run(): Promise<void> {
       dataFolder,
       version,
       platform,
-      desktop: systemDesktop(),
+      desktop: systemDesktop(platform.pickFile),
       credentials: openCredentials("studio.lanting.xiyu"),
     });
   } catch (error) {

@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import type { Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { takeInstanceLock } from "./instance";
 
@@ -24,7 +25,7 @@ const close = (lock: Server) => new Promise(done => lock.close(done));
 test("of many starts at once one runs, and hears of all the others", async () => {
   const heard: string[] = [];
   const starts = Array.from({ length: 12 }, (_, number) =>
-    takeInstanceLock("data", [`${number}.ltworld`], (args, from) => heard.push(`${from} ${args}`)),
+    takeInstanceLock("data", [`${number}.ltworld`], (args, from) => heard.push(`${from} ${args}`) > 0),
   );
   const locks = (await Promise.all(starts)).filter(lock => lock !== null);
   expect(locks.length).toBe(1);
@@ -33,21 +34,33 @@ test("of many starts at once one runs, and hears of all the others", async () =>
   await Promise.all(locks.map(close));
 });
 
+test("a start while the last instance ends waits for that, and runs in its place", async () => {
+  const last = await takeInstanceLock("ending", [], () => false);
+  const next = takeInstanceLock("ending", ["late.ltworld"], () => true);
+  const [client] = last ? await once(last, "connection") : [];
+  await expect(Promise.race([next, pause(300, "waits")])).resolves.toBe("waits");
+  last?.close();
+  client.destroy();
+  const lock = await next;
+  expect(lock).not.toBeNull();
+  if (lock) await close(lock);
+});
+
 test("another data folder has an instance of its own", async () => {
-  const locks = await Promise.all(["one", "two"].map(name => takeInstanceLock(name, [], () => {})));
+  const locks = await Promise.all(["one", "two"].map(name => takeInstanceLock(name, [], () => true)));
   expect(locks).not.toContain(null);
   for (const lock of locks) if (lock) await close(lock);
 });
 
 test.skipIf(process.platform === "win32")("what a killed instance has left behind is no instance", async () => {
-  const lock = await takeInstanceLock("killed", [], () => {});
+  const lock = await takeInstanceLock("killed", [], () => true);
   const [own = ""] = readdirSync(folder);
   const socket = join(folder, own, readdirSync(join(folder, own))[0] ?? "");
   if (lock) await close(lock);
   const script = `require("node:net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
   await once(spawn(process.execPath, ["-e", script, socket]), "exit");
   expect(readdirSync(join(folder, own))).not.toEqual([]);
-  const next = await takeInstanceLock("killed", [], () => {});
+  const next = await takeInstanceLock("killed", [], () => true);
   expect(next).not.toBeNull();
   if (next) await close(next);
 });

@@ -5,11 +5,14 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
-export type SecondStart = (args: string[], folder: string) => void;
+/** False when this instance is about to end: the second start then waits for that and runs in its place. */
+export type SecondStart = (args: string[], folder: string) => boolean;
 
 const TRIES = 500;
 /** A guard that is older belongs to a process that has crashed. */
 const GUARD_TIME_MS = 10_000;
+/** The answer of an instance whose end is worth waiting for. */
+const ENDING = "ending";
 
 /**
  * One running instance per data folder. The listening socket is the lock; a second start hands its arguments and its
@@ -68,18 +71,23 @@ function takeGuard(guard: string): boolean {
   }
 }
 
-/** True when an instance is running. A connection is enough: a busy one reads the message later. */
+/** True when a running instance has taken the arguments; false when there is none, or none any more. */
 function handOver(address: string, args: string[]): Promise<boolean> {
   return new Promise(done => {
-    let isRunning = false;
-    const client = connect(address, () => {
-      isRunning = true;
-      client.write(`${JSON.stringify({ args, folder: process.cwd() })}\n`);
+    let isTaken = false;
+    const client = connect(address, () => client.write(`${JSON.stringify({ args, folder: process.cwd() })}\n`));
+    // A busy instance reads the message later.
+    client.setTimeout(5000, () => {
+      isTaken = !client.connecting;
+      client.destroy();
     });
-    client.setTimeout(5000, () => client.destroy());
-    client.on("data", () => client.end());
+    client.on("data", answer => {
+      if (String(answer) === ENDING) return client.setTimeout(0);
+      isTaken = true;
+      client.end();
+    });
     client.on("error", () => {});
-    client.on("close", () => done(isRunning));
+    client.on("close", () => done(isTaken));
   });
 }
 
@@ -92,9 +100,9 @@ function listen(address: string, onSecondStart: SecondStart): Promise<Server | n
       client.setEncoding("utf8").on("data", part => {
         text += part;
         if (!text.endsWith("\n")) return;
-        client.end("ok");
         const { args, folder } = JSON.parse(text);
-        onSecondStart(args, folder);
+        if (onSecondStart(args, folder)) client.end("ok");
+        else client.write(ENDING);
       });
     });
     server.on("error", (error: NodeJS.ErrnoException) => (error.code === "EADDRINUSE" ? done(null) : fail(error)));
