@@ -1,21 +1,15 @@
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Library, Save, Settings } from "../contract/library";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Settings } from "../contract/library";
 import { openLibrary } from "../desktop/storage";
 import { smallBook, smallSave } from "../src/story/fixtures";
 import { type Driven, drive, newProfile } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
+const profile = newProfile();
 let service: ModelService;
-let driven: Driven | undefined;
-beforeEach(async () => {
-  service = await startModelService();
-});
-afterEach(async () => {
-  await driven?.remove();
-  driven = undefined;
-  await service.close();
-});
+let driven: Driven;
+let page: Page;
 
 const passage = "雾把北堤削得只剩一条边。他把灯举高，慢慢地数着船上的人，数到第三遍，才肯放下。";
 const story = (turns: number): string[] =>
@@ -23,142 +17,170 @@ const story = (turns: number): string[] =>
     Array.from({ length: 9 }, (_, line) => `${turn}.${line} ${passage}`).join("\n"),
   );
 
-/** Starts with saves of one small world, and the stand-in service as the model unless told otherwise. */
-async function start(saves: Save[], hasModel = true): Promise<Page> {
-  const profile = newProfile();
+/** Each test has a save of its own. */
+const saves = {
+  近岸: story(3),
+  远岸: story(2),
+  断线: story(1),
+  合窗: story(1),
+  拔线: story(1),
+  拼音: story(12),
+  长卷: story(12),
+  引号: ["他说：“走。”又说：「好。」\nHe didn’t go."],
+  新客: story(1),
+};
+
+beforeAll(async () => {
+  service = await startModelService();
   const library = openLibrary(profile);
-  const connections = hasModel ? [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }] : [];
-  const settings = { connections } as unknown as Settings;
-  library.save({ books: [smallBook()], saves, bonds: [], drafts: [], office: {}, settings } satisfies Library);
+  library.save({
+    books: [smallBook()],
+    saves: Object.entries(saves).map(([name, turns]) => smallSave(turns, { id: name, name })),
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: {
+      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
+    } as unknown as Settings,
+  });
   library.close();
+  await start();
+});
+afterEach(() => service.reply());
+afterAll(async () => {
+  await driven?.remove();
+  await service?.close();
+});
+
+async function start(): Promise<void> {
   driven = await drive({ profile });
-  await openReader(driven.page);
-  return driven.page;
-}
-
-/** The save that was played last. */
-async function openReader(page: Page): Promise<void> {
+  page = driven.page;
   await page.getByRole("button", { name: "继续上次游玩" }).click();
-  await page.locator("[data-reader]").waitFor();
 }
 
-const draft = (page: Page) => page.getByRole("textbox", { name: "自由行动" });
-const lastTurn = (page: Page) => page.locator("[data-session-turn]").last();
-const arriving = (page: Page) => page.locator(".wr-stream .wr-prose");
+const read = (save: keyof typeof saves) => page.locator(".wr-session", { hasText: save }).click();
+const draft = () => page.getByRole("textbox", { name: "自由行动" });
+const turns = () => page.locator("[data-session-turn]");
+const arriving = (text: string) => page.locator(".wr-stream .wr-prose").getByText(text).waitFor();
+const arrived = (text: string) => turns().last().getByText(text).waitFor();
 
-async function act(page: Page, action: string): Promise<void> {
-  if (!(await draft(page).isVisible())) await page.getByText("自由行动与手写续章").click();
-  await draft(page).fill(action);
-  await draft(page).press("Control+Enter");
+async function act(action: string): Promise<void> {
+  if (!(await draft().isVisible())) await page.getByText("自由行动与手写续章").click();
+  await draft().fill(action);
+  await draft().press("Control+Enter");
 }
 
 /** Lets a test write the reply to an action, as slowly as it likes. */
-function dictate(replies: Record<string, ReadableStream<string>>): void {
-  service.reply(({ prompt }) => Object.entries(replies).find(([action]) => prompt.includes(action))?.[1]);
-}
-
-function pen() {
+function dictate(action: string) {
   const { readable, writable } = new TransformStream<string, string>(undefined, undefined, { highWaterMark: 100 });
   const writer = writable.getWriter();
-  return { reply: readable, write: (text: string) => void writer.write(text), end: () => void writer.close() };
+  replies.set(action, readable);
+  service.reply(({ prompt }) => [...replies].find(([action]) => prompt.includes(action))?.[1]);
+  return { write: (text: string) => void writer.write(text), end: () => void writer.close() };
 }
+const replies = new Map<string, ReadableStream<string>>();
 
-const topOf = (page: Page, text: string) =>
+const topOf = (text: string) =>
   page
     .getByText(text)
     .last()
     .evaluate(one => Math.round(one.getBoundingClientRect().top));
 
 test("two stories are written at once, each into its own save, and the text stays where it is read", async () => {
-  const [near, far] = [pen(), pen()];
-  dictate({ 举灯: near.reply, 等船: far.reply });
-  const page = await start([
-    smallSave(story(3), { id: "a", name: "近岸" }),
-    smallSave(story(2), { id: "b", name: "远岸", updatedAt: "2025-01-01T00:00:00.000Z" }),
-  ]);
-  await act(page, "举灯");
+  const near = dictate("举灯");
+  const far = dictate("等船");
+  await read("近岸");
+  await act("举灯");
   near.write("<think>他该说话了。</think>火苗立起来的时候，雾往后退了半步。\n“走");
-  await arriving(page).getByText("“走").waitFor();
-  const top = await topOf(page, "火苗立起来");
+  await arriving("“走");
+  const top = await topOf("火苗立起来");
 
-  await page.locator(".wr-session", { hasText: "远岸" }).click();
-  await act(page, "等船");
+  await read("远岸");
+  await act("等船");
   far.write("船没有来。");
-  await arriving(page).getByText("船没有来。").waitFor();
+  await arriving("船没有来。");
 
-  await page.locator(".wr-session", { hasText: "近岸" }).click();
-  await arriving(page).getByText("“走").waitFor();
+  await read("近岸");
+  await arriving("“走");
   near.write("吧，”他说。");
   near.end();
   far.end();
-  await lastTurn(page).getByText("“走吧，”他说。").waitFor();
-  expect(await topOf(page, "火苗立起来")).toBe(top);
+  await arrived("“走吧，”他说。");
+  expect(await topOf("火苗立起来")).toBe(top);
   expect(await page.getByText("他该说话了").count()).toBe(0);
 
-  await page.locator(".wr-session", { hasText: "远岸" }).click();
-  await lastTurn(page).getByText("船没有来。").waitFor();
-  expect(await page.locator("[data-session-turn]").count()).toBe(3);
+  await read("远岸");
+  await arrived("船没有来。");
+  expect(await turns().count()).toBe(3);
 });
 
 test("after a break the words are still there, with what had arrived, and a second try takes its place", async () => {
-  const page = await start([smallSave(story(1))]);
+  await read("断线");
   service.reply({ fault: "cut" });
-  await act(page, "举灯");
+  await act("举灯");
   await page.getByText("与服务的连接中断").waitFor();
   await page.getByText("上次未完成的模型草稿").waitFor();
-  expect(await draft(page).inputValue()).toBe("举灯");
+  expect(await draft().inputValue()).toBe("举灯");
 
   service.reply("灯亮了。");
-  await draft(page).press("Control+Enter");
-  await lastTurn(page).getByText("灯亮了。").waitFor();
+  await draft().press("Control+Enter");
+  await arrived("灯亮了。");
   expect(await page.getByText("上次未完成的模型草稿").count()).toBe(0);
-  expect(await page.locator("[data-session-turn]").count()).toBe(2);
+  expect(await turns().count()).toBe(2);
 });
 
-test.each(["closed", "killed"])("%s in the middle of a reply, the next start shows what had arrived", async how => {
-  const { reply, write } = pen();
-  dictate({ 举灯: reply });
-  const page = await start([smallSave(story(1))]);
-  await act(page, "举灯");
+const ends: [how: string, save: keyof typeof saves, end: () => Promise<unknown>][] = [
+  [
+    "closed",
+    "合窗",
+    async () => {
+      await page.close({ runBeforeUnload: true });
+      await page.getByRole("button", { name: "停止并退出" }).click();
+      await driven.application.ended;
+    },
+  ],
+  ["killed", "拔线", async () => {}],
+];
+test.each(ends)("%s in the middle of a reply, the next start shows what had arrived", async (_how, save, end) => {
+  await read(save);
+  const { write } = dictate("数船");
+  await act("数船");
   write("火苗立起来");
-  await arriving(page).getByText("火苗立起来").waitFor();
+  await arriving("火苗立起来");
   // The first piece is stored at once, later ones about every second.
   await page.waitForTimeout(1000);
   write("的时候，");
-  await arriving(page).getByText("的时候，").waitFor();
-  const { profile, application, platform } = driven as Driven;
-  if (how === "closed") {
-    await page.close({ runBeforeUnload: true });
-    await page.getByRole("button", { name: "停止并退出" }).click();
-    await application.ended;
-  } else await page.waitForTimeout(300);
-  await platform.stop();
+  await arriving("的时候，");
+  await page.waitForTimeout(300);
+  await end();
+  await driven.platform.stop();
 
-  driven = await drive({ profile });
-  await openReader(driven.page);
-  await driven.page.getByText("火苗立起来的时候，").waitFor();
-  expect(await draft(driven.page).inputValue()).toBe("举灯");
+  await start();
+  await read(save);
+  await page.getByText("火苗立起来的时候，").waitFor();
+  expect(await draft().inputValue()).toBe("数船");
 });
 
 test("a word that is being composed survives whatever the page draws meanwhile", async () => {
-  const page = await start([smallSave(story(12), { input: "先" })]);
+  await read("拼音");
+  await page.getByText("自由行动与手写续章").click();
+  await draft().fill("先");
   const keyboard = await page.context().newCDPSession(page);
-  await draft(page).press("End");
   const compose = (text: string) =>
     keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  const drawAgain = () => page.locator("[data-act=side]").evaluate((button: HTMLElement) => button.click());
   await compose("ni");
-  await page.locator("[data-act=older]").evaluate((button: HTMLElement) => button.click());
+  await drawAgain();
   await compose("ni'hao");
-  await page.locator("[data-act=side]").evaluate((button: HTMLElement) => button.click());
-  expect(await draft(page).inputValue()).toBe("先ni'hao");
+  await drawAgain();
+  expect(await draft().inputValue()).toBe("先ni'hao");
   await keyboard.send("Input.insertText", { text: "你好" });
-  expect(await draft(page).inputValue()).toBe("先你好");
-  await page.locator("[data-act=side]").evaluate((button: HTMLElement) => button.click());
-  expect(await draft(page).inputValue()).toBe("先你好");
+  await drawAgain();
+  expect(await draft().inputValue()).toBe("先你好");
 });
 
 test("the line that is being read stays, whatever changes around it", async () => {
-  const page = await start([smallSave(story(12))]);
+  await read("长卷");
   const record = page.locator(".ordinary-record");
   /** The first line on the page. */
   const line = () =>
@@ -180,13 +202,39 @@ test("the line that is being read stays, whatever changes around it", async () =
   await page.click("[data-page=office]");
   await page.click("[data-page=worlds]");
   expect(await line()).toBe(reading);
-  await page.getByRole("button", { name: "书架" }).first().click();
-  await openReader(page);
+  await read("近岸");
+  await read("长卷");
   expect(await line()).toBe(reading);
 });
 
+test("quotes close up with the signs beside them, and are narrow in other languages", async () => {
+  await read("引号");
+  /** In ems. */
+  const width = (signs: string) =>
+    turns()
+      .locator("p", { hasText: signs })
+      .evaluate((line, signs) => {
+        const text = line.firstChild as Text;
+        const range = document.createRange();
+        range.setStart(text, text.data.indexOf(signs));
+        range.setEnd(text, text.data.indexOf(signs) + signs.length);
+        return range.getBoundingClientRect().width / Number.parseFloat(getComputedStyle(line).fontSize);
+      }, signs);
+  for (const pair of ["：“", "。”", "：「", "。」"])
+    expect([pair, await width(pair)]).toEqual([pair, expect.closeTo(1.5, 1)]);
+  expect(await width("’")).toBeLessThan(0.4);
+});
+
 test("a reader without a model is led to one and goes on writing", async () => {
-  const page = await start([smallSave(story(1), { input: "举灯" })], false);
+  await read("新客");
+  await page.click("#open-settings");
+  await page.getByRole("button", { name: "移除" }).click();
+  await page.getByRole("button", { name: "移除连接" }).click();
+  await page.locator(".s-page .ui-line").waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+
+  await page.getByText("自由行动与手写续章").click();
+  await draft().fill("举灯");
   await page.getByRole("button", { name: "连接模型" }).click();
   await page.getByRole("button", { name: "添加模型连接" }).click();
   for (const [name, value] of Object.entries({ name: "替身", baseUrl: service.url, model: "stand-in" }))
@@ -196,25 +244,5 @@ test("a reader without a model is led to one and goes on writing", async () => {
   await page.keyboard.press("Escape");
   service.reply("灯亮了。");
   await page.getByRole("button", { name: "由模型续写" }).click();
-  await lastTurn(page).getByText("灯亮了。").waitFor();
-});
-
-test("quotes close up with the signs beside them, and are narrow in other languages", async () => {
-  const page = await start([smallSave(["他说：“走。”又说：「好。」\nHe didn’t go."])]);
-  /** In ems: how far a sign stands from the next letter but one. */
-  const width = (text: string) =>
-    lastTurn(page)
-      .locator(".wr-prose")
-      .evaluate((prose, text) => {
-        const node = [...prose.childNodes]
-          .map(line => line.firstChild as Text)
-          .find(one => one.data.includes(text)) as Text;
-        const range = document.createRange();
-        range.setStart(node, node.data.indexOf(text));
-        range.setEnd(node, node.data.indexOf(text) + text.length);
-        const size = Number.parseFloat(getComputedStyle(prose).fontSize);
-        return Math.round((range.getBoundingClientRect().width / size) * 10) / 10;
-      }, text);
-  for (const pair of ["：“", "。”", "：「", "。」"]) expect([pair, await width(pair)]).toEqual([pair, 1.5]);
-  expect(await width("’")).toBeLessThan(0.4);
+  await arrived("灯亮了。");
 });
