@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
@@ -65,6 +65,13 @@ interface Section {
   names: Set<string>;
 }
 
+/** Below this, a check of the free space isn't worth its time. */
+const MUCH_TEXT = 1024 * 1024;
+/** What a large write has needed of the log goes back to the disk. */
+const LONGEST_IDLE_LOG = 16 * 1024 * 1024;
+
+const DISK_IS_FULL = "磁盘空间不足，资料库保持上次保存的内容。";
+
 /** In `user_version`. Older rows hold long texts whole, and texts that only look like references. */
 const WITH_LONG_TEXTS = 1;
 
@@ -75,6 +82,7 @@ export function openLibrary(folder: string): LibraryStore {
   const database = new Database(path, { timeout: 500 });
   database.pragma("journal_mode = WAL");
   database.pragma("synchronous = FULL");
+  database.pragma(`journal_size_limit = ${LONGEST_IDLE_LOG}`);
   database.exec(`
     CREATE TABLE IF NOT EXISTS entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
@@ -127,7 +135,22 @@ export function openLibrary(folder: string): LibraryStore {
     return Object.fromEntries(names);
   }
 
+  /**
+   * A write that fills the disk fails and leaves it full, and then the window can hardly open any more. New texts go
+   * into the log first, and from there into the database, which may have room that others have left.
+   */
+  function checkRoom(texts: ReadonlyMap<string, { length: number }>): void {
+    let bytes = 0;
+    for (const [name, { length }] of texts) if (!stored.has(name)) bytes += length;
+    if (bytes < MUCH_TEXT) return;
+    const [unused, pageSize] = ["freelist_count", "page_size"].map(name => database.pragma(name, { simple: true }));
+    const { bavail, bsize } = statfsSync(folder);
+    const growth = Math.max(bytes - Number(unused) * Number(pageSize), 0);
+    if (bytes + growth > bavail * bsize) throw new Error(DISK_IS_FULL);
+  }
+
   function write(sections: Map<Field, Section>, used: Set<string>, added: Map<string, string>): void {
+    checkRoom(added);
     const run = database.transaction(() => {
       for (const name of used) if (!stored.has(name)) putText.run(name, added.get(name) ?? "");
       for (const [field, { json }] of sections) if (written.get(field)?.json !== json) putRow.run(field, json);
@@ -164,6 +187,7 @@ export function openLibrary(folder: string): LibraryStore {
     isReplacing = true;
     try {
       const { library, texts } = await prepare();
+      checkRoom(texts);
       // Should this end early, the next save takes out the texts that nothing refers to.
       for (const [name, text] of texts) {
         if (stored.has(name)) continue;
@@ -272,7 +296,7 @@ function readSection(value: unknown, last: Section | undefined): Section {
 
 function inWords(cause: unknown): unknown {
   const code = cause instanceof Database.SqliteError ? cause.code : "";
-  if (code === "SQLITE_FULL") return new Error("磁盘空间不足，资料库保持上次保存的内容。", { cause });
+  if (code === "SQLITE_FULL") return new Error(DISK_IS_FULL, { cause });
   if (code.startsWith("SQLITE_READONLY")) return new Error("资料库文件为只读，无法写入。", { cause });
   if (code.startsWith("SQLITE_BUSY")) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });
   return cause;

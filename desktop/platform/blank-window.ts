@@ -15,8 +15,8 @@ export interface BlankWindow {
 /** A minimised, blank window without tabs and address bar. */
 export async function openBlankWindow({ devtools, extension, command, flags }: Browser): Promise<BlankWindow> {
   const title = randomUUID();
-  const found = devtools.findTarget(({ type, url }) => type === "page" && url.endsWith(title), OPENING_TIME_MS);
   const worker = await extension;
+  const found = devtools.findTarget(({ type, url }) => type === "page" && url.endsWith(title), OPENING_TIME_MS);
   if (!worker) {
     const page = `data:text/html,<body bgcolor=%2315191c>#${title}`;
     spawn(command, [...flags, `--app=${page}`], { stdio: "ignore" });

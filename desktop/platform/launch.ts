@@ -11,6 +11,8 @@ export const WEB_FOLDER = "web";
 const OLDEST_VERSION = 128;
 const START_TIME_MS = 30_000;
 const EXTENSION_TIME_MS = 3000;
+/** On a full disk the worker is there and never runs. */
+const WORKER_TIME_MS = 5000;
 
 /** After a crash of the host its browser needs a moment to end; until then it holds the folder. */
 const RELEASE_TIME_MS = 10_000;
@@ -136,8 +138,11 @@ async function loadExtension(devtools: Devtools, path: string): Promise<Session 
     const { id } = await devtools.send("Extensions.loadUnpacked", { path });
     const isWorker = ({ type, url }: TargetInfo) => type === "service_worker" && url.includes(id);
     const worker = await devtools.attach(await devtools.findTarget(isWorker, EXTENSION_TIME_MS));
-    while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
-    return worker;
+    const isReady = async () => {
+      while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
+      return worker;
+    };
+    return await Promise.race([isReady(), pause(WORKER_TIME_MS, null, { ref: false })]);
   } catch {
     // Forbidden by a company's policy: windows open by second launches instead.
     return null;
