@@ -24,7 +24,7 @@ function raise(notices: HTMLElement): void {
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
   const titleId = `dialog-${crypto.randomUUID()}`;
   const dialog = element<HTMLDialogElement>(html`
-    <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1">
+    <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1" autofocus>
       <header>
         <h2 id="${titleId}">${title}</h2>
         <button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button>
@@ -52,14 +52,25 @@ async function runConfirm(
   button: HTMLButtonElement,
   onConfirm: ModalOptions["onConfirm"],
 ): Promise<void> {
-  button.disabled = true;
   try {
-    if ((await onConfirm?.(dialog)) !== false) dialog.close();
+    await whileResting(button, async () => {
+      if ((await onConfirm?.(dialog)) !== false) dialog.close();
+    });
   } catch (error) {
     if (dialog.open) showInDialog(dialog, error);
     else showFailure({ toast }, error);
+  }
+}
+
+/** A button can't be pressed while its task runs. It then gets the focus back, unless the user has gone on. */
+export async function whileResting(button: HTMLButtonElement, task: () => Promise<unknown>): Promise<void> {
+  const hadFocus = document.activeElement === button;
+  button.disabled = true;
+  try {
+    await task();
   } finally {
     button.disabled = false;
+    if (hadFocus && document.activeElement === document.body) button.focus({ preventScroll: true });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
+import { whileResting } from "./dialogs";
 import { type Acts, element, fill, html } from "./markup";
 import type { PageContext } from "./page-context";
 import type { SettingsFrame } from "./settings";
@@ -104,13 +105,11 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
 /** While a long task runs, its button rests and the tide comes in below. */
 async function whileBusy(button: HTMLElement, task: () => Promise<unknown>): Promise<void> {
   const tide = element(html`<div class="ui-tide" role="progressbar"></div>`);
-  button.toggleAttribute("disabled", true);
   button.parentElement?.after(tide);
   try {
-    await task();
+    await whileResting(button as HTMLButtonElement, task);
   } finally {
     tide.remove();
-    button.toggleAttribute("disabled", false);
   }
 }
 

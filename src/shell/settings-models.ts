@@ -1,4 +1,5 @@
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
+import { whileResting } from "./dialogs";
 import { type Acts, fill, html, type Markup } from "./markup";
 import type { PageContext } from "./page-context";
 import { replaceSetting } from "./replace-setting";
@@ -129,16 +130,14 @@ export function modelActs(frame: SettingsFrame): Acts {
 }
 
 async function test({ api, toast }: PageContext, connectionId: string, button: HTMLButtonElement): Promise<void> {
-  button.disabled = true;
   button.textContent = "连接中…";
   let result = "测试";
   try {
     const messages = [{ role: "user" as const, content: "Reply with OK." }];
-    await api.chat({ connectionId, purpose: "连接测试", maxTokens: 32, messages });
+    await whileResting(button, () => api.chat({ connectionId, purpose: "连接测试", maxTokens: 32, messages }));
     result = "测试成功";
     toast("模型已返回有效回复");
   } finally {
-    button.disabled = false;
     button.textContent = result;
   }
 }

@@ -1,5 +1,5 @@
 import type { Book, Character } from "../../contract/library";
-import { focusFirstField } from "../shell/dialogs";
+import { focusFirstField, whileResting } from "../shell/dialogs";
 import { showFailure } from "../shell/failures";
 import { element, html, type Markup, nothing, trusted } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
@@ -94,7 +94,7 @@ export function dialog(
   const titleId = `world-dialog-${crypto.randomUUID()}`;
   const submit = onSubmit && html`<button type="submit" class="wr-btn primary">${submitLabel}</button>`;
   const box = element<HTMLDialogElement>(html`
-    <dialog class="l-dialog wr-dialog" aria-labelledby="${titleId}" tabindex="-1">
+    <dialog class="l-dialog wr-dialog" aria-labelledby="${titleId}" tabindex="-1" autofocus>
       <form>
         <header>
           <h2 id="${titleId}">${title}</h2>
@@ -123,17 +123,15 @@ async function runSubmit(
   form: HTMLFormElement,
   onSubmit: (form: FormData, dialog: HTMLDialogElement) => unknown,
 ): Promise<void> {
-  const submit = form.querySelector<HTMLButtonElement>("[type=submit]");
-  if (submit) submit.disabled = true;
   // What was wrong before has been put right, or is said once more.
   for (const notice of box.querySelectorAll(".notice.error")) notice.remove();
   try {
-    await onSubmit(new FormData(form), box);
-    box.close();
+    await whileResting(form.querySelector("[type=submit]") as HTMLButtonElement, async () => {
+      await onSubmit(new FormData(form), box);
+      box.close();
+    });
   } catch (error) {
     showFailure(ctx, error);
-  } finally {
-    if (submit) submit.disabled = false;
   }
 }
 
