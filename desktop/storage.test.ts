@@ -108,6 +108,13 @@ test("a refused record and an unknown reference leave the library as it was", ()
   store.close();
 });
 
+test("a damaged library is named and left as it is", () => {
+  const path = join(folder, "library.sqlite");
+  writeFileSync(path, "雾".repeat(2000));
+  expect(() => openLibrary(folder)).toThrow(`资料库文件已损坏：${path}`);
+  expect(readFileSync(path, "utf8")).toBe("雾".repeat(2000));
+});
+
 test("secrets are kept apart from the record", () => {
   const store = openLibrary(folder);
   store.setSecret("one@https://a", "x");

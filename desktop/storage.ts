@@ -78,6 +78,14 @@ const WITH_LONG_TEXTS = 1;
 export function openLibrary(folder: string): LibraryStore {
   mkdirSync(folder, { recursive: true });
   const path = join(folder, "library.sqlite");
+  try {
+    return openStore(folder, path);
+  } catch (cause) {
+    throw inWords(cause, path);
+  }
+}
+
+function openStore(folder: string, path: string): LibraryStore {
   // Waiting holds up every window, so another program that writes here gets half a second.
   const database = new Database(path, { timeout: 500 });
   database.pragma("journal_mode = WAL");
@@ -160,7 +168,7 @@ export function openLibrary(folder: string): LibraryStore {
     try {
       run.immediate();
     } catch (cause) {
-      throw inWords(cause);
+      throw inWords(cause, path);
     }
     isFolded = true;
     stored = used;
@@ -177,6 +185,8 @@ export function openLibrary(folder: string): LibraryStore {
       const run = work(frozen);
       running.add(run);
       return await run.finally(() => running.delete(run));
+    } catch (cause) {
+      throw inWords(cause, path);
     } finally {
       reader.close();
     }
@@ -205,7 +215,7 @@ export function openLibrary(folder: string): LibraryStore {
       }
       await dropTexts(old);
     } catch (cause) {
-      throw inWords(cause);
+      throw inWords(cause, path);
     } finally {
       isReplacing = false;
     }
@@ -229,7 +239,13 @@ export function openLibrary(folder: string): LibraryStore {
       const folded = getFolded();
       return folded && unfoldTexts(folded.library, name => folded.texts[name] ?? "");
     },
-    getFolded,
+    getFolded() {
+      try {
+        return getFolded();
+      } catch (cause) {
+        throw inWords(cause, path);
+      }
+    },
     settings() {
       const json = row.get("settings");
       return json === undefined ? null : (JSON.parse(json) as Settings);
@@ -294,8 +310,10 @@ function readSection(value: unknown, last: Section | undefined): Section {
   return json === last?.json ? last : { json, names: namesIn(json) };
 }
 
-function inWords(cause: unknown): unknown {
+function inWords(cause: unknown, path: string): unknown {
   const code = cause instanceof Database.SqliteError ? cause.code : "";
+  if (/^SQLITE_(CORRUPT|NOTADB)/.test(code))
+    return new Error(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
   if (code === "SQLITE_FULL") return new Error(DISK_IS_FULL, { cause });
   if (code.startsWith("SQLITE_READONLY")) return new Error("资料库文件为只读，无法写入。", { cause });
   if (code.startsWith("SQLITE_BUSY")) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });
