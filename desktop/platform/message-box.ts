@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { Channels } from "./channels";
+import { middleOfScreen } from "./placement";
 import type { Bounds } from "./protocol";
 import type { AppWindow, MessageBox, Schemes, WindowOptions } from "./types";
 import type { OpenWindow } from "./window";
@@ -69,17 +70,24 @@ export function createMessageBoxes({ schemes, channels, open, mainWindow, appNam
   };
 }
 
-/** As high as its text, over the middle of its owner. */
+/** As high as its text, over the middle of its owner or of the screen. */
 async function showFitting(window: OpenWindow, owner?: OpenWindow): Promise<void> {
   const content = Number(await window.page.evaluate("document.querySelector('main').offsetHeight"));
-  const height = Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT);
+  const size = { width: WIDTH, height: Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT) };
   const around = await owner?.placement.read();
-  await window.show({ width: WIDTH, height, ...(around && middleOf(around, height)) });
+  const isSeen = around && around.windowState !== "minimized";
+  await window.show(isSeen ? middleOf(around, size) : await middleOfScreen(window.page, size));
 }
 
-function middleOf({ left = 0, top = 0, width = 0, height = 0, windowState }: Bounds, boxHeight: number): Bounds {
-  if (windowState === "minimized") return {};
-  return { left: Math.round(left + (width - WIDTH) / 2), top: Math.round(top + (height - boxHeight) / 3) };
+function middleOf(
+  { left = 0, top = 0, width = 0, height = 0 }: Bounds,
+  size: { width: number; height: number },
+): Bounds {
+  return {
+    ...size,
+    left: Math.round(left + (width - size.width) / 2),
+    top: Math.round(top + (height - size.height) / 3),
+  };
 }
 
 function pageOf({ message, detail = "", buttons, cancel }: MessageBox, title: string): string {
