@@ -11,7 +11,7 @@ const LONG_TEXT = 64 * 1024;
  * Everything moves in pieces of this size through the same small buffers. Fresh memory for a whole library costs more
  * than all the rest.
  */
-export const PIECE_LENGTH = 64 * 1024;
+export const PIECE_LENGTH = 32 * 1024;
 
 /** Messages above this length, in UTF-16 units of their JSON text, can't travel over the control pipe. */
 export const SMALL_MESSAGE = 64 * 1024;

@@ -22,7 +22,7 @@ const cases: Record<string, unknown> = {
       { cover: picture, turns: [{ text: "潮" }] },
     ],
   },
-  "a long text whose pieces would cut a character in two": `${"x".repeat(65_535)}${"😀".repeat(70_000)}`,
+  "a long text whose pieces would cut a character in two": `${"x".repeat(32_767)}${"😀".repeat(70_000)}`,
   "a long text with half a character": `${"x".repeat(70_000)}\ud83d`,
   "a long text that begins with a byte order mark": `\ufeff${"字".repeat(70_000)}`,
   "bytes anywhere": [new Uint8Array([1, 2, 3]), { deep: [{ bytes: new Uint8Array(3000).fill(7) }] }, new Uint8Array(0)],
