@@ -5,7 +5,10 @@ import type { PageContext } from "../shell/page-context";
 
 export function bonds(ctx: PageContext): void {
   const count = ctx.db.bonds.length;
-  const kept = count > 0 && html`<p>已从存档邀请 ${count} 位角色，他们的初遇与记忆都保存在本机。</p>`;
+  const names = ctx.db.bonds.map(({ character }) => character.name).join("、");
+  const kept =
+    count > 0 &&
+    html`<p>已从存档邀请 ${count} 位角色，他们的初遇与记忆都保存在本机。</p><p translate="no">${names}</p>`;
   stage(
     ctx,
     html`<div class="wr-empty"><h1>vozi</h1><p>与角色的长期聊天尚未完成，这个版本可以先在存档里邀请遇见的人。</p>${kept}</div>`,

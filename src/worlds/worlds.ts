@@ -3,6 +3,7 @@ import { studioRouteId } from "../service/replica";
 import { element, html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { replaceSetting } from "../shell/replace-setting";
+import { prepareTypefaces } from "../shell/typefaces";
 import { startSave } from "../story/world-engine";
 import { compareSaves } from "./compare-saves";
 import { manageBook } from "./manage-book";
@@ -56,6 +57,8 @@ interface Shelf extends ShelfCriteria {
 }
 
 const CARDS_PER_PAGE = 24;
+/** What is most likely read next. */
+const SCENES_AHEAD = 12;
 
 const shelves = new WeakMap<Library, Shelf>();
 
@@ -181,7 +184,15 @@ function drawShowcase({ db, root }: PageContext): void {
   const { shelf, lists, inScope, display } = shelfNow(db);
   const area = root.querySelector(".wr-showcase");
   const shown = area && showcaseOf(lists, inScope, shelf, shelf.featured);
-  if (shown) redraw(area, showcase(shown, display.showImages));
+  if (!shown) return;
+  redraw(area, showcase(shown, display.showImages));
+  const turns = shown.save?.turns.slice(-SCENES_AHEAD) ?? [];
+  const nodes = shown.hero.nodes.slice(0, SCENES_AHEAD);
+  const choices = nodes.flatMap(node => node.choices ?? []);
+  prepareTypefaces(
+    [...turns, ...nodes].map(({ title, text }) => title + text).join(""),
+    [...turns.map(({ action }) => action), ...choices.map(({ label }) => label)].join(""),
+  );
 }
 
 /** Only the cards and what counts them: typing in the search touches nothing else. */
