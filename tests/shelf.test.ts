@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test } from "vitest";
@@ -110,17 +110,17 @@ test("world books come in by the command line, from the shelf and by dropping", 
   await page.getByText("书架已收录相同版本，已打开作品。").waitFor();
   await page.getByRole("heading", { name: "雾港", exact: true }).waitFor();
 
-  const drop = async (path: string) => {
-    await page.evaluate(
-      content => {
-        const dataTransfer = new DataTransfer();
-        dataTransfer.items.add(new File([content], "dropped.LTWORLD"));
-        document.body.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
-      },
-      readFileSync(path, "utf8"),
-    );
+  // Files as a file manager gives them: a script can't make a folder.
+  const pointer = await page.context().newCDPSession(page);
+  const drop = async (...files: string[]) => {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await pointer.send("Input.dispatchDragEvent", { type, x: 600, y: 500, data });
   };
-  await drop(await bookFile("newer.ltworld", { version: "1.10.0", title: "雾港（修订）" }));
+  const unreadable = join(folder, "folder.ltworld");
+  mkdirSync(unreadable);
+  await drop(unreadable, await bookFile("newer.ltworld", { version: "1.10.0", title: "雾港（修订）" }));
+  await page.getByText("导入失败：作品包过大或无法读取。").waitFor();
   await page.getByText("此版本将与书架中的其他版本并存。").waitFor();
   await page.getByRole("button", { name: "确认导入" }).click();
   await page.getByText("已导入《雾港（修订）》。").waitFor();
@@ -135,6 +135,20 @@ test("world books come in by the command line, from the shelf and by dropping", 
     [true, "1.10.0"],
     [false, "1.0.0"],
   ]);
+});
+
+test("files that come in together ask one after another", async () => {
+  driven = await drive();
+  const { page, application } = driven;
+  const named = (title: string) => bookFile(`${title}.LTWORLD`, { id: title, title });
+  application.incoming([await named("north"), await named("south")], "/");
+  for (const title of ["north", "south"]) {
+    await page.locator("dialog").getByRole("heading", { name: title }).waitFor();
+    expect(await page.locator("dialog").count()).toBe(1);
+    await page.getByRole("button", { name: "确认导入" }).click();
+  }
+  await page.getByText("已导入《south》。").waitFor();
+  expect((await stored()).books.slice(3).map(book => book.title)).toEqual(["north", "south"]);
 });
 
 test("a file that is no good gets its own sentence, and the library stays as it was", async () => {

@@ -8,10 +8,15 @@ export function acceptDroppedBooks(
   toast: (message: string, kind: "error") => void,
 ): void {
   const hasFiles = (event: DragEvent) => !!event.dataTransfer?.types.includes("Files");
+  const accept = (event: DragEvent) => {
+    if (!event.dataTransfer || !hasFiles(event) || isFileField(event.target)) return;
+    event.preventDefault();
+    // A file manager that is told of a move may take the original away.
+    event.dataTransfer.dropEffect = "copy";
+  };
   // Not on the window: there the platform refuses what nobody has taken, and its listener is the older one.
-  document.addEventListener("dragover", event => {
-    if (hasFiles(event) && !isFileField(event.target)) event.preventDefault();
-  });
+  // A quick hand lets go before the first "dragover".
+  for (const type of ["dragenter", "dragover"] as const) document.addEventListener(type, accept);
   document.addEventListener("drop", event => {
     const files = [...(event.dataTransfer?.files ?? [])];
     if (files.length === 0 || event.defaultPrevented || isFileField(event.target)) return;
@@ -22,8 +27,14 @@ export function acceptDroppedBooks(
   async function importOneByOne(files: File[]): Promise<void> {
     for (const file of files) {
       if (!file.name.toLowerCase().endsWith(".ltworld")) continue;
-      if (file.size > LARGEST_FILE) toast("世界书超过 64 MiB 导入上限。", "error");
-      else await importWorld({ name: file.name, text: await file.text() });
+      if (file.size > LARGEST_FILE) {
+        toast("世界书超过 64 MiB 导入上限。", "error");
+        continue;
+      }
+      // A folder, or a file that has gone meanwhile.
+      const text = await file.text().catch(() => null);
+      if (text === null) toast("导入失败：作品包过大或无法读取。", "error");
+      else await importWorld({ name: file.name, text });
     }
   }
 }

@@ -5,6 +5,7 @@ import { createClosing, type OfficeWork } from "./closing";
 import { modal, returnFocus, toast } from "./dialogs";
 import { failureText, markShown, showFailure } from "./failures";
 import { icon } from "./icons";
+import { inTurn } from "./in-turn";
 import { acceptDroppedBooks } from "./incoming";
 import { createLibraryLink } from "./library-link";
 import { localize } from "./localize";
@@ -156,7 +157,12 @@ async function start(parts: ShellParts): Promise<void> {
     }
   }
 
-  async function importWorld(source?: TextFile): Promise<Book | null> {
+  /** Files that arrive together ask one after another, each against the shelf that the one before has left. */
+  function importWorld(source?: TextFile): Promise<Book | null> {
+    return source ? inTurn(parts, () => importOne(source)) : importOne();
+  }
+
+  async function importOne(source?: TextFile): Promise<Book | null> {
     const before = new Set(db.books);
     try {
       const book = await parts.importWorld(ctx, source);
