@@ -46,7 +46,7 @@ describe.skipIf(process.platform !== "linux")("on Linux", () => {
 
   test("a dialog gives the chosen path, and null when it is cancelled", async () => {
     provide("zenity", 'echo "/home/潮/$3"');
-    expect(await systemDesktop().askForPath(question)).toBe("/home/潮/--file-filter=世界书 | *.ltworld");
+    expect(await systemDesktop().askForPath(question)).toBe("/home/潮/--file-filter=世界书 | *.ltworld *.LTWORLD");
     provide("zenity", "exit 1");
     expect(await systemDesktop().askForPath(question)).toBeNull();
     provide("zenity", 'echo "cannot open display: :7" >&2; exit 1');

@@ -102,7 +102,8 @@ const SHOW_ITEMS = [
 
 function zenityArguments(question: FileQuestion): string[] {
   const { kind, title = "", name = "" } = question;
-  const args = ["--file-selection", `--title=${title}`];
+  // Without a title of ours zenity has its own.
+  const args = ["--file-selection", ...(title ? [`--title=${title}`] : [])];
   if (kind === "folder") return [...args, "--directory"];
   if (kind === "save") args.push("--save", "--confirm-overwrite", `--filename=${join(homedir(), name)}`);
   const types = patterns(question);
@@ -117,7 +118,9 @@ function kdialogArguments(question: FileQuestion): string[] {
   return types.length && kind !== "folder" ? [...args, `${typeName(question)} (${types.join(" ")})`] : args;
 }
 
-const patterns = ({ extensions = [] }: FileQuestion) => extensions.map(extension => `*.${extension}`);
+/** Some systems tell capitals apart. */
+const patterns = ({ extensions = [] }: FileQuestion) =>
+  extensions.flatMap(extension => [`*.${extension}`, `*.${extension.toUpperCase()}`]);
 const typeName = (question: FileQuestion) => question.typeName ?? "文件";
 
 /** The path that a dialog has printed, or null when it was cancelled. */

@@ -20,6 +20,8 @@ const READING_LENGTH = 1024 * 1024;
  * @property {string} [channel]
  * @property {string} [json]
  * @property {string} [ticket]
+ *
+ * @typedef {(name: string, value?: unknown) => Promise<any>} Report Tells the window itself, on channels of its own.
  */
 
 /** @param {PageSetup} setup */
@@ -32,10 +34,12 @@ export function installPage(setup) {
   if (window !== window.top) return;
 
   const call = connect(setup, send);
-  reportWindow(setup, call);
-  guardKeys(setup, call);
+  /** @type {Report} */
+  const report = (name, value) => call(`#${name}`, [value]).catch(() => {});
+  reportWindow(setup, report);
+  guardKeys(setup, report);
   guardPage(setup);
-  guardMicrophone(call);
+  guardMicrophone(report);
 }
 
 /**
@@ -184,42 +188,40 @@ function chunksOf(body) {
   }
 }
 
-/**
- * @typedef {(channel: string, args: unknown[]) => Promise<any>} Call
- * Channels that begin with "#" belong to the window itself.
- */
-
-/** @param {PageSetup} setup @param {Call} call */
-function reportWindow({ title }, call) {
+/** @param {PageSetup} setup @param {Report} report */
+function reportWindow({ title }, report) {
   addEventListener("DOMContentLoaded", () => {
     if (title) document.title ||= title;
   });
-  matchMedia("(display-mode: fullscreen)").addEventListener("change", event => call("#fullscreen", [event.matches]));
+  matchMedia("(display-mode: fullscreen)").addEventListener("change", event => report("fullscreen", event.matches));
   /** @type {number | undefined} */
   let timer;
   addEventListener("resize", () => {
     clearTimeout(timer);
-    timer = window.setTimeout(() => call("#resized", []), 250);
+    timer = window.setTimeout(() => report("resized"), 250);
   });
 }
 
 /**
  * F11 and Escape for the window; the browser's own shortcuts (new window, print, reload, zoom, developer tools) do nothing.
  * @param {PageSetup} setup
- * @param {Call} call
+ * @param {Report} report
  */
-function guardKeys({ fullscreenKeys }, call) {
+function guardKeys({ fullscreenKeys }, report) {
   const fullscreen = matchMedia("(display-mode: fullscreen)");
+  // On a Mac the control key edits texts.
+  const command = navigator.platform.startsWith("Mac") ? "metaKey" : "ctrlKey";
   addEventListener(
     "keydown",
     event => {
-      const hasCommand = event.ctrlKey || event.metaKey;
-      const isPlain = !hasCommand && !event.altKey && !event.shiftKey && !event.isComposing;
-      if (fullscreenKeys && isPlain && (event.key === "F11" || (event.key === "Escape" && fullscreen.matches))) {
+      const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+      const isPlain = !ctrlKey && !metaKey && !altKey && !shiftKey && !event.isComposing;
+      const isBrowsers = event[command] && (/^[ntwopsuhjdir+=0-]$/i.test(key) || (shiftKey && key === "C"));
+      if (fullscreenKeys && isPlain && (key === "F11" || (key === "Escape" && fullscreen.matches))) {
         event.preventDefault();
         event.stopImmediatePropagation();
-        if (!event.repeat) call("#fullscreenKey", [event.key]);
-      } else if ((hasCommand && /^[ntwopsuhjdir+=0-]$/i.test(event.key)) || /^F(1|3|5|6|7|11|12)$/.test(event.key)) {
+        if (!event.repeat) report("fullscreenKey", key);
+      } else if (isBrowsers || /^F(1|3|5|6|7|11|12)$/.test(key)) {
         event.preventDefault();
       }
     },
@@ -259,9 +261,9 @@ function guardPage({ asksBeforeClose }) {
 
 /**
  * Recording asks the host first, which lends the permission until no recording runs.
- * @param {Call} call
+ * @param {Report} report
  */
-function guardMicrophone(call) {
+function guardMicrophone(report) {
   if (!navigator.mediaDevices) return;
   const capture = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   /** @type {MediaStream[]} */
@@ -271,13 +273,13 @@ function guardMicrophone(call) {
   const giveBack = () => {
     streams = streams.filter(stream => stream.getTracks().some(track => track.readyState === "live"));
     if (streams.length || pending) setTimeout(giveBack, 1000);
-    else call("#microphone", [null]);
+    else report("microphone", null);
   };
   MediaDevices.prototype.getUserMedia = async constraints => {
     pending++;
     try {
       const kinds = ["audio", "video"].filter(kind => constraints?.[/** @type {"audio"} */ (kind)]);
-      if (!(await call("#microphone", [kinds]))) throw new DOMException("Permission denied", "NotAllowedError");
+      if (!(await report("microphone", kinds))) throw new DOMException("Permission denied", "NotAllowedError");
       const stream = await capture(constraints);
       streams.push(stream);
       return stream;
