@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { TextFile } from "../contract/bridge";
@@ -25,9 +26,21 @@ export function filters(extensions: unknown): string[] {
 export const selectOpen = (desktop: Desktop, extensions: unknown): Promise<string | null> =>
   desktop.askForPath({ kind: "open", extensions: filters(extensions) });
 
-export function selectSave(desktop: Desktop, name: unknown, extensions: unknown): Promise<string | null> {
+export async function selectSave(desktop: Desktop, name: unknown, wanted: unknown): Promise<string | null> {
   const proposal = typeof name === "string" ? basename(name) : "";
-  return desktop.askForPath({ kind: "save", name: proposal || "文件", extensions: filters(extensions) });
+  const extensions = filters(wanted);
+  const path = await desktop.askForPath({ kind: "save", name: proposal || "文件", extensions });
+  return path && withExtension(path, extensions);
+}
+
+/**
+ * Not every system adds the extension to a name that was typed without it, and later no dialog would offer the file.
+ * What has that name already stays: nobody has agreed to lose it.
+ */
+function withExtension(path: string, extensions: string[]): string {
+  const full = `${path}.${extensions[0]}`;
+  const hasOne = extensions.some(extension => path.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
+  return extensions.length === 0 || hasOne || existsSync(full) ? path : full;
 }
 
 export async function readTextFile(path: string, limit?: number): Promise<TextFile> {
