@@ -52,7 +52,7 @@ export function showcase({ picks, hero, place, save, isFirstPlay, isResume }: Sh
           ${caption(hero, isFirstPlay, isResume)}
           ${picks.length > 1 && html`<span dir="ltr">${count(place + 1)} / ${count(picks.length)}</span>`}
         </div>
-        <p translate="no">${isResume && save ? `${save.name} · ${lastTitle(save)}` : hero.summary}</p>
+        <p translate="no">${isResume && save ? dotted(save.name, lastTitle(save)) : hero.summary}</p>
         <div class="ui-actions">${showcaseButtons(hero, save, isFirstPlay)}</div>
       </div>
       ${showImages && bookArt(hero)}
@@ -103,7 +103,7 @@ export function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean):
         aria-label="继续游玩${save.name}">
         ${showImages && bookArt(save.book, true)}
         <b translate="no">${titleOf(save.book)}</b>
-        <small translate="no">${lastTitle(save)} · 第 ${save.turns.length} 回合</small>
+        <small translate="no">${dotted(lastTitle(save), `第 ${save.turns.length} 回合`)}</small>
         ${icon(ctx, "arrow-right", 18)}
       </button>`,
   )}</section>`;

@@ -1,6 +1,7 @@
-import type { Book, Save } from "../../contract/library";
+import type { Book, Save, StoryNode } from "../../contract/library";
 import { html, type Markup } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
+import { interpolate } from "../story/site-story";
 import { openingOf } from "../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { dotted, lastTitle, titleClass, titleOf } from "./shelf-view";
@@ -88,12 +89,21 @@ function prologue(book: Book): Markup {
         <p class="l-muted">${dotted(html`<span translate="no">${book.language || "简体中文"}</span>`, openingLabel(book))}</p>
       </div>
       <h3 translate="no">${opening?.title}</h3>
-      <div class="wr-prose" translate="no"><p>${opening?.text.trim().split(/\n\s*\n/, 1)}</p></div>
+      <div class="wr-prose" translate="no"><p>${firstParagraph(book, opening)}</p></div>
       ${
         book.instructions &&
         html`<details><summary>作品说明</summary><p class="wr-instructions" translate="no">${book.instructions}</p></details>`
       }
     </section>`;
+}
+
+/** Where the story will speak of the player, the title page leaves a gap. */
+function firstParagraph({ identityFields = [] }: Book, opening: StoryNode | undefined): string | undefined {
+  const answers = new Map<string, string>();
+  for (const { id, sourceKey = id, defaultValue } of identityFields)
+    for (const key of [id, sourceKey]) answers.set(key, defaultValue || "……");
+  const text = interpolate(opening?.text, answers).trim();
+  return text.split(/\n\s*\n/, 1)[0];
 }
 
 const timelineRow = (save: Save): Markup => html`
