@@ -17,8 +17,8 @@ export function compareSaves(ctx: PageContext, saves: Save[]): void {
     "周目对照",
     html`
       <div class="wr-compare">${picker("left", "左侧存档", 0)}${picker("right", "右侧存档", 1)}</div>
-      <div class="wr-compared" aria-live="polite"></div>
-      <details><summary>分支树</summary>${branchTree(saves)}</details>`,
+      <details class="wr-tree"><summary>分支树</summary>${branchTree(saves)}</details>
+      <div class="wr-compared" aria-live="polite"></div>`,
   );
   box.classList.add("wr-wide");
   const [left, right] = box.querySelectorAll("select");
