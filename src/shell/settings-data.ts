@@ -83,10 +83,11 @@ export function dataActs({ ctx, redraw }: SettingsFrame): Acts {
         },
       });
     },
-    async update() {
-      const offer = await api.checkUpdate();
-      if (offer) showOffer(ctx, offer);
-    },
+    update: (_id, button) =>
+      whileBusy(button, async () => {
+        const offer = await api.checkUpdate();
+        if (offer) showOffer(ctx, offer);
+      }),
     backup: (_id, button) =>
       whileBusy(button, async () => {
         const boxes = button.closest("section")?.querySelectorAll<HTMLInputElement>("[data-scope]") ?? [];
@@ -139,10 +140,10 @@ function showOffer({ api, info, modal }: PageContext, { version, available, note
   modal({
     title: available ? `发现新版 ${version}` : "当前已是此版本或更新",
     body: html`
-      <p class="s-release" translate="no">${notes}</p>
+      ${notes && html`<p class="s-release" translate="no">${notes}</p>`}
       <p class="l-muted">当前 ${info.version} · 文件版本 ${version}</p>`,
     confirmLabel: available ? "备份并查看安装包" : "",
-    onConfirm: () => api.revealUpdate(),
+    onConfirm: dialog => whileBusy(confirmButton(dialog), () => api.revealUpdate()),
   });
 }
 
@@ -154,6 +155,24 @@ function offerRestore(ctx: PageContext, { token, name, books, saves, bonds, draf
       <p>${books} 个世界版本，${saves} 份存档，${bonds} 位人物，${drafts} 份草稿。</p>
       <p class="l-muted">本机现有资料会先保存为恢复点。恢复后可按需重新启用定时任务与角色来信。</p>`,
     confirmLabel: "备份当前资料并恢复",
-    onConfirm: dialog => whileBusy(dialog.querySelector("[data-confirm]") as HTMLElement, () => ctx.restore(token)),
+    onConfirm: dialog => whileBusy(confirmButton(dialog), () => keepOpen(dialog, () => ctx.restore(token))),
   });
+}
+
+const confirmButton = (dialog: HTMLElement) => dialog.querySelector("[data-confirm]") as HTMLElement;
+
+/** What the user does meanwhile would be lost, so the dialog stays before the library until the end. */
+async function keepOpen(dialog: HTMLDialogElement, task: () => Promise<void>): Promise<void> {
+  const keep = (event: Event) => event.preventDefault();
+  const setClosable = (isClosable: boolean) => {
+    for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-close]")) button.disabled = !isClosable;
+  };
+  dialog.addEventListener("cancel", keep);
+  setClosable(false);
+  try {
+    await task();
+  } finally {
+    dialog.removeEventListener("cancel", keep);
+    setClosable(true);
+  }
 }
