@@ -1,7 +1,7 @@
 import { drive } from "../tests/harness";
 import type { Figure } from "./main";
 
-/** The same page in another language, and a reply that grows meanwhile, each beside the bare change of its texts. */
+/** A page in another language, and a reply that grows meanwhile, each beside the bare change of the same texts. */
 export async function benchLanguages(): Promise<Figure[]> {
   const { page, remove } = await drive();
   await page.click("#open-settings");
@@ -40,7 +40,6 @@ async function measure(): Promise<[whole: Pair, piece: Pair]> {
 
   const picker = document.querySelector("[data-setting=uiLanguage]") as HTMLSelectElement;
   const buttons = [...list.querySelectorAll("button")];
-  const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
   const drawn = () => list.getBoundingClientRect();
 
   let started = 0;
@@ -63,9 +62,10 @@ async function measure(): Promise<[whole: Pair, piece: Pair]> {
     drawn();
     return performance.now() - started;
   };
-  const write = (label: string) => {
+  const write = (language: string, label: string) => {
     const from = performance.now();
-    for (const button of buttons) (button.firstChild as Text).data = `${label}${button.title}`;
+    document.documentElement.lang = language;
+    for (const button of buttons) (button.firstChild as Text).data = label;
     drawn();
     return performance.now() - from;
   };
@@ -85,13 +85,13 @@ async function measure(): Promise<[whole: Pair, piece: Pair]> {
     times.ours.push(await choose("fr"), await choose("en"));
     times.observed.push(await grow());
     await choose("zh");
-    times.bare.push(write("Modifier"), write("Edit"));
+    times.bare.push(write("fr", "Modifier"), write("en", "Edit"));
     times.alone.push(await grow());
     for (const [at, button] of buttons.entries()) (button.firstChild as Text).data = at % 2 ? "删除" : "编辑";
     await choose("en");
   }
   return [
-    { ours: median(times.ours), bare: median(times.bare) },
-    { ours: median(times.observed), bare: median(times.alone) },
+    { ours: Math.min(...times.ours), bare: Math.min(...times.bare) },
+    { ours: Math.min(...times.observed), bare: Math.min(...times.alone) },
   ];
 }
