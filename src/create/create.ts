@@ -31,7 +31,7 @@ export function create(ctx: PageContext): void {
 const bookRow = ({ title, author, version }: Book, index: number) => html`
   <div class="ui-line">
     <div><b translate="no">${title || "未命名世界"}</b><small translate="no">${author || "未署名"} · v${version}</small></div>
-    <div class="ui-actions">
+    <div class="ui-actions" role="group" aria-label="${title}">
       <button type="button" class="wr-btn text" data-act="export-version" data-id="${index}"><span>导出此版</span></button>
     </div>
   </div>`;

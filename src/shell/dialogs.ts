@@ -7,24 +7,28 @@ const NOTICE_MS = 4100;
 
 /** A notice in the corner; it goes by itself. */
 export function toast(message: unknown, kind: "" | "error" = ""): void {
-  const notice = element(html`<p class="notice ${kind}">${failureText(message)}</p>`);
   const notices = document.getElementById("notices");
-  notices?.append(notice);
-  if (notices) raise(notices);
+  if (!notices) return;
+  const notice = element(html`<p class="notice ${kind}">${failureText(message)}</p>`);
+  raise(notices);
+  notices.append(notice);
   setTimeout(() => notice.remove(), NOTICE_MS);
 }
 
 /** Under an open dialog nobody would see or hear the notices, so they stand in the topmost one. */
 function raise(notices: HTMLElement): void {
   const dialog = [...document.querySelectorAll("dialog[open]")].at(-1);
-  (dialog ?? document.body).append(notices);
+  const place = dialog ?? document.body;
+  // Moved without need, they would be read out once more.
+  if (notices.parentElement === place) return;
+  place.append(notices);
   dialog?.addEventListener("close", () => raise(notices), { once: true });
 }
 
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
   const titleId = `dialog-${crypto.randomUUID()}`;
   const dialog = element<HTMLDialogElement>(html`
-    <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1" autofocus>
+    <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1">
       <header>
         <h2 id="${titleId}">${title}</h2>
         <button type="button" class="l-close" data-close aria-label="关闭">${icon("x", 18)}</button>

@@ -66,7 +66,7 @@ export function stage(
   acts: Acts,
   onInput?: (target: HTMLInputElement, section: HTMLElement) => void,
 ): HTMLElement {
-  const section = element(html`<section class="wr-stage">${markup}</section>`);
+  const section = element(html`<section class="wr-stage" tabindex="-1">${markup}</section>`);
   section.addEventListener("error", event => dropBrokenCover(event.target), true);
   runActs(ctx, section, acts);
   if (onInput) section.addEventListener("input", event => onInput(event.target as HTMLInputElement, section));

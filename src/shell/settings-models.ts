@@ -85,7 +85,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
 const connectionRow = ({ id, name, model, baseUrl }: ModelConnection): Markup => html`
   <div class="ui-line">
     <div><b translate="no">${name}</b><small translate="no">${model} · ${baseUrl}</small></div>
-    <div class="ui-actions">
+    <div class="ui-actions" role="group" aria-label="${name}">
       <button type="button" class="l-btn text" data-act="test" data-id="${id}">测试</button>
       <button type="button" class="l-btn text" data-act="edit" data-id="${id}">编辑</button>
       <button type="button" class="l-btn text" data-act="remove" data-id="${id}">移除</button>

@@ -164,7 +164,7 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
   const isChapter = index === 0 || turns[index - 1]?.nodeId !== turn.nodeId;
   const { markup, widgets, states } = parseOrdinaryReply(book, turn);
   return html`
-    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}" tabindex="-1">
+    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
       ${turn.action && actionBlock(turn.action)}
       ${turnHead(book, index + 1)}
       ${isChapter && (isLast ? html`<h2 class="wr-chapter" translate="no">${turn.title}</h2>` : html`<h3 class="wr-chapter" translate="no">${turn.title}</h3>`)}
@@ -184,7 +184,7 @@ export const actionBlock = (action: string): Markup => html`
 
 /** The number of a turn, where a book keeps its notes. */
 export const turnHead = (book: Book, number: number): Markup => html`
-  <div class="wr-turn-no passage-opening"><b>${turnNumber(number)}</b><span translate="no">${book.title}</span></div>`;
+  <div class="wr-turn-no passage-opening"><b id="turn-${number}">${turnNumber(number)}</b><span translate="no">${book.title}</span></div>`;
 
 /** Named values side by side, like an entry in a log. */
 function stateBar(states: string[]): Markup {

@@ -46,7 +46,7 @@ function saveRow(save: Save, hasGuestWindows: boolean): Markup {
         <small translate="no">${dotted(`《${titleOf(save.book)}》`, save.identity, lastTitle(save))}</small>
         <small>${dotted(branchedFrom(save), versionLabel(save.version), `${save.turns.length} 回合`, when(save.updatedAt))}</small>
       </div>
-      <div class="ui-actions">
+      <div class="ui-actions" role="group" aria-label="${save.name}">
         ${button("read", "继续", save.id, "text")}
         ${button("novel", "整理成小说", save.id, "text")}
         ${hasGuestWindows && button("readLocal", "时间线", save.id, "text")}
@@ -65,7 +65,7 @@ function novels(manuscripts: Novel[]): Markup {
         ({ saveId, title, source, chapters }) => html`
           <div class="ui-line">
             <div><b translate="no">${title}</b><small translate="no">${dotted(`${chapters.length} 章`, source)}</small></div>
-            <div class="ui-actions">${button("manuscript", "打开书稿", saveId, "text")}</div>
+            <div class="ui-actions" role="group" aria-label="${title}">${button("manuscript", "打开书稿", saveId, "text")}</div>
           </div>`,
       )}
     </section>`;

@@ -113,7 +113,8 @@ export function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean):
 
 export const catalogue = (criteria: ShelfCriteria, tags: string[], density: ShelfDisplay["density"]): Markup => html`
   <div class="ui-section wr-catalogue-head">
-    <h2>全部作品</h2><span class="wr-count" aria-live="polite"></span>
+    <h2>全部作品</h2>
+    <span role="status"><span class="ui-hidden">全部作品</span> <span class="wr-count"></span></span>
     <div class="wr-tools">
       <input type="search" name="search" aria-label="搜索作品" placeholder="搜索书名、作者" value="${criteria.search}">
       ${picker("filter", "书架范围", shelfScopes, criteria.filter)}
@@ -157,7 +158,7 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
       </h3>
       <p class="wr-tags" translate="no">${book.tags?.slice(0, 2).join(" / ")}</p>
       ${density === "detailed" && html`<p class="wr-summary" translate="no">${book.summary}</p>`}
-      <footer>
+      <footer role="group" aria-label="${title}">
         <span translate="no">${save ? `读到 ${lastTitle(save)}` : book.author || "本地作品"}</span>
         ${save ? button("read", "继续", save.id, "text") : button("enter", "进入", book.id, "text")}
       </footer>

@@ -118,7 +118,7 @@ const timelineRow = (save: Save): Markup => html`
         branchedFrom(save),
       )}</small>
     </div>
-    <div class="ui-actions">
+    <div class="ui-actions" role="group" aria-label="${save.name}">
       ${button("read", "继续", save.id, "text")}${button("readLocal", "时间线", save.id, "text")}
     </div>
   </div>`;

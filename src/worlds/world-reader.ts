@@ -1,4 +1,5 @@
 import type { Choice, Save, Turn } from "../../contract/library";
+import { displayLabel } from "../shell/localize";
 import { fill, html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import type { Meeting } from "../story/replica-relationships";
@@ -66,11 +67,20 @@ import {
 
 export type { ReaderNav };
 
+declare global {
+  interface Document {
+    /** Speaks to those who listen to the page. Younger than the oldest browser that opens our windows. */
+    ariaNotify?(words: string): void;
+  }
+}
+
 type Tab = "story" | "history" | "people";
 
 /** What stands on a page: it is drawn once and then kept up to date. */
 interface Reader extends ReaderPlace {
   section: HTMLElement;
+  /** The newest turn when the story was last drawn. */
+  newest?: Turn;
   /** As it was drawn last. */
   history?: History;
 }
@@ -102,7 +112,10 @@ export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void
   if (tab === "history") reader.history = readHistory(reader);
   keepInView(recordOf(reader), () => redraw(section, page(reader)));
   fillPictures(reader);
-  if (tab === "story") finishStory(reader);
+  if (tab === "story") {
+    finishStory(reader);
+    readOut(reader);
+  }
   if (tab === "history") drawTurns(reader);
   if (currentEntry(reader) !== entry) showPlace(reader);
   // Whoever reads by keyboard goes on with the newest turn when a control has gone; the choices follow it.
@@ -212,7 +225,7 @@ function storyTab(reader: Reader): Markup {
 function article({ book, turns }: Save, turn: Turn, index: number, { media, meetings }: SessionPieces): Markup {
   const isLast = index === turns.length - 1;
   return html`
-    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" tabindex="-1">
+    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
       ${turnHead(book, index + 1)}
       <h2 class="wr-chapter" translate="no">${turn.title}</h2>
       ${turn.action && actionBlock(turn.action)}
@@ -309,7 +322,7 @@ function freePanel({ ctx, save }: Reader, hasChoices: boolean): Markup {
         ${
           isRunning
             ? html`<div class="ui-tide" data-key="running"></div>
-              <footer data-key="running"><span role="status">正在续写</span>${button("stop", "停止生成")}</footer>`
+              <footer data-key="running"><span role="status" aria-live="off">正在续写</span>${button("stop", "停止生成")}</footer>`
             : html`<footer data-key="idle"><span dir="ltr">${canModel(ctx) && (sendsByEnter ? "Enter 发送" : "Ctrl Enter 续写")}</span>
                 ${button("hand", "手写结果", "", "text")}${button("generate", label, "", "primary")}</footer>`
         }
@@ -383,6 +396,7 @@ async function generate(reader: Reader): Promise<void> {
   };
   const playing = continueStory(ctx, save, action, onText);
   reader.nav.redraw();
+  document.ariaNotify?.(displayLabel("正在续写"));
   const area = recordOf(reader);
   if (area) showNewest(area);
   let isDone = false;
@@ -476,6 +490,14 @@ function finishStory(reader: Reader): void {
   applyOrdinaryTheme(section, save.book);
   const redrawPresent = () => presentReader(ctx, save)?.nav.redraw();
   void prepareDisplay(save, section, redrawPresent);
+}
+
+/** Whoever listens to the page hears each new turn, wherever the focus is. */
+function readOut(reader: Reader): void {
+  const turn = latestTurn(reader.save);
+  if (turn === reader.newest) return;
+  reader.newest = turn;
+  document.ariaNotify?.(newestTurn(reader.section)?.querySelector(".wr-prose")?.textContent ?? "");
 }
 
 /** Pictures are long texts. They are put in once, not with every drawing. */
@@ -578,7 +600,7 @@ function peopleTab(reader: Reader): Markup {
         <header class="ui-head"><h2>相遇角色</h2>${button("identify", "从本回合识别人物")}</header>
         ${met?.map(
           ({ character, turn }) => html`
-            <div class="wr-person" data-key="${character.id}">
+            <div class="wr-person" data-key="${character.id}" role="group" aria-label="${character.name}">
               ${avatar(character)}
               <div><h3 translate="no">${character.name}</h3><p translate="no">${character.description}</p>
                 <small class="rt-caption"><span>初遇于</span> <span translate="no">${turn.title}</span></small></div>

@@ -153,7 +153,7 @@ export function turnRow(
             html`<button type="button" class="wr-btn text" data-act="line" data-id="${branch.id}" translate="no">${branch.name}</button>`,
         )}</p>`
       }
-      <div class="wr-tools-line">
+      <div class="wr-tools-line" role="group" aria-label="${turn.title}">
         ${button("review", "回看", turn.id, "text small")}
         ${index > 0 && button("replay", "改写并分支", turn.id, "text small")}
         ${button("branch", "从此分支", turn.id, "text small")}

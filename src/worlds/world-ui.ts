@@ -94,7 +94,7 @@ export function dialog(
   const titleId = `world-dialog-${crypto.randomUUID()}`;
   const submit = onSubmit && html`<button type="submit" class="wr-btn primary">${submitLabel}</button>`;
   const box = element<HTMLDialogElement>(html`
-    <dialog class="l-dialog wr-dialog" aria-labelledby="${titleId}" tabindex="-1" autofocus>
+    <dialog class="l-dialog wr-dialog" aria-labelledby="${titleId}" tabindex="-1">
       <form>
         <header>
           <h2 id="${titleId}">${title}</h2>

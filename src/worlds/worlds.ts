@@ -89,7 +89,8 @@ export function worlds(ctx: PageContext): void {
   if (shelf.screen === "detail") {
     const book = listedBook(db, shelf.bookId);
     if (book) {
-      draw(ctx, `detail ${book.id}`, worldDetail(ctx, book, timelinesOf(db, book.id)));
+      const section = draw(ctx, `detail ${book.id}`, worldDetail(ctx, book, timelinesOf(db, book.id)));
+      section.ariaLabel = titleOf(book);
       return;
     }
   }
@@ -212,7 +213,9 @@ function drawCatalogue({ db, root }: PageContext): void {
     if (area.children[index] !== card) area.insertBefore(card, area.children[index] ?? null);
   });
   redraw(part("pager"), controls("shelf", page));
-  part("count").textContent = String(page.count);
+  const count = String(page.count);
+  // Each change is read out.
+  if (part("count").textContent !== count) part("count").textContent = count;
   part("no-match").hidden = page.count > 0 || inScope.length === 0;
   part("more").hidden = page.page === page.last;
 }
@@ -277,6 +280,12 @@ function keepPlace(ctx: PageContext, change: () => void): void {
 
 const stageOf = ({ root }: PageContext): HTMLElement => root.closest<HTMLElement>("#stage") ?? root;
 
+function isInView(area: HTMLElement, part: HTMLElement): boolean {
+  const { top, bottom } = area.getBoundingClientRect();
+  const place = part.getBoundingClientRect();
+  return place.top >= top && place.bottom <= bottom;
+}
+
 function moves(ctx: PageContext) {
   const shelf = shelfOf(ctx.db);
   const place = pageState(shelf);
@@ -291,11 +300,17 @@ function moves(ctx: PageContext) {
     const isBack = shelf.screen === "shelf";
     area.scrollTop = (isBack && place.scroll) || 0;
     if (area.contains(document.activeElement) && document.activeElement !== area) return;
+    if (!isBack) {
+      ctx.root.querySelector<HTMLElement>(".wr-stage")?.focus({ preventScroll: true });
+      return;
+    }
     // The keyboard goes on from where it left.
     const links = ctx.root.querySelectorAll<HTMLElement>(
       `:is([data-act=detail], [data-act=read])[data-id="${CSS.escape(left ?? "")}"]`,
     );
-    ((isBack && [...links].at(-1)) || area).focus({ preventScroll: true });
+    const link = [...links].findLast(one => isInView(area, one)) ?? [...links].at(-1);
+    (link ?? area).focus({ preventScroll: true });
+    link?.scrollIntoView({ block: "nearest" });
   };
   return {
     shelf: () => move({ screen: "shelf" }),
@@ -330,6 +345,7 @@ function pageActs(ctx: PageContext): Acts {
   const showTab = (tab: Shelf["tab"]) => () => {
     shelf.tab = tab;
     refresh();
+    ctx.root.querySelector<HTMLElement>(`[data-act=${tab}-tab]`)?.focus({ preventScroll: true });
   };
   const withBook = (act: (book: Book) => unknown) => (id: string) => {
     const book = listedBook(db, id);
