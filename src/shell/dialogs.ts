@@ -5,6 +5,12 @@ import type { ModalOptions } from "./page-context";
 
 const NOTICE_MS = 4100;
 
+/** The return value of a dialog whose entries have been taken. */
+export const SENT = "sent";
+
+/** What was typed into dialogs that were closed before it was taken: by what they were about, then by title and field. */
+const unsent = new WeakMap<object, Map<string, string>>();
+
 /** A notice in the corner; it goes by itself. */
 export function toast(message: unknown, kind: "" | "error" = ""): void {
   const notices = document.getElementById("notices");
@@ -58,7 +64,7 @@ async function runConfirm(
 ): Promise<void> {
   try {
     await whileResting(button, async () => {
-      if ((await onConfirm?.(dialog)) !== false) dialog.close();
+      if ((await onConfirm?.(dialog)) !== false) dialog.close(SENT);
     });
   } catch (error) {
     if (dialog.open) showInDialog(dialog, error);
@@ -83,6 +89,31 @@ export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
   const alert = body.querySelector(":scope > .dlg-alert") ?? element(html`<p class="dlg-alert" role="alert"></p>`);
   body.append(alert);
   alert.textContent = failureText(error);
+}
+
+/** Whoever closes a form by mistake finds their words in it when it opens again. */
+export function keepEntries(dialog: HTMLDialogElement, about: object): void {
+  const entries = unsent.get(about) ?? new Map<string, string>();
+  unsent.set(about, entries);
+  const title = dialog.querySelector("h2")?.textContent;
+  const all = dialog.querySelectorAll<HTMLInputElement>(
+    ".dlg-body :is(input:not([type=checkbox], [type=password]), select, textarea)",
+  );
+  const fields = [...all].filter(field => field.checkVisibility());
+  for (const field of fields) {
+    const entry = entries.get(`${title} ${field.name}`);
+    if (entry === undefined) continue;
+    field.value = entry;
+    field.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+  const before = fields.map(field => field.value);
+  dialog.addEventListener("close", () => {
+    fields.forEach((field, index) => {
+      const key = `${title} ${field.name}`;
+      if (dialog.returnValue === SENT) entries.delete(key);
+      else if (field.value !== before[index]) entries.set(key, field.value);
+    });
+  });
 }
 
 /**

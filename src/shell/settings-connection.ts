@@ -1,5 +1,6 @@
 import type { Currency, ModelConnection, Protocol } from "../../contract/library";
 import { normaliseBaseUrl } from "../../contract/model-address";
+import { keepEntries } from "./dialogs";
 import { failureText } from "./failures";
 import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
@@ -38,6 +39,7 @@ export function editConnection(
     event.preventDefault();
     dialog.querySelector<HTMLElement>("[data-confirm]")?.click();
   });
+  if (!old) keepEntries(dialog, ctx.db);
   return dialog;
 }
 

@@ -1,5 +1,6 @@
 import type { Save } from "../../contract/library";
 import { openBond } from "../bonds/bond-chat";
+import { keepEntries } from "../shell/dialogs";
 import { html } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { textOf } from "../story/loose-values";
@@ -81,11 +82,12 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
     "写入存档",
   );
   box.classList.add("wr-write");
+  keepEntries(box, turn);
 }
 
 export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
-  dialog(
+  const box = dialog(
     ctx,
     "核对人物的出场片段",
     html`
@@ -102,6 +104,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
     },
     "确认相遇",
   );
+  keepEntries(box, turn);
 }
 
 export function reviewTurn({ ctx, save }: ReaderPlace, turnId: string): void {
@@ -138,7 +141,7 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
   const before = { book: save.book, turns: save.turns.slice(0, index) };
   const isFree = hasFreeAction(save.book, nodeAt(before));
   const choices = isFree ? [] : availableChoices(before);
-  dialog(
+  const box = dialog(
     ctx,
     "改写并建立新分支",
     html`
@@ -160,6 +163,7 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
     },
     "进入重演分支",
   );
+  keepEntries(box, turn);
 }
 
 async function enterBranch(

@@ -8,6 +8,7 @@ import type {
   IdentityValue,
   Save,
 } from "../../contract/library";
+import { keepEntries } from "../shell/dialogs";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { isRecord, textOf } from "../story/loose-values";
@@ -320,6 +321,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
     "进入故事",
   );
   box.style.cssText = worldStyle(book);
+  keepEntries(box, book);
   const form = box.querySelector("form") as HTMLFormElement;
   const inputs = identityFields.map((_, index) => form.elements.namedItem(`field-${index}`) as HTMLInputElement);
   const makeOptional = () => {

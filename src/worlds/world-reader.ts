@@ -135,7 +135,10 @@ function openReader(place: ReaderPlace): Reader {
   const { section } = reader;
   section.tabIndex = -1;
   section.addEventListener("focus", () => newestTurn(section)?.focus({ preventScroll: true }));
-  section.addEventListener("keydown", event => sendByEnter(reader, event));
+  section.addEventListener("keydown", event => {
+    sendByEnter(reader, event);
+    if (event.key === "Escape") section.querySelector<HTMLElement>("[data-act=stop]")?.click();
+  });
   section.addEventListener("click", event => unfold(reader, event));
   section.addEventListener("beforeinput", () => section.addEventListener("input", holdEnd(reader), { once: true }));
   readers.set(place.ctx.root, reader);

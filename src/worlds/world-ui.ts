@@ -1,5 +1,5 @@
 import type { Book, Character } from "../../contract/library";
-import { focusFirstField, whileResting } from "../shell/dialogs";
+import { focusFirstField, SENT, whileResting } from "../shell/dialogs";
 import { showFailure } from "../shell/failures";
 import { element, html, type Markup, nothing, trusted } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
@@ -128,7 +128,7 @@ async function runSubmit(
   try {
     await whileResting(form.querySelector("[type=submit]") as HTMLButtonElement, async () => {
       await onSubmit(new FormData(form), box);
-      box.close();
+      box.close(SENT);
     });
   } catch (error) {
     showFailure(ctx, error);
