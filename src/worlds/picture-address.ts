@@ -6,8 +6,8 @@ const LONGEST = 4096;
 const addresses = new Map<string, string>();
 
 /**
- * The address under which a page shows a picture. One that is written out in its book gets a short address of its
- * own: markup is built, read and compared at every draw, and a shelf of covers would be megabytes of it.
+ * The address under which a page shows a picture or plays a sound. One that is written out in its book gets a short
+ * address of its own: markup is built, read and compared at every draw, and a shelf of covers would be megabytes of it.
  */
 export function pictureAddress(address: string): string {
   if (address.length < LONGEST || !address.startsWith("data:")) return address;

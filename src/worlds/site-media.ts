@@ -1,6 +1,7 @@
 import type { Book } from "../../contract/library";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
+import { pictureAddress } from "./picture-address";
 import { dialog, mediaUrl } from "./world-ui";
 
 type Kind = "image" | "video";
@@ -39,5 +40,5 @@ export function playMotionCover(ctx: PageContext, book: Book): void {
 /** The address of an asset that the book names, when it is of that kind and may be shown. */
 function mediaOf(book: Book, assetId: string | undefined, kind: Kind): string {
   const asset = assetId ? book.assets?.find(one => one.id === assetId && one.type.startsWith(`${kind}/`)) : undefined;
-  return mediaUrl(asset?.data, kind);
+  return pictureAddress(mediaUrl(asset?.data, kind));
 }

@@ -25,6 +25,7 @@ import {
   turnHead,
 } from "./ordinary-session";
 import { applyOrdinaryTheme } from "./ordinary-theme";
+import { pictureAddress } from "./picture-address";
 import {
   branchHere,
   identifyPerson,
@@ -513,7 +514,7 @@ function fillPictures({ save, section }: Reader): void {
   fillAll("data-media", () => nodeMedia(save));
   fillAll("data-art", () => {
     const art = sceneArtwork(book);
-    const cover = mediaUrl(book.cover);
+    const cover = pictureAddress(mediaUrl(book.cover));
     return art === nothing && cover ? html`<img class="wr-scene" src="${cover}" alt="" decoding="async">` : art;
   });
 }
@@ -522,7 +523,7 @@ function nodeMedia(save: Save): Markup {
   const { assets = [] } = save.book;
   return html`${(nodeAt(save).media ?? []).map(id => {
     const asset = assets.find(one => one.id === id);
-    const address = mediaUrl(asset?.data, "image|audio|video");
+    const address = pictureAddress(mediaUrl(asset?.data, "image|audio|video"));
     if (!asset || !address) return "";
     if (asset.type.startsWith("video/"))
       return html`<video controls preload="none" playsinline src="${address}"></video>`;

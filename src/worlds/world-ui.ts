@@ -60,7 +60,7 @@ export function bookArt(book: Pick<Book, "id" | "title" | "tags" | "art" | "cove
 }
 
 export function avatar(character: Pick<Character, "name" | "avatar">): Markup {
-  const picture = mediaUrl(character.avatar);
+  const picture = pictureAddress(mediaUrl(character.avatar));
   const inside = picture ? html`<img src="${picture}" alt="">` : [...character.name].at(-1);
   return html`<span class="wr-avatar" aria-hidden="true" translate="no">${inside}</span>`;
 }
