@@ -14,6 +14,7 @@ const sheets: [css: string, variables: string][] = [
   [".chat-head { background-image: linear-gradient(red, blue), url(x.png) }", ""],
   [".chat-body { background-image: linear-gradient(url(x), #fff) }", ""],
   [".chat-body { color: var(--x) }", ""],
+  [".chat-body { color: inherit }", ""],
   ["@media print { .chat-body { color: red } }", ""],
   [".chat-body .other { color: red }", ""],
   [`.chat-body { color: red } ${"/*long*/".repeat(25_000)}`, ""],

@@ -44,7 +44,7 @@ function readPalette(css: string): Palette {
 function readSurface(style: CSSStyleDeclaration, name: string, palette: Map<string, string>): void {
   const colour = (property: string) => {
     const value = style.getPropertyValue(property).trim();
-    return value && !/var\s*\(/i.test(value) && CSS.supports("color", value) ? value : "";
+    return value && !standIn.test(value) && CSS.supports("color", value) ? value : "";
   };
   const image = style.getPropertyValue("background-image").trim();
   const found = {
@@ -54,6 +54,9 @@ function readSurface(style: CSSStyleDeclaration, name: string, palette: Map<stri
   };
   for (const [part, value] of Object.entries(found)) if (value) palette.set(`${name}-${part}`, value);
 }
+
+/** Not a colour, though the browser takes it for one: `background: none` leaves "initial" as the background's colour. */
+const standIn = /var\s*\(|^(?:inherit|initial|unset|revert|revert-layer)$/i;
 
 const isGradient = (value: string): boolean =>
   value.length < 700 &&

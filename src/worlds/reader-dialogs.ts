@@ -113,7 +113,8 @@ export function reviewTurn({ ctx, save }: ReaderPlace, turnId: string): void {
   const action = turn.action
     ? html`<div class="wr-hand" translate="no">${turn.action}</div>`
     : html`<p class="rt-caption">开场</p>`;
-  const box = dialog(ctx, turn.title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
+  const title = html`<span translate="no">${turn.title}</span>`;
+  const box = dialog(ctx, title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
   box.classList.add("wr-review");
 }
 

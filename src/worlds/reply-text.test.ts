@@ -4,11 +4,12 @@ import { formatReply, soFar, takeStates } from "./reply-text";
 
 const replies: [text: string, markup: string][] = [
   ["　　雾很浓。\n\n他说：「**走**吧。」\n", "<p>雾很浓。</p><p></p><p>他说：「<strong>走</strong>吧。」</p>"],
-  ["## 北堤\n##### 北堤\n#北堤", "<h4>北堤</h4><p>##### 北堤</p><p>#北堤</p>"],
+  ["## 北堤\r\n##### 北堤\n#北堤", "<h4>北堤</h4><p>##### 北堤</p><p>#北堤</p>"],
   ["1 < 2 & <未知>", "<p>1 &lt; 2 &amp; &lt;未知&gt;</p>"],
   ["前\n```css\nb{}\n```\n后", "<p>前</p><pre><code>b{}\n</code></pre><p>后</p>"],
   ["前\n```html\n<b>门</b>\n```\n```css\nb{}\n```\n```json\n{}\n```", "<p>前</p><pre><code>{}\n</code></pre>"],
   ['<b onclick="x()">走</b><script>x()</script>\n<a href="x">信</a><img src="x">', "<p><b>走</b></p><p>信</p>"],
+  ["<html><head><title>题</title></head><body><b>灯</b></body></html>", "<p><b>灯</b></p>"],
   ["<h1>一</h1><h2>二</h2><div>三<br>四</div>", "<p>一</p><h2>二</h2><div><p>三</p><p>四</p></div>"],
   ["<p>&lt;script&gt;</p>\n<ul>\n<li>灯</li>\n</ul>", "<p>&lt;script&gt;</p><ul>\n<li>灯</li>\n</ul>"],
   ["  \n ", ""],

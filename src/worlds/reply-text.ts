@@ -64,7 +64,7 @@ export function plainProse(text: string, format: (line: string) => unknown = lin
     ? text
         .replace(/^\s*\n/, "")
         .trimEnd()
-        .split("\n")
+        .split(/\r?\n/)
     : [];
   return html`${lines.map(line => {
     const [, heading] = (format === emphasised && /^[ \t]*#{1,4} (.*)$/.exec(line)) || [];
@@ -116,10 +116,8 @@ const others = new Set([
 
 /** An author's markup, written anew from the few harmless elements that it may hold. */
 function reducedMarkup(text: string): Markup {
-  // A template's content is inert: nothing in it runs or loads.
-  const template = document.createElement("template");
-  template.innerHTML = text;
-  return paragraphs(template.content);
+  // A parsed document is inert: nothing in it runs or loads. A whole page leaves its head behind.
+  return paragraphs(new DOMParser().parseFromString(text, "text/html").body);
 }
 
 /** Lines of text and the blocks between them. */

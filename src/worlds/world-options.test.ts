@@ -120,8 +120,11 @@ test("required answers can only be skipped on purpose", async () => {
   expect(control("field-0").placeholder).toBe("怎么称呼");
   await submit();
   expect(toast).toHaveBeenCalledWith("请填写所有必填身份项目", "error");
-  document.querySelector<HTMLElement>(".wr-skip")?.click();
-  await vi.waitFor(() => expect(saves).toHaveLength(1));
+  const skip = document.querySelector<HTMLElement>(".wr-skip");
+  skip?.click();
+  skip?.click();
+  await vi.waitFor(() => expect(document.querySelector("dialog")).toBeNull());
+  expect(saves).toHaveLength(1);
 });
 
 test("what the author's opening asked for fills the form and goes into the save", async () => {

@@ -12,6 +12,7 @@ import { keepEntries } from "../shell/dialogs";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { isRecord, textOf } from "../story/loose-values";
+import { startOf } from "../story/plain-text";
 import { narrativeId } from "../story/replica-relationships";
 import { siteConfig } from "../story/site-story";
 import { openingOf, permits, startSave } from "../story/world-engine";
@@ -376,7 +377,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
           makeOptional();
           fillIdentity(form, identityFields, inputs, values);
           const draft = form.elements.namedItem("draft") as HTMLTextAreaElement;
-          draft.value = text.trim().slice(0, 8000);
+          draft.value = startOf(text.trim(), 8000);
           (draft.closest("label") as HTMLElement).hidden = !draft.value;
         },
       }),
@@ -403,15 +404,12 @@ function placeholderOf({ id, sourceKey }: IdentityField, config: Record<string, 
 }
 
 /** Authors name the same answer differently. */
-const aliases = new Map([
-  ["player_name", ["name", "playerName"]],
-  ["name", ["player_name", "playerName"]],
-  ["gender", ["role_gender", "playerGender"]],
-  ["role_gender", ["gender", "playerGender"]],
-  ["age", ["role_age", "playerAge"]],
-  ["role_age", ["age", "playerAge"]],
-  ["script_role", ["role"]],
-]);
+const aliases = [
+  ["name", "player_name", "playerName"],
+  ["gender", "role_gender", "playerGender"],
+  ["age", "role_age", "playerAge"],
+  ["role", "script_role"],
+];
 
 function fillIdentity(
   form: HTMLFormElement,
@@ -422,7 +420,7 @@ function fillIdentity(
   const find = (keys: string[]) => keys.map(key => values.get(key)?.trim()).find(Boolean);
   fields.forEach(({ id, sourceKey, label, options }, index) => {
     const key = sourceKey || id;
-    const value = find([key, label, ...(aliases.get(key) ?? [])]);
+    const value = find([key, label, ...(aliases.find(names => names.includes(key)) ?? [])]);
     const input = inputs[index];
     if (value && input && (!options?.length || options.includes(value))) input.value = value;
   });

@@ -86,7 +86,7 @@ export function versionLabel(version: string | number | undefined): string {
 /** A form in a modal dialog. It stays open, with its entries, when the handler fails. */
 export function dialog(
   ctx: PageContext,
-  title: string,
+  title: string | Markup,
   body: Markup,
   onSubmit?: ((form: FormData, dialog: HTMLDialogElement) => unknown) | null,
   submitLabel = "确定",
@@ -110,6 +110,12 @@ export function dialog(
     event.preventDefault();
     if (onSubmit) void runSubmit(ctx, box, form, onSubmit);
   });
+  // In a closed fold the browser can't show which field it finds fault with, and nothing would seem to happen.
+  form.addEventListener(
+    "invalid",
+    ({ target }) => (target as Element).closest("details")?.setAttribute("open", ""),
+    true,
+  );
   box.addEventListener("close", () => box.remove());
   document.body.append(box);
   box.showModal();
@@ -123,10 +129,13 @@ async function runSubmit(
   form: HTMLFormElement,
   onSubmit: (form: FormData, dialog: HTMLDialogElement) => unknown,
 ): Promise<void> {
+  const button = form.querySelector("[type=submit]") as HTMLButtonElement;
+  // Another button can submit the form too, while this one rests.
+  if (button.disabled) return;
   // What was wrong before has been put right, or is said once more.
   for (const notice of box.querySelectorAll(".notice.error")) notice.remove();
   try {
-    await whileResting(form.querySelector("[type=submit]") as HTMLButtonElement, async () => {
+    await whileResting(button, async () => {
       await onSubmit(new FormData(form), box);
       box.close(SENT);
     });
