@@ -57,6 +57,12 @@ test("evidence is the sentence, or the clause of a long one", () => {
   expect(long).toMatchObject({ evidence: "闻舟救下林苇", storyTime: "午夜" });
 });
 
+test("a spoken sentence keeps its closing quotation mark", () => {
+  const spoken = "闻舟递给你一盏灯：「拿着。」";
+  const [given, met] = read(`${spoken}你遇见林苇。`);
+  expect([given?.evidence, met?.evidence]).toEqual([spoken, "你遇见林苇。"]);
+});
+
 const times: [text: string, time: string][] = [
   ["当日清晨六点半 三更天，灯灭了", "当日清晨六点半三更天"],
   ["清晨出发，12:30到", "12:30"],

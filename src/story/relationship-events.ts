@@ -44,7 +44,7 @@ export function readNarrative(
   const log = createLog();
   for (const sentence of sentences) if (isReliable(sentence)) readSentence(sentence, people, log);
   if (Array.isArray(modelEvents)) for (const row of modelEvents.slice(0, 24)) vetRow(row, text, people, log);
-  for (const name of new Set(encounters)) addMeeting(name, sentences, people, log);
+  addMeetings(encounters, sentences, people, log);
   return log.events;
 }
 
@@ -222,11 +222,11 @@ const hypothetical =
 const isDoubtful = (text: string): boolean => /[?？]/.test(text) || hypothetical.test(text);
 const isReliable = (sentence: string): boolean => sentence.length <= 2000 && !isDoubtful(sentence);
 
-/** A sentence keeps its mark. A numbered line is an offer to the player; its number's full stop ends no sentence. */
+/** A sentence keeps its marks. A numbered line is an offer to the player; its number's full stop ends no sentence. */
 function cutSentences(text: string): string[] {
   return text
     .split(/[\r\n\u2028\u2029；;]/)
-    .flatMap(line => line.match(/\s*(?:\d+\.(?!\d))?[^。！？.!?]*[。！？.!?]?/g) ?? [])
+    .flatMap(line => line.match(/\s*(?:\d+\.(?!\d))?[^。！？.!?]*(?:[。！？.!?][”」』]*)?/g) ?? [])
     .map(sentence => sentence.trim())
     .filter(sentence => sentence && !/^\d+[.、]/.test(sentence));
 }
@@ -316,14 +316,19 @@ const isNamed = (name: string, person: string, evidence: string, people: Persons
 
 const meetingLabels = new Set("遇见 遇到 碰到 相遇 见到 结识 重逢".split(" "));
 
-function addMeeting(name: string, sentences: string[], people: Persons, log: EventLog): void {
-  // A character with the player's name is the player.
-  const met = people.aliases.get(name) ?? name;
-  const isTold = log.events.some(
-    ({ source, target, label }) =>
-      meetingLabels.has(label) && ((source === PLAYER && target === met) || (source === met && target === PLAYER)),
-  );
-  if (isTold) return;
-  const sentence = sentences.find(one => one.includes(name)) ?? sentences[0];
-  if (sentence) log.add(PLAYER, met, "相遇", startOf(sentence, 300), storyTime(sentence));
+function addMeetings(names: string[], sentences: string[], people: Persons, log: EventLog): void {
+  const met = new Set([PLAYER]);
+  for (const { source, target, label } of log.events)
+    if (meetingLabels.has(label) && (source === PLAYER || target === PLAYER)) met.add(source).add(target);
+  const told = `${sentences.join("\n")}\n`;
+  for (const name of names) {
+    // A character with the player's name is the player.
+    const person = people.aliases.get(name) ?? name;
+    if (met.has(person)) continue;
+    met.add(person);
+    // The first sentence that names them, else the first of all.
+    const at = Math.max(0, told.indexOf(name));
+    const evidence = startOf(told.slice(told.lastIndexOf("\n", at) + 1, told.indexOf("\n", at)), 300);
+    if (evidence) log.add(PLAYER, person, "相遇", evidence, storyTime(evidence));
+  }
 }
