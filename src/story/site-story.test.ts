@@ -171,6 +171,17 @@ test("the prompt stands in the order that authors rely on", () => {
   expect(siteMessages(siteSave({}, ["雾"], { catalogKind: "character" }), "走")).toBeNull();
 });
 
+test("a book can't fill its prompt without end", () => {
+  const save = siteSave({
+    pre_prompt: "{{identity}}",
+    world_book: Array(9).fill({ content: "{{identity}}".repeat(400) }),
+  });
+  save.identity = "雾".repeat(1000);
+  const { length } = siteMessages(save, "走")?.[0]?.content ?? "";
+  expect(length).toBeGreaterThan(900_000);
+  expect(length).toBeLessThan(1_100_000);
+});
+
 test("an author's own order takes the texts around the input into the system message", () => {
   const config = { pre_text: "前", pre_prompt: "主", post_text: "后", pre_prompt_sort: 1, pre_text_sort: 2 };
   const messages = siteMessages(siteSave(config), "走") ?? [];
@@ -237,7 +248,7 @@ describe("a continuation", () => {
       model_name: "large",
       completion_params: { max_tokens: 500 },
     });
-    const { calls, chat } = modelOf("提纲", "", "<think>怎么写？</think> 灯亮了。");
+    const { calls, chat } = modelOf("<think>先想想。</think>提纲", "", "<think>怎么写？</think> 灯亮了。");
     const connections = [
       { id: "1", model: "small" },
       { id: "2", model: "large" },

@@ -116,8 +116,18 @@ export function siteAction(config: SiteConfig, text: string): string {
 }
 
 /** Puts values in the place of `{{key}}`; an unknown key stays as written. */
-export const interpolate = (template: unknown, values: Map<string, string>): string =>
-  textOf(template).replace(/\{\{([^{}]+)\}\}/g, (written, key: string) => values.get(key.trim()) ?? written);
+export const interpolate = (template: unknown, values: Map<string, string>): string => templateFiller(values)(template);
+
+/** The same for many templates. A book may name a long answer a million times; what is too much stays as written. */
+function templateFiller(values: Map<string, string>): (template: unknown) => string {
+  let charactersLeft = 1_000_000;
+  return template =>
+    textOf(template).replace(/\{\{([^{}]+)\}\}/g, (written, key: string) => {
+      const value = values.get(key.trim()) ?? written;
+      charactersLeft -= value.length;
+      return charactersLeft < 0 ? written : value;
+    });
+}
 
 /** What the player said of themselves, under every name by which an author may call it. */
 function identityInputs(save: Save): Map<string, string> {
@@ -199,13 +209,13 @@ function buildMessages(
   const lore = siteLore(config, query, turns, options.random);
   options.onLore?.(lore);
 
-  const inputs = identityInputs(save);
-  const fill = (template: unknown) => interpolate(template, inputs);
+  const fill = templateFiller(identityInputs(save));
   const fillRows = (rows: Fields[]) => rows.map(row => fill(`${titleOf(row)}${textOf(row.content)}`)).join("\n");
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
+  const occurs = keywordSearch();
   const isNamed = (row: Fields) => {
     const name = textOf(row.name);
-    return name !== "" && (query.includes(name) || turn.text.includes(name));
+    return name !== "" && (occurs(query, name) || occurs(turn.text, name));
   };
   const hasOwnConfig = isRecord(book.siteConfig);
   const knowledge = contentRows(config, "knowledge_base").filter(
@@ -402,7 +412,7 @@ export async function generateSiteStory(
     signal?.throwIfAborted();
     const answer = await request.chat({ connectionId: mainConnection, ...call, purpose: "worlds", signal });
     signal?.throwIfAborted();
-    return answer;
+    return withoutThinking(answer);
   };
 
   const query = await rewriteSiteText(config, rawAction, "user", signal);
@@ -420,7 +430,7 @@ export async function generateSiteStory(
   const filter = request.onChunk && thinkingFilter(request.onChunk);
   const answer = await ask({ messages, params, maxTokens: params.max_tokens, onChunk: filter?.push });
   filter?.end();
-  return rewriteSiteText(config, withoutThinking(answer).trim(), "ai", signal);
+  return rewriteSiteText(config, answer.trim(), "ai", signal);
 }
 
 /** Runs the author's steps one after another. The last one isn't run: it becomes the prompt of the story itself. */
