@@ -226,7 +226,7 @@ export function invite(bonds: Bond[], save: Save, characterId: string, independe
     return known;
   }
   const { character, turn, visits } = meeting;
-  const evidenceOf = (visit: Turn) => (visits.get(visit) ?? []).slice(0, 8).join("\n").slice(0, 2400);
+  const evidenceOf = (visit: Turn) => startOf((visits.get(visit) ?? []).slice(0, 8).join("\n"), 2400);
   const evidence = evidenceOf(turn);
   const encounter =
     character.shared || evidence || `${save.identity || "你"}与${character.name}在「${turn.title}」相遇。`;
