@@ -2,7 +2,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { cloneTree } from "../contract/clone-tree";
 import type { Book, Library, Save, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
+import { type LibraryStore, openLibrary } from "../desktop/storage";
+import { createLibraryLink } from "../src/shell/library-link";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
 import { drive, newProfile } from "../tests/harness";
@@ -15,31 +16,50 @@ const PICTURE_BYTES = 5_000_000;
 /** Fifteen saves of a book with 40 MB of pictures: loading it, and saving after one more turn. */
 export async function benchLargeLibrary(): Promise<Figure[]> {
   const profile = newProfile();
-  const library = largeLibrary();
   const store = openLibrary(profile);
-  store.save(library);
-  const hostSaves = [1, 2, 3, 4, 5].map(round => {
-    const folded = structuredClone(store.getFolded()?.library) as Library;
-    addTurn(folded.saves[0], round);
-    const started = performance.now();
-    store.saveFolded(folded, {});
-    return performance.now() - started;
-  });
+  store.save(largeLibrary());
+  const { page, host } = await timeSaves(store);
   store.close();
 
   const driven = await drive({ profile });
-  const page = await driven.page.evaluate(async turns => {
+  const load = await driven.page.evaluate(async () => {
     const started = performance.now();
-    const loaded = await desktop.load();
-    const load = performance.now() - started;
-    return { load, saves: loaded.db?.saves.length, turns };
-  }, 1);
+    await desktop.load();
+    return performance.now() - started;
+  });
   const bare = bareWrite(profile);
   await driven.remove();
   return [
-    { name: "load a library with 40 MB of pictures", unit: "ms", ours: page.load, bare },
-    { name: "save it after one more turn, host", unit: "ms", ours: median(hostSaves), bare },
+    { name: "load a library with 40 MB of pictures", unit: "ms", ours: load, bare },
+    { name: "save it after one more turn: page", unit: "ms", ours: page, bare },
+    { name: "save it after one more turn: host", unit: "ms", ours: host, bare },
   ];
+}
+
+/** How long a save holds up the page, and how long the host. */
+async function timeSaves(store: LibraryStore): Promise<{ page: number; host: number }> {
+  const page: number[] = [];
+  const host: number[] = [];
+  let started = 0;
+  const link = createLibraryLink({
+    load: async () => ({ db: store.getFolded()?.library ?? null, ...store.getFolded(), path: "", version: "" }),
+    async save(...args) {
+      const message = JSON.stringify(args);
+      page.push(performance.now() - started);
+      const [changes, common] = JSON.parse(message);
+      const received = performance.now();
+      const saved = store.saveChanges(changes, common);
+      host.push(performance.now() - received);
+      return saved;
+    },
+  });
+  const { db } = await link.load();
+  for (let round = 0; round < 9 && db; round++) {
+    addTurn(db.saves[0], round);
+    started = performance.now();
+    await link.save(db);
+  }
+  return { page: median(page), host: median(host) };
 }
 
 export function largeLibrary(): Library {

@@ -1,13 +1,11 @@
 import type { Book, Library } from "./library";
+import type { CommonGround, LibraryChanges, SavedRevision } from "./library-changes";
 
 /** What the host gives the main window's page: one member for each channel of its table. */
 export interface DesktopBridge {
   load(): Promise<LoadedLibrary>;
-  /**
-   * Long texts may stand in `texts` under names of the page's own, each once, with references in the library.
-   * Gives the lasting names of those texts.
-   */
-  save(library: Library, texts?: Record<string, string>): Promise<Record<string, string>>;
+  /** Takes the whole library, or what has changed since a revision that both sides know. */
+  save(library: Library | LibraryChanges, common?: CommonGround): Promise<SavedRevision>;
   dataSpace(): Promise<DataSpace>;
   ready(): Promise<void>;
   zoom(factor: number): Promise<void>;
@@ -68,6 +66,7 @@ export interface LoadedLibrary {
   /** Null on a first run. Long texts stand in `texts`, with references in the library. */
   db: Library | null;
   texts?: Record<string, string>;
+  revision?: string;
   /** The data folder. */
   path: string;
   version: string;

@@ -103,7 +103,9 @@ test("a refused record and an unknown reference leave the library as it was", ()
   const good = library({ books: [book("")] });
   store.save(good);
   expect(() => store.save(library({ books: [{ ...book(""), nodes: [] }] }))).toThrow("资料库中含有不完整的世界书。");
-  expect(() => store.saveFolded(library({ books: [book(`ltxy-text:${"0".repeat(64)}`)] }), {})).toThrow("缺失");
+  expect(() =>
+    store.saveChanges(library({ books: [book(`ltxy-text:${"0".repeat(64)}`)] }), { revision: "", texts: {} }),
+  ).toThrow("缺失");
   expect(store.get()).toEqual(good);
   store.close();
 });

@@ -6,6 +6,13 @@ import { setImmediate as pause } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { compactJson } from "../contract/compact-json";
 import type { Library, Settings } from "../contract/library";
+import {
+  type CommonGround,
+  type LibraryChanges,
+  lists,
+  OUT_OF_STEP,
+  type SavedRevision,
+} from "../contract/library-changes";
 import { validate } from "../contract/library-check";
 import { foldTexts, MISSING_TEXT, namesIn, renameTexts, unfoldTexts } from "../contract/long-texts";
 
@@ -16,6 +23,11 @@ type Field = (typeof fields)[number];
 export interface FoldedLibrary {
   library: Library;
   texts: Record<string, string>;
+}
+
+/** What a page loads: later it saves only what it has changed since this revision. */
+export interface StoredLibrary extends FoldedLibrary {
+  revision: string;
 }
 
 /** The library as it stood at one moment. */
@@ -35,12 +47,12 @@ export interface NewLibrary {
 export interface LibraryStore {
   /** The whole stored record, or null before the first save. */
   get(): Library | null;
-  getFolded(): FoldedLibrary | null;
+  getFolded(): StoredLibrary | null;
   /** The settings alone: a model call must not wait for a large library. */
   settings(): Settings | null;
-  save(library: unknown): void;
-  /** Takes references to stored texts and to the given ones; gives the lasting names of the latter. */
-  saveFolded(library: unknown, texts: Record<string, string>): Record<string, string>;
+  save(library: unknown): SavedRevision;
+  /** Takes references to stored texts and to the given ones, and places of unchanged elements in a known revision. */
+  saveChanges(changes: unknown, common: CommonGround): SavedRevision;
   /**
    * Runs work on the library as it stands now: later saves neither change what it reads nor wait for it.
    * Before the first save it gives null and runs nothing.
@@ -59,10 +71,16 @@ export interface LibraryStore {
   close(): void;
 }
 
-/** A section as it stands in the database, and the long texts that it refers to. */
+/**
+ * A section as it stands in the database, and the long texts that it refers to. A list is held as one text until a page
+ * leaves some of its elements out; from then on as theirs.
+ */
 interface Section {
-  json: string;
   names: Set<string>;
+  json?: string;
+  elements?: Section[];
+  /** Number of elements, once a page knows the list. */
+  count?: number;
 }
 
 /** Below this, a check of the free space isn't worth its time. */
@@ -113,34 +131,41 @@ function openStore(folder: string, path: string): LibraryStore {
   let written = new Map<Field, Section>();
   if (isFolded) for (const { k, v } of rows.all()) written.set(k, { json: v, names: namesIn(v) });
 
-  function getFolded(): FoldedLibrary | null {
+  /** Names the state of the library that `written` holds. */
+  let revision: string = randomUUID();
+
+  function getFolded(): StoredLibrary | null {
     const sections = rows.all();
     if (sections.length === 0) return null;
     const library = parse(sections);
-    if (!isFolded) return foldLibrary(library);
-    return { library, texts: Object.fromEntries([...stored].map(name => [name, longText.get(name) ?? ""])) };
+    // Without sections in memory there is nothing that numbers could refer to.
+    if (!isFolded) return { ...foldLibrary(library), revision: "" };
+    for (const list of lists) Object.assign(written.get(list) ?? {}, { count: library[list].length });
+    return { revision, library, texts: Object.fromEntries([...stored].map(name => [name, longText.get(name) ?? ""])) };
   }
 
   const running = new Set<Promise<unknown>>();
   let isReplacing = false;
 
-  function saveFolded(library: unknown, texts: Record<string, string>): Record<string, string> {
+  function saveChanges(changes: unknown, common: CommonGround): SavedRevision {
     if (isReplacing) throw new Error("正在恢复资料库。");
-    return storeFolded(library, texts);
+    return storeChanges(changes, common);
   }
 
-  function storeFolded(library: unknown, texts: Record<string, string>): Record<string, string> {
-    const names = new Map(Object.entries(texts).map(([name, text]) => [name, sha256(text)]));
-    if (names.size > 0) renameTexts(library, names);
-    validate(library);
+  function storeChanges(changes: unknown, common: CommonGround): SavedRevision {
+    if (common.revision && common.revision !== revision) throw new Error(OUT_OF_STEP);
+    const names = new Map(Object.entries(common.texts).map(([name, text]) => [name, sha256(text)]));
+    if (names.size > 0) renameTexts(changes, names);
+    validate(withoutPlaces(changes));
     const sections = new Map(
-      fields.map(field => [field, readSection((library as Library)[field], written.get(field))]),
+      fields.map(field => [field, readSection((changes as LibraryChanges)[field], written.get(field))]),
     );
     const used = new Set([...sections.values()].flatMap(section => [...section.names]));
-    const added = new Map(Object.entries(texts).map(([name, text]) => [names.get(name) ?? "", text]));
+    const added = new Map(Object.entries(common.texts).map(([name, text]) => [names.get(name) ?? "", text]));
     for (const name of used) if (!stored.has(name) && !added.has(name)) throw new Error(MISSING_TEXT);
     write(sections, used, added);
-    return Object.fromEntries(names);
+    revision = randomUUID();
+    return { revision, names: Object.fromEntries(names) };
   }
 
   /**
@@ -161,7 +186,7 @@ function openStore(folder: string, path: string): LibraryStore {
     checkRoom(added);
     const run = database.transaction(() => {
       for (const name of used) if (!stored.has(name)) putText.run(name, added.get(name) ?? "");
-      for (const [field, { json }] of sections) if (written.get(field)?.json !== json) putRow.run(field, json);
+      for (const [field, section] of sections) if (written.get(field) !== section) putRow.run(field, jsonOf(section));
       for (const name of stored) if (!used.has(name)) dropText.run(name);
       if (!isFolded) database.pragma(`user_version = ${WITH_LONG_TEXTS}`);
     });
@@ -209,7 +234,7 @@ function openStore(folder: string, path: string): LibraryStore {
       const old = [...stored].filter(name => !texts.has(name));
       for (const name of old) stored.delete(name);
       try {
-        storeFolded(library, {});
+        storeChanges(library, { revision: "", texts: {} });
       } finally {
         for (const name of old) stored.add(name);
       }
@@ -252,9 +277,9 @@ function openStore(folder: string, path: string): LibraryStore {
     },
     save(library) {
       const folded = foldLibrary(library as Library);
-      saveFolded(folded.library, folded.texts);
+      return saveChanges(folded.library, { revision: "", texts: folded.texts });
     },
-    saveFolded,
+    saveChanges,
     freeze,
     async idle() {
       while (running.size > 0) await Promise.allSettled(running);
@@ -305,9 +330,43 @@ function foldLibrary(library: Library): FoldedLibrary {
   return { library: folded, texts: Object.fromEntries([...names].map(([text, name]) => [name, text])) };
 }
 
+/** The elements that a page has left out were checked when they were saved. */
+function withoutPlaces(changes: unknown): unknown {
+  if (typeof changes !== "object" || changes === null) return changes;
+  const record: Record<string, unknown> = { ...changes };
+  for (const list of lists) {
+    const elements = record[list];
+    if (Array.isArray(elements)) record[list] = elements.filter(element => typeof element !== "number");
+  }
+  return record;
+}
+
+/** Gives the last section itself when nothing has changed. */
 function readSection(value: unknown, last: Section | undefined): Section {
-  const json = compactJson(value);
-  return json === last?.json ? last : { json, names: namesIn(json) };
+  if (!Array.isArray(value) || !value.some(element => typeof element === "number")) {
+    const json = compactJson(value);
+    if (last && json === jsonOf(last)) return last;
+    return { json, names: namesIn(json), ...(Array.isArray(value) && { count: value.length }) };
+  }
+  if (value.length === last?.count && value.every((element, place) => element === place)) return last;
+  const stored = last ? elementsOf(last) : [];
+  const elements = value.map(element => {
+    const section = typeof element === "number" ? stored[element] : readSection(element, undefined);
+    if (!section) throw new Error(OUT_OF_STEP);
+    return section;
+  });
+  return { elements, names: new Set(elements.flatMap(element => [...element.names])), count: elements.length };
+}
+
+const jsonOf = ({ json, elements = [] }: Section): string => json ?? `[${elements.map(jsonOf).join()}]`;
+
+function elementsOf(list: Section): Section[] {
+  if (!list.elements) {
+    list.elements = (JSON.parse(jsonOf(list)) as unknown[]).map(element => readSection(element, undefined));
+    // Two copies of a large library would be one too many.
+    delete list.json;
+  }
+  return list.elements;
 }
 
 function inWords(cause: unknown, path: string): unknown {

@@ -3,6 +3,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { DataSpace, LoadedLibrary } from "../contract/bridge";
 import type { Book } from "../contract/library";
+import { type CommonGround, OUT_OF_STEP } from "../contract/library-changes";
 import { keyId } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
 import { readTextFile, selectOpen, selectSave } from "./files";
@@ -26,11 +27,9 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   const recoveryFolder = join(dataFolder, "recovery");
 
   ipc.handle("data:load", () => loadLibrary(parts));
-  ipc.handle("data:save", (_request, record, texts) => {
-    if (isTexts(texts)) return library.saveFolded(record, texts);
-    library.save(record);
-    return {};
-  });
+  ipc.handle("data:save", (_request, record, common) =>
+    common === undefined ? library.save(record) : library.saveChanges(record, readCommonGround(common)),
+  );
   ipc.handle("data:space", async (): Promise<DataSpace> => {
     const [inLibrary, recovery, cache] = await Promise.all([
       sizeOfFiles(dataFolder),
@@ -64,7 +63,7 @@ function loadLibrary({ library, dataFolder, version, catalog }: WindowRequestPar
   if (!stored) return { db: null, path: dataFolder, version, initialCatalog: catalog };
   for (const connection of stored.library.settings.connections)
     connection.hasKey = hasKey(library, connection.id, connection.baseUrl);
-  return { db: stored.library, texts: stored.texts, path: dataFolder, version };
+  return { db: stored.library, texts: stored.texts, revision: stored.revision, path: dataFolder, version };
 }
 
 function hasKey(library: LibraryStore, id: string, baseUrl: string): boolean {
@@ -75,8 +74,13 @@ function hasKey(library: LibraryStore, id: string, baseUrl: string): boolean {
   }
 }
 
-const isTexts = (value: unknown): value is Record<string, string> =>
-  typeof value === "object" && value !== null && Object.values(value).every(text => typeof text === "string");
+function readCommonGround(value: unknown): CommonGround {
+  const { revision, texts } = readRecord(value);
+  const isCommon =
+    typeof revision === "string" && Object.values(readRecord(texts)).every(one => typeof one === "string");
+  if (!isCommon) throw new Error(OUT_OF_STEP);
+  return { revision, texts: readRecord(texts) as Record<string, string> };
+}
 
 const readRecord = (value: unknown): Record<string, unknown> =>
   typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};

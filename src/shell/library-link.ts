@@ -1,5 +1,7 @@
 import type { DesktopBridge, LoadedLibrary } from "../../contract/bridge";
+import { cloneTree } from "../../contract/clone-tree";
 import type { Library } from "../../contract/library";
+import { type LibraryChanges, type List, lists, OUT_OF_STEP } from "../../contract/library-changes";
 import { foldTexts, MISSING_TEXT, unfoldTexts } from "../../contract/long-texts";
 
 export interface LibraryLink {
@@ -7,57 +9,117 @@ export interface LibraryLink {
   save(library: Library): Promise<void>;
 }
 
+/** An element of the library as the host has it. */
+interface Known {
+  place: number;
+  copy: unknown;
+  /** The long texts in it. */
+  texts: Set<string>;
+}
+
+/** What the host stored last. It drops the texts that nothing in there refers to. */
+interface Common {
+  revision: string;
+  elements: Map<object, Known>;
+  /** Lasting names of the long texts. */
+  names: Map<string, string>;
+}
+
+const nothingInCommon: Common = { revision: "", elements: new Map(), names: new Map() };
+
 /**
- * Loads and saves the library so that each picture crosses to the host once. A lasting name stands only for a text
- * that the last successful load or save contained, because the host drops what nothing refers to any more.
+ * Loads and saves the library so that only what has changed crosses to the host, and each picture once. Pages change
+ * the library in place, so every element is compared with a copy of what was stored; the copies share its texts.
  */
 export function createLibraryLink(desktop: Pick<DesktopBridge, "load" | "save">): LibraryLink {
-  let lasting = new Map<string, string>();
+  let common = nothingInCommon;
 
   async function send(library: Library): Promise<void> {
-    const kept = new Map<string, string>();
+    const elements = new Map<object, Known>();
     const fresh = new Map<string, string>();
-    const nameOf = (text: string): string => {
-      const name = lasting.get(text);
-      if (name) {
-        kept.set(text, name);
+    const fold = <Value>(value: Value, texts: Set<string>): Value =>
+      foldTexts(value, text => {
+        texts.add(text);
+        const name = common.names.get(text) ?? fresh.get(text) ?? `new-${fresh.size}`;
+        if (!common.names.has(text)) fresh.set(text, name);
         return name;
-      }
-      const newName = fresh.get(text) ?? `new-${fresh.size}`;
-      fresh.set(text, newName);
-      return newName;
-    };
-    const folded = foldTexts(library, nameOf);
+      });
+
+    const changesIn = (list: List) =>
+      library[list].map((element, place) => {
+        const known = common.elements.get(element);
+        if (known && isSame(element, known.copy)) {
+          elements.set(element, { ...known, place });
+          return known.place;
+        }
+        const texts = new Set<string>();
+        elements.set(element, { place, copy: cloneTree(element), texts });
+        return fold(element, texts);
+      });
+    const otherTexts = new Set<string>();
+    const changes = {
+      ...Object.fromEntries(lists.map(list => [list, changesIn(list)])),
+      office: fold(library.office, otherTexts),
+      settings: fold(library.settings, otherTexts),
+    } as LibraryChanges;
+
     const texts = Object.fromEntries([...fresh].map(([text, name]) => [name, text]));
-    const names = await desktop.save(folded, texts);
-    for (const [text, newName] of fresh) {
-      const name = names[newName];
-      if (name) kept.set(text, name);
-    }
-    lasting = kept;
+    const saved = await desktop.save(changes, { revision: common.revision, texts });
+    const names = new Map<string, string>();
+    for (const set of [otherTexts, ...[...elements.values()].map(known => known.texts)])
+      for (const text of set) names.set(text, common.names.get(text) ?? saved.names[fresh.get(text) ?? ""] ?? "");
+    common = { revision: saved.revision, elements, names };
   }
 
   return {
     async load() {
-      const { texts = {}, ...answer } = await desktop.load();
-      lasting = new Map(Object.entries(texts).map(([name, text]) => [text, name]));
-      return { ...answer, db: answer.db && unfoldTexts(answer.db, name => knownText(texts, name)) };
+      const { texts = {}, revision = "", ...answer } = await desktop.load();
+      const { db } = answer;
+      common = { revision, elements: new Map(), names: new Map() };
+      if (!db) return answer;
+      const unfold = (value: object): Set<string> => {
+        const found = new Set<string>();
+        unfoldTexts(value, name => {
+          const text = texts[name];
+          if (text === undefined) throw new Error(MISSING_TEXT);
+          common.names.set(text, name);
+          found.add(text);
+          return text;
+        });
+        return found;
+      };
+      for (const list of lists)
+        for (const [place, element] of db[list].entries()) {
+          const found = unfold(element);
+          if (revision) common.elements.set(element, { place, copy: cloneTree(element), texts: found });
+        }
+      unfold(db.office);
+      unfold(db.settings);
+      return answer;
     },
     async save(library) {
       try {
         await send(library);
       } catch (error) {
-        if (!String(error).includes(MISSING_TEXT)) throw error;
-        // Another library took the place of the one that we knew: send every text once more.
-        lasting = new Map();
+        if (![MISSING_TEXT, OUT_OF_STEP].some(message => String(error).includes(message))) throw error;
+        // Another library took the place of the one that we knew: send everything once more.
+        common = nothingInCommon;
         await send(library);
       }
     },
   };
 }
 
-function knownText(texts: Record<string, string>, name: string): string {
-  const text = texts[name];
-  if (text === undefined) throw new Error(MISSING_TEXT);
-  return text;
+/** Members in another order count as a change, since checksums depend on it. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
+  const keys = Object.keys(a);
+  const otherKeys = Object.keys(b);
+  return (
+    keys.length === otherKeys.length &&
+    keys.every((key, at) => key === otherKeys[at] && isSame((a as Members)[key], (b as Members)[key]))
+  );
 }
+
+type Members = Record<string, unknown>;

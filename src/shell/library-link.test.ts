@@ -1,0 +1,102 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { DesktopBridge } from "../../contract/bridge";
+import type { Library, Settings } from "../../contract/library";
+import { type LibraryStore, openLibrary } from "../../desktop/storage";
+import { seedBooks } from "../story/seed";
+import { startSave } from "../story/world-engine";
+import { createLibraryLink, type LibraryLink } from "./library-link";
+
+let folder = "";
+let store: LibraryStore;
+let sent: string[];
+let link: LibraryLink;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+  store = openLibrary(folder);
+  sent = [];
+  link = createLibraryLink(host());
+});
+afterEach(() => {
+  store.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The real store behind messages that are copied on the way, as between page and host. */
+const host = (): Pick<DesktopBridge, "load" | "save"> => ({
+  load: async () => {
+    const stored = store.getFolded();
+    const answer = { db: stored?.library ?? null, texts: stored?.texts, revision: stored?.revision };
+    return { ...JSON.parse(JSON.stringify(answer)), path: "", version: "" };
+  },
+  save: async (...args) => {
+    sent.push(JSON.stringify(args));
+    const [library, common] = JSON.parse(sent.at(-1) ?? "");
+    return store.saveChanges(library, common);
+  },
+});
+
+const picture = (sign: string) => `data:image/png;base64,${sign.repeat(8000)}`;
+
+function newLibrary(): Library {
+  const books = seedBooks.map((book, at) => ({ ...structuredClone(book), cover: picture(String(at)) }));
+  const saves = books.flatMap(book => ["一", "二"].map(name => startSave(book, name, "旅人")));
+  return { books, saves, bonds: [], drafts: [], office: {}, settings: { connections: [] } as unknown as Settings };
+}
+
+test("whatever pages change in place, the host stores the library as it is, and receives little", async () => {
+  await link.save(newLibrary());
+  link = createLibraryLink(host());
+  const { db } = await link.load();
+  const library = db as Library;
+  const [first, second, third] = library.saves;
+  if (!first || !second || !third) throw new Error("The library has no saves.");
+  const edits: [what: string, edit: () => void][] = [
+    ["nothing", () => {}],
+    ["a typed word", () => (first.input = "往前走")],
+    ["a word taken back", () => delete first.input],
+    ["a flag deep inside", () => Object.assign(first.turns[0]?.flags ?? {}, { seen: true })],
+    ["the first save removed", () => library.saves.shift()],
+    ["two saves exchanged", () => library.saves.splice(0, 2, third, second)],
+    ["another picture in one book", () => Object.assign(library.books[0] ?? {}, { cover: picture("x") })],
+    ["a picture that only this save still has", () => library.books.splice(1, 1)],
+    ["a copy of a save", () => library.saves.push({ ...structuredClone(second), id: "copy" })],
+    ["a list replaced", () => (library.saves = library.saves.filter(save => save !== third))],
+    ["a setting", () => (library.settings.muted = true)],
+    ["everything gone", () => library.saves.splice(0)],
+  ];
+  for (const [what, edit] of edits) {
+    edit();
+    await link.save(library);
+    expect(store.get(), what).toEqual(library);
+    expect(sent.at(-1)?.length, what).toBeLessThan(20_000);
+  }
+  store.close();
+  store = openLibrary(folder);
+  expect(store.get()).toEqual(library);
+});
+
+test("when another library has taken the place of the known one, everything is sent once more", async () => {
+  const library = newLibrary();
+  await link.save(library);
+  store.save({ ...newLibrary(), books: [] });
+  library.saves.pop();
+  await link.save(library);
+  expect(store.get()).toEqual(library);
+});
+
+test("after a refused save the next one still sends what was refused", async () => {
+  const library = newLibrary();
+  await link.save(library);
+  const [save] = library.saves;
+  if (!save) throw new Error("The library has no save.");
+  const { name } = save;
+  Object.assign(save, { name: 7, input: "别丢" });
+  await expect(link.save(library)).rejects.toThrow("游玩存档");
+  save.name = name;
+  await link.save(library);
+  expect(store.get()).toEqual(library);
+});
