@@ -57,7 +57,7 @@ export async function boot(parts: ShellParts): Promise<void> {
     await start(parts);
   } catch (error) {
     console.error(error);
-    fill(byId("stage"), html`<p class="boot-failure" role="alert">资料库未能打开：${failureText(error)}</p>`);
+    fill(byId("stage"), html`<p class="ui-error boot-failure" role="alert">资料库未能打开：${failureText(error)}</p>`);
   }
 }
 
