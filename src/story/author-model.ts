@@ -1,7 +1,7 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Asset, Book, Draft, Flags } from "../../contract/library";
 import { mediaPath, mediaTypes } from "../../contract/media-path";
-import { type Fields, isRecord } from "./loose-values";
+import { type Fields, isKey, isRecord } from "./loose-values";
 import { encodeBase64, sha256 } from "./media-bytes";
 import { mimeTypes, publicWorld, uid, validAssetURL } from "./package-world";
 
@@ -64,9 +64,7 @@ export function parseFlagText(raw: string): Flags {
 const areFlags = (flags: Fields): flags is Flags =>
   Object.entries(flags).every(
     ([name, value]) =>
-      name.trim() !== "" &&
-      name.length <= 128 &&
-      !["__proto__", "constructor", "prototype"].includes(name) &&
+      isKey(name) &&
       (value === null || typeof value === "string" || typeof value === "boolean" || Number.isFinite(value)),
   );
 

@@ -1,7 +1,7 @@
 import type { Book, Flags } from "../../contract/library";
 import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
 import { keywordSearch } from "./keyword-search";
-import { type Fields, isRecord, isWhole, pick } from "./loose-values";
+import { type Fields, isFilledText, isFlagValue, isKey, isRecord, isText, isWhole, pick } from "./loose-values";
 
 /** What a prompt or a page needs of a world entry. */
 export interface MatchedEntry {
@@ -82,7 +82,7 @@ export function checkRules(value: object): string[] {
   const nodes = Array.isArray(book.nodes) ? book.nodes.filter(isRecord) : [];
   const nodeIds = new Set(nodes.map(node => node.id));
   for (const opening of openings)
-    check(nodeIds.has(opening.nodeId) && isTitle(opening.label), "多开场需要有效的名称与节点。");
+    check(nodeIds.has(opening.nodeId) && isFilledText(opening.label), "多开场需要有效的名称与节点。");
   check(openings.length > 0 || !isOneOf("select", "random")(book.openingMode), "当前开场模式需要至少一个候选开场。");
 
   const identityFields = readRows("identityFields");
@@ -97,7 +97,7 @@ export function checkRules(value: object): string[] {
   for (const entry of entries) {
     const { aliases, keywords, refs, priority, visibility, hidden, requires } = entry;
     check(
-      isKey(entry.id) && isTitle(entry.name) && isLongText(entry.text) && !isBlank(entry.text),
+      isKey(entry.id) && isFilledText(entry.name) && isFilledText(entry.text, LONG),
       "世界条目需要标识、名称和正文。",
     );
     check(isAbsentOr(isWordList)(aliases) && isAbsentOr(isWordList)(keywords), "世界条目关键词或别名格式有误。");
@@ -129,7 +129,7 @@ export function matchedEntries(
   const isForModel = options.audience === "model";
   const searched = text.toLowerCase();
   const occurs = keywordSearch();
-  const isMentioned = (keyword: string) => !isBlank(keyword) && occurs(searched, keyword.toLowerCase());
+  const isMentioned = (keyword: string) => keyword.trim() !== "" && occurs(searched, keyword.toLowerCase());
   return (book.worldEntries ?? [])
     .filter(
       ({ visibility, requires, keywords }) =>
@@ -153,20 +153,12 @@ const isOneOf =
   (value: unknown) =>
     typeof value === "string" && names.includes(value);
 
-const isBlank = (value: unknown): boolean => typeof value !== "string" || value.trim() === "";
-const isText = (value: unknown, most: number): value is string => typeof value === "string" && value.length <= most;
-const isLongText = (value: unknown): boolean => isText(value, 40_000);
-const isTitle = (value: unknown, most = 250): boolean => isText(value, most) && !isBlank(value);
-const isKey = (value: unknown): boolean =>
-  isTitle(value, 128) && !isOneOf("constructor", "prototype", "__proto__")(value);
+const LONG = 40_000;
+const isLongText = (value: unknown): boolean => isText(value, LONG);
 const isWordList = (value: unknown): boolean => Array.isArray(value) && value.every(word => isText(word, 500));
 
 const isFlagCondition = (value: unknown): boolean =>
-  isRecord(value) &&
-  Object.entries(value).every(
-    ([key, wanted]) =>
-      isKey(key) && (wanted === null || typeof wanted === "boolean" || Number.isFinite(wanted) || isText(wanted, 1000)),
-  );
+  isRecord(value) && Object.entries(value).every(([key, wanted]) => isKey(key) && isFlagValue(wanted));
 
 const haveDistinctIds = (rows: Fields[]): boolean => new Set(rows.map(row => row.id)).size === rows.length;
 
@@ -174,7 +166,7 @@ const areFlagLabels = (value: unknown): boolean =>
   isRecord(value) && Object.entries(value).every(([key, label]) => isKey(key) && isText(label, 250));
 
 const areSuggestedActions = (value: unknown): boolean =>
-  Array.isArray(value) && value.length <= 100 && value.every(action => isTitle(action, 12_000));
+  Array.isArray(value) && value.length <= 100 && value.every(action => isFilledText(action, 12_000));
 
 const hasAsset = (assets: unknown, id: unknown, kind: string): boolean =>
   typeof id === "string" &&
@@ -184,20 +176,20 @@ const hasAsset = (assets: unknown, id: unknown, kind: string): boolean =>
   );
 
 const isMod = (mod: Fields): boolean =>
-  isKey(mod.id) && isTitle(mod.name, 50) && isText(mod.content, 20_000) && isText(mod.css, 20_000);
+  isKey(mod.id) && isFilledText(mod.name, 50) && isText(mod.content, 20_000) && isText(mod.css, 20_000);
 
 const isIdentityField = ({ id, label, options, required, sourceKey, defaultValue }: Fields): boolean =>
   isKey(id) &&
-  isTitle(label) &&
+  isFilledText(label) &&
   isAbsentOr(isWordList)(options) &&
   (required === undefined || typeof required === "boolean") &&
   isAbsentOr(isKey)(sourceKey) &&
   (defaultValue === undefined || isText(defaultValue, 4000));
 
 const isPanel = ({ title, items }: Fields): boolean =>
-  isTitle(title) &&
+  isFilledText(title) &&
   Array.isArray(items) &&
-  items.every(item => isRecord(item) && isKey(item.key) && isTitle(item.label));
+  items.every(item => isRecord(item) && isKey(item.key) && isFilledText(item.label));
 
 const isSource = (source: unknown): boolean =>
   isRecord(source) &&

@@ -1,16 +1,29 @@
 import { cloneTree } from "../../contract/clone-tree";
+import { isRecord } from "../../contract/library-check";
+
+export { isRecord };
 
 // Books come from files, sites and other people's tools. These read values that nobody has checked.
 
 /** The members of a record that came from a book or a file and hasn't been checked. */
 export type Fields = Record<string, unknown>;
 
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** The text form of a loose value; records, lists and absent values have none. */
 export const textOf = (value: unknown): string =>
   value === null || value === undefined || typeof value === "object" ? "" : String(value);
+
+export const isText = (value: unknown, most: number): value is string =>
+  typeof value === "string" && value.length <= most;
+
+/** A text in which there is something to read. */
+export const isFilledText = (value: unknown, most = 250): value is string => isText(value, most) && value.trim() !== "";
+
+/** An id or a flag's name, by which records are looked up. */
+export const isKey = (value: unknown): value is string =>
+  isFilledText(value, 128) && !["__proto__", "constructor", "prototype"].includes(value);
+
+export const isFlagValue = (value: unknown): boolean =>
+  value === null || typeof value === "boolean" || Number.isFinite(value) || isText(value, 1000);
 
 export const isWhole = (value: unknown, from: number, to: number): boolean =>
   Number.isInteger(value) && (value as number) >= from && (value as number) <= to;

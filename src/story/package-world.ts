@@ -2,7 +2,7 @@ import { compactJson } from "../../contract/compact-json";
 import type { Book } from "../../contract/library";
 import { isLongText } from "../../contract/long-texts";
 import { checkRules, publicRules } from "./author-rules";
-import { type Fields, isRecord, pick, textOf } from "./loose-values";
+import { type Fields, isFilledText, isFlagValue, isKey, isRecord, isText, pick, textOf } from "./loose-values";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { startOf } from "./plain-text";
 import { sceneEnded, sceneMode } from "./world-scene";
@@ -182,8 +182,11 @@ export function validateWorld(book: unknown): ValidationReport {
 function checkBook(book: Fields, check: Check): void {
   const { version } = book;
   check(isSafeName(book.id), "缺少有效的作品标识。");
-  check((typeof version === "string" || Number.isFinite(version)) && isTitle(String(version), 60), "请填写版本号。");
-  check(isTitle(book.title), "请填写作品名称（最多 250 字）。");
+  check(
+    (typeof version === "string" || Number.isFinite(version)) && isFilledText(String(version), 60),
+    "请填写版本号。",
+  );
+  check(isFilledText(book.title), "请填写作品名称（最多 250 字）。");
   check(isOptionalText(book.author, 250), "作者名称过长或格式有误。");
   check(isOptionalText(book.summary, LONG), "简介超过长度限制或格式有误。");
   check(isOptionalTextList(book.tags), "标签格式有误。");
@@ -210,7 +213,7 @@ const idsOf = (records: Fields[]): Set<unknown> => new Set(records.map(record =>
 
 function checkCharacter(character: Fields, check: Check): void {
   const isProfile = (value: unknown) => isText(value ?? "", LONG);
-  check(isTitle(character.name), "角色缺少有效姓名。");
+  check(isFilledText(character.name), "角色缺少有效姓名。");
   check(isProfile(character.description), "角色设定格式有误。");
   check(isProfile(character.shared), "共同经历格式有误。");
   check(isOptionalText(character.voiceURI, 1024), "角色音色标识无效。");
@@ -228,7 +231,7 @@ function checkNode(
   const { ending, narration, encounters, media, choices } = node;
   const areAmong = (value: unknown, known: Set<unknown>) =>
     value === undefined || (Array.isArray(value) && value.every(id => known.has(id)));
-  check(isTitle(node.title) && isTitle(node.text, LONG), "需要标题和正文。");
+  check(isFilledText(node.title) && isFilledText(node.text, LONG), "需要标题和正文。");
   check(ending === undefined || typeof ending === "boolean", "的结局标记有误。");
   check(
     narration === undefined || ["choice", "free", "mixed", ""].some(mode => mode === narration),
@@ -242,7 +245,7 @@ function checkNode(
   check(!isStuck, "需要至少一个选项、自由叙事或结局。");
   check(!sceneEnded(node) || choices.length === 0, "是结局，请移除选项或取消结局标记。");
   for (const choice of choices) {
-    const leadsOn = isRecord(choice) && isTitle(choice.label, 500) && ids.nodes.has(choice.to);
+    const leadsOn = isRecord(choice) && isFilledText(choice.label, 500) && ids.nodes.has(choice.to);
     check(leadsOn, "有缺少文字或目标的选项。");
     if (!leadsOn) continue;
     const { requires, effects } = choice;
@@ -289,28 +292,17 @@ const LONG = 100_000;
 /** What a message calls a thing: a hostile title may have millions of characters. */
 const labelOf = (name: unknown): string => startOf(textOf(name), 500);
 
-const isText = (value: unknown, most: number): value is string => typeof value === "string" && value.length <= most;
-const isTitle = (value: unknown, most = 250): boolean => isText(value, most) && value.trim() !== "";
 const isOptionalText = (value: unknown, most: number): boolean => value === undefined || isText(value, most);
 const isOptionalTextList = (value: unknown): boolean =>
   value === undefined || (Array.isArray(value) && value.every(text => isText(text, 250)));
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what a name must not hold
 const controlCharacter = /[\0-\x1f]/;
-const isSafeName = (value: unknown): value is string =>
-  isTitle(value, 128) &&
-  !controlCharacter.test(value as string) &&
-  !["__proto__", "constructor", "prototype"].includes(value as string);
+const isSafeName = (value: unknown): boolean => isKey(value) && !controlCharacter.test(value);
 
 const isFileName = (value: unknown): boolean =>
-  isTitle(value, 500) &&
-  !controlCharacter.test(value as string) &&
-  !/[\\/]/.test(value as string) &&
-  value !== "." &&
-  value !== "..";
+  isFilledText(value, 500) && !controlCharacter.test(value) && !/[\\/]/.test(value) && value !== "." && value !== "..";
 
-const isFlagValue = (value: unknown): boolean =>
-  value === null || typeof value === "boolean" || Number.isFinite(value) || isText(value, 1000);
 const isMapOf = (value: unknown, test: (value: unknown) => boolean): boolean =>
   isRecord(value) && Object.entries(value).every(([name, item]) => isSafeName(name) && test(item));
 const isFlagMap = (value: unknown): boolean => isMapOf(value, isFlagValue);
