@@ -7,6 +7,7 @@ import { checkedChannels, HOME } from "./channels";
 import { registerCompanion } from "./companion";
 import { readTextFile } from "./files";
 import { saveDailySnapshot, updateLibrary } from "./library-start";
+import { askForMicrophone } from "./microphone";
 import { registerModels } from "./models";
 import { registerOffice } from "./office";
 import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";
@@ -88,7 +89,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     // A page that hasn't started, or has crashed, can't be asked.
     askBeforeClose: () => state.isReady && !state.hasAgreed,
     allowNavigation: (url, isMain) => !isMain || url === HOME,
-    allowMicrophone: () => askForMicrophone(platform),
+    allowMicrophone: async () => window.url === HOME && askForMicrophone(platform, "识别服务由当前设备提供。"),
   });
   main = window;
   bindReaderWindow(window, url => url === HOME);
@@ -119,19 +120,20 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     companion.close();
   });
 
-  async function deliverBooks(): Promise<void> {
+  let delivery = Promise.resolve();
+  const deliverBooks = () => (delivery = delivery.then(tellOfBooks));
+
+  async function tellOfBooks(): Promise<void> {
     while (state.isReady && books.length > 0) {
-      const path = books.shift() ?? "";
       try {
-        window.tell("world:incoming", await readTextFile(path));
+        const file = await readTextFile(books[0] ?? "");
+        // The page has gone meanwhile: the next one gets the book.
+        if (!state.isReady) return;
+        window.tell("world:incoming", file);
       } catch (error) {
-        void platform.ask({
-          message: "无法打开世界书",
-          detail: String((error as Error).message),
-          buttons: ["确定"],
-          cancel: 0,
-        });
+        tell("无法打开世界书", (error as Error).message);
       }
+      books.shift();
     }
   }
 
@@ -163,14 +165,4 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     },
     isClosing: () => state.hasAgreed || window.isClosed,
   };
-}
-
-async function askForMicrophone(platform: Platform): Promise<boolean> {
-  const answer = await platform.ask({
-    message: "允许本次语音输入使用麦克风？",
-    detail: "识别服务由当前设备提供。",
-    buttons: ["取消", "允许本次使用"],
-    cancel: 0,
-  });
-  return answer === 1;
 }

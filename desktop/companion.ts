@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { CompanionJob, CompanionProfile } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { ChannelRegistry } from "./channels";
+import { askForMicrophone } from "./microphone";
 import type { AppWindow, ChannelRequest, Platform } from "./platform/types";
 
 const PANEL = "ltxy://app/src/companion.html";
@@ -40,6 +41,8 @@ export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts)
   let panel: AppWindow | null = null;
   let profile: CompanionProfile | null = null;
   let job: Job | null = null;
+  /** Changes with every closing, so that a panel which is still opening learns of it. */
+  let lastOpening = 0;
 
   /** Only the live panel's own page may ask. */
   const fromPanel =
@@ -67,6 +70,7 @@ export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts)
   }
 
   function close(): void {
+    lastOpening++;
     const window = panel;
     if (!window) return;
     forget(window);
@@ -81,6 +85,7 @@ export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts)
       return panel.focus();
     }
     close();
+    const opening = lastOpening;
     const window = await platform.open({
       width: 390,
       height: 550,
@@ -90,10 +95,11 @@ export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts)
       onTop: true,
       bridge: channels.panel,
       allowNavigation: (url, isMain) => isMain && url === PANEL,
-      allowMicrophone: async () => window === panel && (await askForMicrophone(platform)),
+      allowMicrophone: async () =>
+        window === panel && window.url === PANEL && askForMicrophone(platform, "说话的片段将发送到你选定的转录服务。"),
     });
-    // Another panel may have been asked for while this one opened.
-    close();
+    // Meanwhile another panel was asked for, or the main window's page has gone.
+    if (opening !== lastOpening) return window.destroy();
     panel = window;
     profile = next;
     window.on("closed", () => forget(window));
@@ -113,7 +119,11 @@ export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts)
     const check = typeof op === "string" ? operations.get(op) : undefined;
     if (typeof op !== "string" || !check) throw new Error("未知操作。");
     check(input);
-    if (op === "taskView" || op === "settings") void main.show().then(() => main.focus());
+    if (op === "taskView" || op === "settings")
+      main
+        .show()
+        .then(() => main.focus())
+        .catch(console.error);
     const message: CompanionJob = { id: randomUUID(), bondId: profile.id, op, input };
     return new Promise((answer, fail) => {
       job = { id: message.id, answer, fail };
@@ -164,14 +174,4 @@ function checkTaskForJob(input: unknown): void {
   const isPost = typeof jobId === "string" && jobId !== "" && jobId.length <= 100;
   const isGoal = typeof goal === "string" && goal.trim() !== "" && goal.length <= 6000;
   if (!isPost || !isGoal) throw new Error("请选择岗位并填写任务。");
-}
-
-async function askForMicrophone(platform: Pick<Platform, "ask">): Promise<boolean> {
-  const answer = await platform.ask({
-    message: "允许本次语音输入使用麦克风？",
-    detail: "说话的片段将发送到你选定的转录服务。",
-    buttons: ["取消", "允许本次使用"],
-    cancel: 0,
-  });
-  return answer === 1;
 }

@@ -1,0 +1,12 @@
+import type { Platform } from "./platform/types";
+
+/** Whether one recording may begin. Nothing is remembered: every recording asks anew. */
+export async function askForMicrophone(platform: Pick<Platform, "ask">, detail: string): Promise<boolean> {
+  const answer = await platform.ask({
+    message: "允许本次语音输入使用麦克风？",
+    detail,
+    buttons: ["取消", "允许本次使用"],
+    cancel: 0,
+  });
+  return answer === 1;
+}
