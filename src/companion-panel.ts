@@ -9,10 +9,14 @@ declare global {
   var companion: CompanionBridge;
 }
 
-/** Shows who is here, and says so when nobody can answer. */
 async function start(): Promise<void> {
-  companion.onProfile(show);
-  show(await companion.profile());
+  companion.onProfile(profile => void greet(profile));
+  await greet(await companion.profile());
+}
+
+/** Shows who is here, and says so when nobody can answer. */
+async function greet(profile: CompanionProfile): Promise<void> {
+  show(profile);
   try {
     await companion.request("voiceOptions");
   } catch (error) {
