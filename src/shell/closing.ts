@@ -120,11 +120,11 @@ export function createClosing({ desktop, models, office, queue, reload }: Closin
     async restore(token) {
       if (isBusy()) throw new Error("请先结束正在运行的任务，再恢复资料库。");
       await stopAndSave();
-      queue.lock(true);
+      await queue.lock();
       try {
         await desktop.restoreBackup(token);
       } catch (error) {
-        queue.lock(false);
+        queue.unlock();
         resume();
         throw error;
       }

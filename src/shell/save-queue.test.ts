@@ -5,12 +5,12 @@ import { createSaveQueue } from "./save-queue";
 function queue() {
   const writes: { done(): void; failed(error: Error): void }[] = [];
   const notices: unknown[] = [];
-  const { save, lock } = createSaveQueue(
+  const { save, lock, unlock } = createSaveQueue(
     () => new Promise<void>((done, failed) => writes.push({ done, failed })),
     error => notices.push(error),
   );
   const settle = () => new Promise(done => setTimeout(done));
-  return { save, lock, writes, notices, settle };
+  return { save, lock, unlock, writes, notices, settle };
 }
 
 test("changes made during a write go out together in one more write", async () => {
@@ -45,9 +45,20 @@ test("a failure reaches only those whose change the failed write held", async ()
   expect(notices).toHaveLength(1);
 });
 
-test("a locked queue writes nothing", async () => {
-  const { save, lock, writes } = queue();
-  lock(true);
+test("a locked queue ends what it has begun and writes nothing more", async () => {
+  const { save, lock, unlock, writes, settle } = queue();
+  const stored = save();
+  await settle();
+  let isLocked = false;
+  const locked = lock().then(() => (isLocked = true));
   await expect(save()).rejects.toThrow("正在恢复资料库。");
-  expect(writes).toHaveLength(0);
+  await settle();
+  expect(isLocked).toBe(false);
+  writes[0]?.done();
+  await Promise.all([stored, locked]);
+  expect(writes).toHaveLength(1);
+  unlock();
+  void save();
+  await settle();
+  expect(writes).toHaveLength(2);
 });

@@ -1,8 +1,12 @@
 export interface SaveQueue {
   /** Settles with the outcome of the first write that began after the call. */
   save(): Promise<void>;
-  /** While locked, nothing is written: a restored library must not be overwritten by the one in memory. */
-  lock(locked: boolean): void;
+  /**
+   * Refuses every further save, and settles when the running writes have ended: a restored library must not be
+   * overwritten by the one in memory.
+   */
+  lock(): Promise<void>;
+  unlock(): void;
 }
 
 interface Batch {
@@ -14,11 +18,10 @@ interface Batch {
 /** One write is in flight at a time; whatever changes meanwhile goes out together in the next one. */
 export function createSaveQueue(write: () => Promise<void>, onFailure: (error: unknown) => void): SaveQueue {
   let waiting: Batch | null = null;
-  let isWriting = false;
+  let writing: Promise<void> | null = null;
   let isLocked = false;
 
   async function run(): Promise<void> {
-    isWriting = true;
     // Several changes of one moment belong into one write.
     await null;
     while (waiting) {
@@ -32,7 +35,7 @@ export function createSaveQueue(write: () => Promise<void>, onFailure: (error: u
         batch.failed(error);
       }
     }
-    isWriting = false;
+    writing = null;
   }
 
   return {
@@ -40,11 +43,15 @@ export function createSaveQueue(write: () => Promise<void>, onFailure: (error: u
       if (isLocked) return Promise.reject(new Error("正在恢复资料库。"));
       waiting ??= newBatch();
       const { settled } = waiting;
-      if (!isWriting) void run();
+      writing ??= run();
       return settled;
     },
-    lock(locked) {
-      isLocked = locked;
+    async lock() {
+      isLocked = true;
+      await writing;
+    },
+    unlock() {
+      isLocked = false;
     },
   };
 }
