@@ -42,6 +42,9 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     if (isStopped(signal)) throw stopped();
   };
 
+  const isCancelled = (error: unknown, signal?: AbortSignal) =>
+    isStopped(signal) || (error instanceof Error && error.message.endsWith(STOPPED));
+
   /** Runs one call under an id of its own, so that it can be cancelled and waited for. */
   async function track<Result>(
     signal: AbortSignal | undefined,
@@ -53,6 +56,8 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     signal?.addEventListener("abort", cancel, { once: true });
     try {
       return await call(id);
+    } catch (error) {
+      throw isCancelled(error, signal) ? stopped() : error;
     } finally {
       signal?.removeEventListener("abort", cancel);
       inFlight.delete(id);
@@ -108,9 +113,8 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         );
         return answer.content;
       } catch (error) {
-        const cancelled = isStopped(signal) || isAbort(error);
-        await log({ status: cancelled ? "cancelled" : "failed" });
-        throw cancelled ? stopped() : error;
+        await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });
+        throw error;
       } finally {
         listeners.delete(id);
       }
@@ -141,9 +145,6 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
 }
 
 const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
-
-const isAbort = (error: unknown): boolean =>
-  error instanceof Error && (error.name === "AbortError" || error.message.endsWith(STOPPED));
 
 /** The caller's list and records stay as they are. */
 function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] {
