@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { FigureTask } from "../contract/bridge";
 import { MESHY_BASE_URL } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
+import { selectSave } from "./files";
 import type { Desktop } from "./platform/types";
 import { exchange, readJson, send, valueAt } from "./service-call";
 
@@ -24,12 +25,7 @@ export function registerMesh(
     const { url, ...task } = await meshTask(input, await getKey("bond-meshy", MESHY_BASE_URL), request);
     if (valueAt(input, "action") !== "download") return task;
     if (task.status !== "SUCCEEDED" || !url) throw new Error("3D 任务尚未生成可下载的 GLB。");
-    const location = await desktop.askForPath({
-      kind: "save",
-      name: "角色形象.glb",
-      extensions: ["glb"],
-      typeName: "glTF 二进制模型",
-    });
+    const location = await selectSave(desktop, "角色形象.glb", ["glb"], "glTF 二进制模型");
     if (!location) return { canceled: true };
     await saveGlb(location, url, request);
     return { saved: true };

@@ -3,18 +3,23 @@ import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { TextFile } from "../contract/bridge";
 import type { Desktop } from "./platform/types";
+import { atomicWrite } from "./storage";
 
 const LARGEST_TEXT = 128 * 1024 * 1024;
 
 /** The whole file as text. */
-export async function limitedText(path: string, limit = LARGEST_TEXT): Promise<string> {
-  return (await limitedBytes(path, limit)).toString();
+export async function limitedText(path: string): Promise<string> {
+  return (await limitedBytes(path, LARGEST_TEXT)).toString();
 }
 
 export async function limitedBytes(path: string, limit: number): Promise<Buffer> {
-  const info = await stat(path);
-  if (!info.isFile() || info.size > limit) throw new Error("文件超过可导入的大小。");
-  return readFile(path);
+  try {
+    const info = await stat(path);
+    if (info.isFile() && info.size <= limit) return await readFile(path);
+  } catch (cause) {
+    throw new Error("文件无法读取，请检查它是否还在原处、能否打开。", { cause });
+  }
+  throw new Error("文件超过可导入的大小。");
 }
 
 /** Extensions that may stand in a file filter. */
@@ -26,10 +31,15 @@ export function filters(extensions: unknown): string[] {
 export const selectOpen = (desktop: Desktop, extensions: unknown): Promise<string | null> =>
   desktop.askForPath({ kind: "open", extensions: filters(extensions) });
 
-export async function selectSave(desktop: Desktop, name: unknown, wanted: unknown): Promise<string | null> {
+export async function selectSave(
+  desktop: Pick<Desktop, "askForPath">,
+  name: unknown,
+  wanted: unknown,
+  typeName?: string,
+): Promise<string | null> {
   const proposal = typeof name === "string" ? basename(name) : "";
   const extensions = filters(wanted);
-  const path = await desktop.askForPath({ kind: "save", name: proposal || "文件", extensions });
+  const path = await desktop.askForPath({ kind: "save", name: proposal || "文件", extensions, typeName });
   return path && withExtension(path, extensions);
 }
 
@@ -43,6 +53,14 @@ function withExtension(path: string, extensions: string[]): string {
   return extensions.length === 0 || hasOne || existsSync(full) ? path : full;
 }
 
-export async function readTextFile(path: string, limit?: number): Promise<TextFile> {
-  return { name: basename(path), text: await limitedText(path, limit) };
+export async function readTextFile(path: string): Promise<TextFile> {
+  return { name: basename(path), text: await limitedText(path) };
+}
+
+export function writeTextFile(path: string, text: string): void {
+  try {
+    atomicWrite(path, text);
+  } catch (cause) {
+    throw new Error("文件没有写入，请检查保存位置能否写入、是否还有空间。", { cause });
+  }
 }

@@ -6,9 +6,9 @@ import type { Book } from "../contract/library";
 import { type CommonGround, OUT_OF_STEP } from "../contract/library-changes";
 import { keyId } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
-import { readTextFile, selectOpen, selectSave } from "./files";
+import { readTextFile, selectOpen, selectSave, writeTextFile } from "./files";
 import type { AppWindow, Desktop, Platform } from "./platform/types";
-import { atomicWrite, type LibraryStore } from "./storage";
+import type { LibraryStore } from "./storage";
 
 export interface WindowRequestParts {
   ipc: ChannelRegistry;
@@ -53,14 +53,15 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   ipc.handle("file:save", async (_request, file) => {
     const { name, text, extensions } = readRecord(file);
     const path = await selectSave(desktop, name, extensions);
-    if (path) atomicWrite(path, String(text ?? ""));
+    if (path) writeTextFile(path, String(text ?? ""));
     return path;
   });
 }
 
 function loadLibrary({ library, dataFolder, version, catalog }: WindowRequestParts): LoadedLibrary {
   const stored = library.getFolded();
-  if (!stored) return { db: null, path: dataFolder, version, initialCatalog: catalog };
+  const { books, revision } = catalog;
+  if (!stored) return { db: null, path: dataFolder, version, initialCatalog: { books, revision } };
   for (const connection of stored.library.settings.connections)
     connection.hasKey = hasKey(library, connection.id, connection.baseUrl);
   return { db: stored.library, texts: stored.texts, revision: stored.revision, path: dataFolder, version };
