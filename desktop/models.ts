@@ -157,12 +157,7 @@ async function storeKey({ library, credentials }: Gateway, input: unknown): Prom
 /** Empty when none is stored: services on this machine need no key. */
 async function getKey({ library, credentials }: Gateway, id: string, baseUrl: string): Promise<string> {
   const stored = library.secret(keyId(id, baseUrl));
-  if (!stored) return "";
-  try {
-    return await credentials.decrypt(Buffer.from(stored, "base64"));
-  } catch (cause) {
-    throw new Error("无法读取已保存的密钥，请在模型设置中重新填写。", { cause });
-  }
+  return stored ? credentials.decrypt(Buffer.from(stored, "base64")) : "";
 }
 
 const refusals = new Map([
