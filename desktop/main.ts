@@ -68,7 +68,8 @@ async function run(): Promise<void> {
 
 function makeWritable(folder: string): void {
   try {
-    mkdirSync(folder, { recursive: true });
+    // A private library: nobody else on this machine may look into it.
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     accessSync(folder, constants.W_OK);
   } catch (cause) {
     throw new Error(`不能写入资料目录 ${folder}，请检查它的权限。`, { cause });
