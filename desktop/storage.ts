@@ -156,7 +156,7 @@ function openStore(folder: string, path: string): LibraryStore {
     if (common.revision && common.revision !== revision) throw new Error(OUT_OF_STEP);
     const names = new Map(Object.entries(common.texts).map(([name, text]) => [name, sha256(text)]));
     if (names.size > 0) renameTexts(changes, names);
-    validate(withoutPlaces(changes));
+    validate(common.revision ? withoutPlaces(changes) : changes);
     const sections = new Map(
       fields.map(field => [field, readSection((changes as LibraryChanges)[field], written.get(field))]),
     );
