@@ -63,4 +63,3 @@ export const channels = {
 } as const;
 
 export type MainRequest = (typeof channels.main.requests)[keyof typeof channels.main.requests];
-export type MainEvent = (typeof channels.main.events)[keyof typeof channels.main.events];

@@ -8,7 +8,10 @@ export interface ChannelRegistry {
   handle(channel: MainRequest, handler: ChannelHandler): void;
 }
 
-export function checkedChannels(platform: Pick<Platform, "handle">, mainWindow: () => AppWindow | null): ChannelRegistry {
+export function checkedChannels(
+  platform: Pick<Platform, "handle">,
+  mainWindow: () => AppWindow | null,
+): ChannelRegistry {
   return {
     handle(channel, handler) {
       platform.handle(channel, (request, ...args) => {
