@@ -171,18 +171,23 @@ test("a file that is no good gets its own sentence, and the library stays as it 
   expect(await stored()).toEqual(before);
 });
 
-test("a removed world leaves its saves, and an emptied shelf shows the way to a new one", async () => {
+test("archived and removed worlds leave their saves, and an emptied shelf shows the way to a new one", async () => {
   driven = await drive();
   const { page } = driven;
   await page.getByRole("button", { name: "开始第一次轮回" }).click();
   await page.locator("[data-act=shelf]").first().click();
-  for (const title of ["雾港来信", "山中有座旧书楼", "星河末班车"]) {
+  const manage = async (title: string, ...steps: string[]) => {
     await page.locator(".wr-card").getByRole("button", { name: title, exact: true }).click();
-    await page.getByRole("button", { name: "管理作品" }).click();
-    await page.getByRole("button", { name: "卸载本机书架版本" }).click();
-    await page.getByRole("button", { name: "卸载作品" }).click();
+    for (const name of ["管理作品", ...steps]) await page.getByRole("button", { name }).click();
     await page.getByRole("heading", { name: "汐屿轮回" }).waitFor();
-  }
+  };
+  const remove = (title: string) => manage(title, "卸载本机书架版本", "卸载作品");
+  await remove("雾港来信");
+  await remove("山中有座旧书楼");
+  await manage("星河末班车", "从书架归档");
+  await page.getByText("书架还是空的").waitFor();
+  await page.getByLabel("书架范围").selectOption("归档");
+  await remove("星河末班车");
   await page.getByText("书架还是空的").waitFor();
   await page.getByRole("button", { name: "我的存档" }).click();
   await page.getByRole("button", { name: "继续" }).click();

@@ -72,8 +72,9 @@ function confirmRemoval(
       <p class="l-muted">如需留存作品文件，可先从创作工坊导出本地副本。</p>`,
     async () => {
       db.books = db.books.filter(one => one.id !== book.id);
-      await ctx.save();
+      // Also when the save fails: the next one writes what is gone from here.
       box.addEventListener("close", shelf);
+      await ctx.save();
     },
     "卸载作品",
   );

@@ -83,7 +83,8 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
       shown.reply = { ...formatReply(display), states: shown.reply.states };
       hasChanged = true;
     }
-    if (!host.isConnected) return;
+    // The rest is done with the next drawing. What has changed may be in sight again already.
+    if (!host.isConnected) break;
   }
   if (hasChanged) redraw();
 }
@@ -150,7 +151,7 @@ export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPie
 /** The most recently played first. */
 const sessionsOf = (ctx: PageContext, save: Save): Save[] =>
   ctx.db.saves
-    .filter(one => one === save || (one.bookId === save.bookId && one.turns.length > 0 && !one.archived))
+    .filter(one => one === save || (one.bookId === save.bookId && !one.archived && !one.replicaDeleted))
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
 
 const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`

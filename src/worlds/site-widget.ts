@@ -3,6 +3,7 @@ import { failureText, showFailure } from "../shell/failures";
 import { element, html } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { isRecord, textOf } from "../story/loose-values";
+import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import widgetRuntime from "./widget-runtime.js?raw";
 import { button, dialog } from "./world-ui";
@@ -81,8 +82,10 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   if (source.css) add(page.head, "style", source.css);
   const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
   page.head.prepend(add(page.head, "script", `(${widgetRuntime})(${kept})`), add(page.head, "style", baseStyle));
+  // Where a page of frames was, there is no body left.
+  const body = page.body ?? page.documentElement;
   // A script ends at its first end tag, also inside a text of the author's.
-  if (source.js) add(page.body, "script", source.js.replace(/<\/(?=script)/gi, "<\\/"));
+  if (source.js) add(body, "script", source.js.replace(/<\/(?=script)/gi, "<\\/"));
   return `<!doctype html>${page.documentElement.outerHTML}`;
 }
 
@@ -95,7 +98,7 @@ export function fieldValues(raw: unknown): Map<string, string> {
     const text = Array.isArray(value)
       ? value.filter(item => typeof item === "string" || typeof item === "number").join("、")
       : textOf(value);
-    if (text.trim()) fields.set(key, text.trim().slice(0, 4000));
+    if (text.trim()) fields.set(key, startOf(text.trim(), 4000));
   }
   return fields;
 }

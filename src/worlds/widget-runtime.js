@@ -44,7 +44,7 @@ function startWidget(kept) {
     value: Object.freeze({
       fillDraft,
       notify,
-      saveState: (/** @type {unknown} */ value) => storage.setItem("ltxy-state", JSON.stringify(value)),
+      saveState: (/** @type {unknown} */ value) => storage.setItem("ltxy-state", JSON.stringify(value ?? null)),
       loadState: () => JSON.parse(storage.getItem("ltxy-state") ?? "null"),
       clipboard,
     }),

@@ -154,7 +154,7 @@ function drawBooks(ctx: PageContext): void {
   const { shelf, lists, inScope, display } = shelfNow(ctx.db);
   const inScopeIds = new Set(inScope.map(book => book.id));
   const latest = [...lists.latestSaves.values()].filter(save => inScopeIds.has(save.bookId));
-  const isNarrowed = lists.books.length > 0 && shelf.filter !== "全部";
+  const hasBooks = lists.books.length > 0;
   const section = draw(
     ctx,
     "books",
@@ -166,8 +166,8 @@ function drawBooks(ctx: PageContext): void {
         html`<section class="wr-showcase" aria-label="推荐"></section>`
       }
       ${shelf.filter === "全部" && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
-      ${(inScope.length > 0 || isNarrowed) && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
-      ${inScope.length === 0 && (isNarrowed ? emptyScope : emptyShelf(ctx))}
+      ${hasBooks && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
+      ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf(ctx))}
     </div>`,
   );
   section.querySelector<HTMLElement>(".wr-shelf")?.style.removeProperty("min-block-size");
