@@ -88,5 +88,6 @@ function openPlatform(dataFolder: string): Platform {
     debugPort: !isPackaged && !!process.env.LTXY_TEST_PROFILE,
     extensionFolder: join(appRoot, "desktop", "extension"),
     appName: PRODUCT_NAME,
+    icon: join(appRoot, "assets", "app.png"),
   });
 }
