@@ -2,9 +2,9 @@ import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { dotted, lastTitle, titleOf } from "./shelf-view";
+import { lastTitle, titleOf } from "./shelf-view";
 import { branchedFrom } from "./world-detail";
-import { button, empty, versionLabel, when } from "./world-ui";
+import { button, dotted, empty, versionLabel, when } from "./world-ui";
 
 /** All saves of all worlds, then the novels made from them. */
 export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {

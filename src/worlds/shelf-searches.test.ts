@@ -46,8 +46,9 @@ test("quick changes build on one another, and one that can't be saved leaves not
 });
 
 test("criteria are described in words", () => {
-  expect(describeCriteria(shelfCriteria(null))).toBe("全部作品 · 推荐顺序");
-  expect(describeCriteria(shelfCriteria({ search: "雾", filter: "收藏", tag: "海港", sort: "最近游玩" }))).toBe(
+  const describe = (criteria: unknown) => String(describeCriteria(shelfCriteria(criteria))).replace(/<[^>]*>/g, "");
+  expect(describe(null)).toBe("全部作品 · 推荐顺序");
+  expect(describe({ search: "雾", filter: "收藏", tag: "海港", sort: "最近游玩" })).toBe(
     "“雾” · 收藏 · 海港 · 最近游玩",
   );
 });

@@ -4,7 +4,7 @@ import { inTurn } from "../shell/in-turn";
 import { fill, html, type Markup, runActs } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { replaceSetting } from "../shell/replace-setting";
-import { type Acts, button, dialog } from "./world-ui";
+import { type Acts, button, dialog, dotted } from "./world-ui";
 
 export const shelfScopes = ["全部", "网站作品", "已游玩", "收藏", "归档"] as const;
 export const shelfSorts = ["推荐顺序", "最近游玩", "最近添加"] as const;
@@ -126,12 +126,18 @@ const managerPage = (searches: ShelfSearch[], current: ShelfCriteria): Markup =>
     </div>`,
   )}`;
 
-const description = (criteria: ShelfCriteria): Markup =>
-  html`<p class="l-muted" translate="no">${describeCriteria(criteria)}</p>`;
+const description = (criteria: ShelfCriteria): Markup => html`<p class="l-muted">${describeCriteria(criteria)}</p>`;
 
-export function describeCriteria({ search, filter, tag, sort }: ShelfCriteria): string {
+/** Scope and sort are our own words and can be translated. */
+export function describeCriteria({ search, filter, tag, sort }: ShelfCriteria): Markup {
+  const own = (words: string) => html`<span translate="no">${words}</span>`;
   const scope = filter === "全部" ? "全部作品" : filter;
-  return [search && `“${search}”`, scope, tag !== "全部" && tag, sort].filter(Boolean).join(" · ");
+  return dotted(
+    search && own(`“${search}”`),
+    html`<span>${scope}</span>`,
+    tag !== "全部" && own(tag),
+    html`<span>${sort}</span>`,
+  );
 }
 
 /** Gives a name to the current criteria, as a new search or in place of an old one. */

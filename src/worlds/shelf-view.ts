@@ -5,7 +5,8 @@ import { latestTurn } from "../story/world-scene";
 import type { Showcase } from "./shelf-lists";
 import { type ShelfCriteria, shelfScopes, shelfSorts } from "./shelf-searches";
 import { worldStyle } from "./world-atmosphere";
-import { bookArt, button, empty, icon } from "./world-ui";
+import { turnNumber } from "./world-timelines";
+import { bookArt, button, dotted, empty, icon } from "./world-ui";
 
 /** How the shelf shows its books. */
 export interface ShelfDisplay {
@@ -17,12 +18,6 @@ export interface ShelfDisplay {
 export const titleOf = (book: Pick<Book, "title">): string => book.title.trim() || "未命名世界";
 
 export const lastTitle = (save: Save): string => latestTurn(save).title;
-
-/** Pieces with " · " between them; empty ones are left out. A fixed label stands in an element of its own. */
-export function dotted(...pieces: unknown[]): Markup {
-  const shown = pieces.filter(piece => piece !== undefined && piece !== false && piece !== "");
-  return html`${shown.map((piece, index) => html`${index > 0 && " · "}${piece}`)}`;
-}
 
 export function masthead(ctx: PageContext, tab: "books" | "saves"): Markup {
   return html`
@@ -103,7 +98,7 @@ export function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean):
         aria-label="继续游玩${save.name}">
         ${showImages && bookArt(save.book, true)}
         <b translate="no">${titleOf(save.book)}</b>
-        <small translate="no">${dotted(lastTitle(save), `第 ${save.turns.length} 回合`)}</small>
+        <small>${dotted(html`<span translate="no">${lastTitle(save)}</span>`, turnNumber(save.turns.length))}</small>
         ${icon(ctx, "arrow-right", 18)}
       </button>`,
   )}</section>`;

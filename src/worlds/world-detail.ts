@@ -4,9 +4,10 @@ import type { PageContext } from "../shell/page-context";
 import { interpolate } from "../story/site-story";
 import { openingOf } from "../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
-import { dotted, lastTitle, titleClass, titleOf } from "./shelf-view";
+import { lastTitle, titleClass, titleOf } from "./shelf-view";
 import { worldStyle } from "./world-atmosphere";
-import { bookArt, button, versionLabel, when } from "./world-ui";
+import { turnNumber } from "./world-timelines";
+import { bookArt, button, dotted, versionLabel, when } from "./world-ui";
 
 /** The page of one world. Its timelines come newest first, without the archived ones. */
 export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Markup {
@@ -60,7 +61,7 @@ function gate(book: Book, latest: Save | undefined, hasGuestWindows: boolean): M
         latest
           ? html`<h2>上次停在</h2>
               <p class="wr-gate-place" translate="no">${lastTitle(latest)}</p>
-              <p class="l-muted" translate="no">${latest.name} · 第 ${latest.turns.length} 回合</p>
+              <p class="l-muted">${dotted(html`<span translate="no">${latest.name}</span>`, turnNumber(latest.turns.length))}</p>
               ${button("read", "继续上次游玩", latest.id, "primary")}`
           : html`<h2>开启新轮回</h2>
               <p class="l-muted">${dotted(
@@ -86,7 +87,7 @@ function prologue(book: Book): Markup {
     <section class="wr-prologue">
       <div class="ui-section">
         <h2>卷首</h2>
-        <p class="l-muted">${dotted(html`<span translate="no">${book.language || "简体中文"}</span>`, openingLabel(book))}</p>
+        <p class="l-muted">${dotted(html`<span>${book.language || "简体中文"}</span>`, openingLabel(book))}</p>
       </div>
       <h3 translate="no">${opening?.title}</h3>
       <div class="wr-prose" translate="no"><p>${firstParagraph(book, opening)}</p></div>
@@ -111,9 +112,9 @@ const timelineRow = (save: Save): Markup => html`
     <div>
       <b translate="no">${save.name}</b>
       <small translate="no">${lastTitle(save)}</small>
-      <small>${dotted(
+      <small class="l-muted">${dotted(
         save.identity && html`<span translate="no">${save.identity}</span>`,
-        `第 ${save.turns.length} 回合`,
+        turnNumber(save.turns.length),
         when(save.updatedAt),
         branchedFrom(save),
       )}</small>

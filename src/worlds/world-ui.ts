@@ -155,6 +155,12 @@ export function field(name: string, label: string, value: unknown = "", long = f
 export const empty = (title: string, summary: string, actions: Markup = nothing): Markup =>
   html`<div class="wr-empty"><h2>${title}</h2><p>${summary}</p>${actions}</div>`;
 
+/** Pieces with " · " between them; empty ones are left out. A fixed label stands in an element of its own. */
+export function dotted(...pieces: unknown[]): Markup {
+  const shown = pieces.filter(piece => piece !== undefined && piece !== false && piece !== "");
+  return html`${shown.map((piece, index) => html`${index > 0 && " · "}${piece}`)}`;
+}
+
 /** Keeps what is being typed, without making the writer wait. */
 export function saveDraft<Target extends object, Name extends keyof Target>(
   ctx: Pick<PageContext, "save" | "toast">,
