@@ -1,7 +1,5 @@
-import { createSocket } from "node:dgram";
 import { mkdtempSync } from "node:fs";
-import { createServer, type Server } from "node:net";
-import { networkInterfaces, tmpdir } from "node:os";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
@@ -11,6 +9,7 @@ import { createPlatform } from "../desktop/platform/platform";
 import type { AppWindow, Platform, WindowOptions } from "../desktop/platform/types";
 import type { OpenWindow } from "../desktop/platform/window";
 import { removeProfile, until } from "./harness";
+import { openOutsideWorld } from "./outside-world";
 
 const HOME = "ltxy://app/index.html";
 const html = { "Content-Type": "text/html; charset=utf-8" };
@@ -217,24 +216,12 @@ test("a widget's frame has neither an origin nor a bridge", async () => {
 
 test("no page reaches the network", async () => {
   const open = await openWindow({ partition: "free" }, "ltxy-site://app/");
-  const machine = Object.values(networkInterfaces())
-    .flat()
-    .find(({ family, internal } = {} as never) => family === "IPv4" && !internal);
-  const host = machine?.address ?? "127.0.0.1";
-  const heard: string[] = [];
-  const tcp: Server = createServer(socket => {
-    heard.push("tcp");
-    socket.destroy();
-  });
-  const udp = createSocket("udp4").on("message", () => heard.push("udp"));
-  await new Promise<void>(done => tcp.listen(0, done));
-  await new Promise<void>(done => udp.bind(0, done));
-  const web = `${host}:${(tcp.address() as { port: number }).port}`;
+  const { web, packets, heard, close } = await openOutsideWorld();
   const outcomes = await run(
     open,
     `const fails = promise => promise.then(() => "reached", () => "refused");
      const socket = new WebSocket("ws://${web}/");
-     const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${host}:${udp.address().port}" }] });
+     const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${packets}" }] });
      peer.createDataChannel("x");
      await peer.setLocalDescription();
      await new Promise(done => setTimeout(done, 1500));
@@ -245,8 +232,7 @@ test("no page reaches the network", async () => {
        fails(new Promise((done, fail) => { socket.readyState === 3 ? fail() : done() })),
      ]);`,
   );
-  tcp.close();
-  udp.close();
+  close();
   expect(outcomes).toEqual(["refused", "refused", "refused", "refused"]);
   expect(heard).toEqual([]);
   await open.destroy();
