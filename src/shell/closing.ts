@@ -113,7 +113,7 @@ export function createClosing({ desktop, models, office, queue, reload }: Closin
 
   return {
     async ask() {
-      if (keepsUnsavedDialog()) await desktop.finishClose("return");
+      if (queue.isLocked() || keepsUnsavedDialog()) await desktop.finishClose("return");
       else if (isBusy()) askWhileBusy();
       else await closeIdle();
     },

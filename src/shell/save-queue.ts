@@ -7,6 +7,7 @@ export interface SaveQueue {
    */
   lock(): Promise<void>;
   unlock(): void;
+  isLocked(): boolean;
 }
 
 interface Batch {
@@ -53,6 +54,7 @@ export function createSaveQueue(write: () => Promise<void>, onFailure: (error: u
     unlock() {
       isLocked = false;
     },
+    isLocked: () => isLocked,
   };
 }
 
