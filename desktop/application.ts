@@ -69,7 +69,9 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const companion = registerCompanion({ ipc, platform, mainWindow: () => (state.hasAgreed ? null : main) });
   registerReplica({ ipc });
   const widgets = registerWidgets({ schemes: platform.schemes, ipc });
-  registerWindowRequests({ ipc, library, platform, desktop, mainWindow, dataFolder, version, catalog });
+  let shown: Promise<void> | undefined;
+  const appear = async () => (shown ??= main?.show());
+  registerWindowRequests({ ipc, library, platform, desktop, mainWindow, appear, dataFolder, version, catalog });
   registerBackups({ ipc, library, desktop, places, recovery, catalogRevision: catalog.revision });
   registerReleases({ ipc, library, desktop, recovery, version });
   registerModels({ ipc, library, credentials, desktop });
@@ -150,7 +152,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   });
 
   await window.load(HOME);
-  await window.show();
+  await appear();
   return {
     window,
     ended,

@@ -48,6 +48,8 @@ export interface LibraryStore {
   /** The whole stored record, or null before the first save. */
   get(): Library | null;
   getFolded(): StoredLibrary | null;
+  /** The same for a page. Between the long texts the host answers others: the page wants to show itself meanwhile. */
+  load(): Promise<StoredLibrary | null>;
   /** The settings alone: a model call must not wait for a large library. */
   settings(): Settings | null;
   save(library: unknown): SavedRevision;
@@ -140,8 +142,25 @@ function openStore(folder: string, path: string): LibraryStore {
     const library = parse(sections);
     // Without sections in memory there is nothing that numbers could refer to.
     if (!isFolded) return { ...foldLibrary(library), revision: "" };
-    for (const list of lists) Object.assign(written.get(list) ?? {}, { count: library[list].length });
+    countElements(library);
     return { revision, library, texts: Object.fromEntries([...stored].map(name => [name, longText.get(name) ?? ""])) };
+  }
+
+  async function load(): Promise<StoredLibrary | null> {
+    if (!isFolded) return getFolded();
+    return freeze(async frozen => {
+      const loaded: StoredLibrary = { revision, library: frozen.read(), texts: {} };
+      countElements(loaded.library);
+      for (const name of [...stored]) {
+        loaded.texts[name] = frozen.text(name).toString();
+        await pause();
+      }
+      return loaded;
+    });
+  }
+
+  function countElements(library: Library): void {
+    for (const list of lists) Object.assign(written.get(list) ?? {}, { count: library[list].length });
   }
 
   const running = new Set<Promise<unknown>>();
@@ -271,9 +290,14 @@ function openStore(folder: string, path: string): LibraryStore {
         throw inWords(cause, path);
       }
     },
+    load,
     settings() {
       const json = row.get("settings");
-      return json === undefined ? null : (JSON.parse(json) as Settings);
+      try {
+        return json === undefined ? null : (JSON.parse(json) as Settings);
+      } catch (cause) {
+        throw inWords(cause, path);
+      }
     },
     save(library) {
       const folded = foldLibrary(library as Library);
@@ -371,7 +395,7 @@ function elementsOf(list: Section): Section[] {
 
 function inWords(cause: unknown, path: string): unknown {
   const code = cause instanceof Database.SqliteError ? cause.code : "";
-  if (/^SQLITE_(CORRUPT|NOTADB)/.test(code))
+  if (cause instanceof SyntaxError || /^SQLITE_(CORRUPT|NOTADB)/.test(code))
     return new Error(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
   if (code === "SQLITE_FULL") return new Error(DISK_IS_FULL, { cause });
   if (code.startsWith("SQLITE_READONLY")) return new Error("资料库文件为只读，无法写入。", { cause });

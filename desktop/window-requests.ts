@@ -16,6 +16,8 @@ export interface WindowRequestParts {
   platform: Platform;
   desktop: Desktop;
   mainWindow(): AppWindow | null;
+  /** Shows the main window for the first time. */
+  appear(): Promise<void>;
   dataFolder: string;
   version: string;
   catalog: { books: Book[]; revision: string };
@@ -26,7 +28,11 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   const { ipc, library, platform, desktop, mainWindow, dataFolder } = parts;
   const recoveryFolder = join(dataFolder, "recovery");
 
-  ipc.handle("data:load", () => loadLibrary(parts));
+  ipc.handle("data:load", async () => {
+    // A large library takes a while to read, and the page can say so only when it is seen.
+    await parts.appear();
+    return loadLibrary(parts);
+  });
   ipc.handle("data:save", (_request, record, common) =>
     common === undefined ? library.save(record) : library.saveChanges(record, readCommonGround(common)),
   );
@@ -58,8 +64,8 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   });
 }
 
-function loadLibrary({ library, dataFolder, version, catalog }: WindowRequestParts): LoadedLibrary {
-  const stored = library.getFolded();
+async function loadLibrary({ library, dataFolder, version, catalog }: WindowRequestParts): Promise<LoadedLibrary> {
+  const stored = await library.load();
   const { books, revision } = catalog;
   if (!stored) return { db: null, path: dataFolder, version, initialCatalog: { books, revision } };
   for (const connection of stored.library.settings.connections)
