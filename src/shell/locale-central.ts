@@ -17,22 +17,22 @@ vozi|Gefährten|Спутники|الرفاق
 搜索书名、作者|Titel oder Autor suchen|Название или автор|ابحث بالعنوان أو المؤلف
 查找角色或存档|Figur oder Spielstand suchen|Персонаж или сохранение|ابحث عن شخصية أو ملف حفظ
 搜索作品|Welten suchen|Поиск миров|البحث عن عالم
-搜索经历|Verlauf durchsuchen|Поиск по ходам|البحث في المجريات
+搜索经历|Verlauf durchsuchen|Поиск по ходам|البحث في السجل
 收藏~收藏作品|Favoriten|Избранное|المفضلة
 取消收藏|Aus Favoriten entfernen|Убрать из избранного|إزالة من المفضلة
-查看作品|Welt ansehen|Посмотреть мир|عرض العالم
+查看作品|Welt ansehen|Подробнее о мире|عرض العالم
 全部|Alle|Все|الكل
 我的存档|Meine Spielstände|Мои сохранения|ملفات الحفظ
 继续上次游玩|Letztes Spiel fortsetzen|Продолжить последнюю игру|المتابعة من حيث توقفت
 新开存档|Neuer Spielstand|Новое сохранение|ملف حفظ جديد
 存档名称|Name des Spielstands|Название сохранения|اسم ملف الحفظ
 进入故事|Geschichte beginnen|Начать историю|بدء القصة
-选择开场|Eröffnung wählen|Выбор вступления|اختيار الافتتاحية
+选择开场|Einstieg wählen|Выбор вступления|اختيار الافتتاحية
 卷首|Prolog|Пролог|التمهيد
 你的身份|Eigene Rolle|Ваша роль|هويتك
 返回书架~前往书架|Zum Regal|К полке|الانتقال إلى الرف
-随机开场|Zufällige Eröffnung|Случайное вступление|افتتاحية عشوائية
-固定开场|Feste Eröffnung|Заданное вступление|افتتاحية ثابتة
+随机开场|Zufälliger Einstieg|Случайное вступление|افتتاحية عشوائية
+固定开场|Fester Einstieg|Заданное вступление|افتتاحية ثابتة
 选择作品|Welt wählen|Выбор мира|اختيار العالم
 进入|Beginnen|Начать|بدء
 继续|Fortsetzen|Продолжить|متابعة
@@ -55,36 +55,36 @@ vozi|Gefährten|Спутники|الرفاق
 可以更换关键词或题材。|Vielleicht hilft ein anderes Stichwort oder Genre.|Попробуйте другое слово или жанр.|جرّب كلمة أخرى أو نوعًا آخر.
 阅读偏好|Leseeinstellungen|Настройки чтения|تفضيلات القراءة
 当前章节|Aktuelles Kapitel|Текущая глава|الفصل الحالي
-此刻的故事|In diesem Moment|В этот момент|في هذه اللحظة
+此刻的故事|In diesem Moment|Сейчас в истории|في هذه اللحظة
 本篇已完结|Diese Geschichte ist zu Ende|История завершена|انتهت هذه القصة
 剧情状态|Stand der Handlung|Состояние сюжета|حالة الأحداث
 已达成|Erreicht|Достигнуто|تحقق
 未达成|Noch nicht erreicht|Не достигнуто|لم يتحقق
-回顾这一程|Auf den Weg zurückblicken|Вспомнить пройденный путь|استعراض الرحلة
-回合|Zug|Ход|الجولة
+回顾这一程|Rückblick|Вспомнить пройденный путь|استعراض الرحلة
+回合|Runde|Ход|الجولة
 相遇角色~已相遇的角色|Begegnungen|Встречи|اللقاءات
-经历与分支|Verlauf und Zweige|Ходы и ветки|المجريات والفروع
+经历与分支|Verlauf und Zweige|Ходы и ветки|السجل والفروع
 尚未相遇~你们还未相遇|Noch keine Begegnung|Встреч пока не было|لا لقاءات بعد
 新分支名称|Name des neuen Zweigs|Название новой ветки|اسم الفرع الجديد
 建立并进入分支|Zweig erstellen und öffnen|Создать и открыть ветку|إنشاء الفرع وفتحه
 从此分支~从此回合建立分支|Hier verzweigen|Новая ветка отсюда|التفرع من هنا
 分支|Zweig|Ветка|فرع
-设置检查点|Kontrollpunkt setzen|Контрольная точка|وضع نقطة تحقق
-保存检查点|Kontrollpunkt speichern|Сохранить контрольную точку|حفظ نقطة التحقق
-检查点名称|Name des Kontrollpunkts|Название контрольной точки|اسم نقطة التحقق
-检查点已保存|Kontrollpunkt gespeichert|Контрольная точка сохранена|تم حفظ نقطة التحقق
+设置检查点|Lesezeichen setzen|Добавить закладку|إضافة إشارة مرجعية
+保存检查点|Lesezeichen speichern|Сохранить закладку|حفظ الإشارة المرجعية
+检查点名称|Name des Lesezeichens|Название закладки|اسم الإشارة المرجعية
+检查点已保存|Lesezeichen gespeichert|Закладка сохранена|تم حفظ الإشارة المرجعية
 选择存档|Spielstand wählen|Выбор сохранения|اختيار ملف الحفظ
 重命名存档|Spielstand umbenennen|Переименовать сохранение|إعادة تسمية ملف الحفظ
 改写并分支~改写并建立新分支|Ändern und verzweigen|Изменить в новой ветке|التعديل في فرع جديد
 改写玩家行动|Aktion ändern|Изменить действие|تعديل التصرف
-本回合原文|Text dieses Zugs|Текст этого хода|نص هذه الجولة
+本回合原文|Text dieser Runde|Текст этого хода|نص هذه الجولة
 进入重演分支|Im neuen Zweig weiterspielen|Продолжить в новой ветке|المتابعة في الفرع الجديد
 重演|Neu spielen|Переиграть|إعادة اللعب
 自由行动|Freie Aktion|Свободное действие|تصرف حر
 自由行动与手写续章|Frei handeln oder selbst weiterschreiben|Свободное действие или своё продолжение|تصرف حر أو تتمة بقلمك
 写下你想尝试的行动|Aktion beschreiben|Опишите, что хотите сделать|اكتب ما تود فعله
 先写下你想尝试的行动|Zuerst eine Aktion beschreiben|Сначала опишите, что хотите сделать|اكتب أولًا ما تود فعله
-手写一个回合|Zug selbst schreiben|Написать ход вручную|كتابة جولة بنفسك
+手写一个回合|Runde selbst schreiben|Написать ход вручную|كتابة جولة بنفسك
 手写结果|Ergebnis selbst schreiben|Написать итог вручную|كتابة النتيجة بنفسك
 手写|Selbst geschrieben|Вручную|كتابة يدوية
 行动结果|Ergebnis der Aktion|Итог действия|نتيجة التصرف
@@ -94,9 +94,9 @@ vozi|Gefährten|Спутники|الرفاق
 模型连接失败，行动草稿已保留|Keine Verbindung zum Modell. Der Entwurf der Aktion bleibt erhalten.|Не удалось связаться с моделью. Черновик действия сохранён.|تعذر الاتصال بالنموذج. ما زالت مسودة التصرف محفوظة.
 尚未留下存档|Noch keine Spielstände|Сохранений пока нет|لا توجد ملفات حفظ بعد
 最近任务|Letzte Aufgaben|Недавние задачи|أحدث المهام
-管理羁绊|Bindung verwalten|Связь с персонажем|إدارة الرابطة
+管理羁绊|Kontakt verwalten|Управление контактом|إدارة جهة الاتصال
 从存档邀请|Aus Spielstand einladen|Пригласить из сохранения|دعوة من ملف حفظ
-建立羁绊|Bindung eingehen|Создать связь|إنشاء رابطة
+建立羁绊|In Kontakt bleiben|Остаться на связи|البقاء على تواصل
 邀请聊天|Zum Chat einladen|Пригласить в чат|دعوة إلى محادثة
 尚未邀请角色|Noch keine Figur eingeladen|Вы ещё никого не пригласили|لم تدعُ أي شخصية بعد
 尚未在此存档遇见这名角色|In diesem Spielstand gab es noch keine Begegnung mit dieser Figur|В этом сохранении вы ещё не встречали этого персонажа|لم تلتقِ بهذه الشخصية في ملف الحفظ هذا بعد
@@ -130,9 +130,9 @@ vozi|Gefährten|Спутники|الرفاق
 已置顶|Angeheftet|Закреплено|تم التثبيت
 归档联系人|Kontakt archivieren|Переместить контакт в архив|أرشفة جهة الاتصال
 还原联系人|Kontakt wiederherstellen|Вернуть контакт из архива|استعادة جهة الاتصال
-删除羁绊~删除这段羁绊|Bindung löschen|Удалить связь|حذف الرابطة
+删除羁绊~删除这段羁绊|Kontakt löschen|Удалить контакт|حذف جهة الاتصال
 前往汐屿轮回~去汐屿轮回|Zu den Welten|К мирам|الانتقال إلى العوالم
-从本回合识别人物|Figur aus diesem Zug erfassen|Отметить персонажа из этого хода|تحديد شخصية من هذه الجولة
+从本回合识别人物|Figur aus dieser Runde hinzufügen|Добавить персонажа из этого хода|إضافة شخصية من هذه الجولة
 核对人物的出场片段|Auftritt der Figur prüfen|Проверка появления персонажа|التحقق من ظهور الشخصية
 确认相遇|Begegnung bestätigen|Подтвердить встречу|تأكيد اللقاء
 停止生成|Generierung stoppen|Остановить генерацию|إيقاف التوليد
@@ -290,7 +290,7 @@ vozi|Gefährten|Спутники|الرفاق
 ＋ 新建作品~新建作品|Neue Welt|Новый мир|عالم جديد
 创建空白草稿|Leeren Entwurf erstellen|Создать пустой черновик|إنشاء مسودة فارغة
 从原创模板开始|Mit einer Originalvorlage beginnen|Начать с авторского шаблона|البدء من قالب أصلي
-写下你的第一个开场|Die erste Eröffnung schreiben|Напишите своё первое вступление|اكتب افتتاحيتك الأولى
+写下你的第一个开场|Den ersten Einstieg schreiben|Напишите своё первое вступление|اكتب افتتاحيتك الأولى
 从一段文字开始，给读者一个选择。|Mit ein paar Zeilen beginnen und den Lesern eine Wahl geben.|Начните с нескольких строк и дайте читателю выбор.|ابدأ ببضعة أسطر وامنح القارئ خيارًا.
 书架作品|Welten im Regal|Миры на полке|عوالم الرف
 继续创作|Weiterschreiben|Продолжить работу|متابعة الكتابة
@@ -321,12 +321,12 @@ vozi|Gefährten|Спутники|الرفاق
 ＋ 导入素材|Medien importieren|Импортировать медиафайлы|استيراد وسائط
 还没有素材。每个文件最多 8 MiB。|Noch keine Medien. Jede Datei darf höchstens 8 MiB groß sein.|Медиафайлов пока нет. Размер одного файла — не более 8 МиБ.|لا وسائط بعد. الحد الأقصى لكل ملف 8 ميبيبايت.
 导入的图片和音频会随世界书一起导出。|Importierte Bilder und Audiodateien werden mit dem Weltenbuch exportiert.|Импортированные изображения и аудио экспортируются вместе с книгой мира.|تُصدَّر الصور والمقاطع الصوتية المستوردة مع كتاب العالم.
-开场节点|Eröffnungsszene|Начальная сцена|مشهد الافتتاح
+开场节点|Einstiegsszene|Начальная сцена|مشهد الافتتاح
 剧情节点|Szenen|Сцены|المشاهد
 故事正文|Text der Geschichte|Текст истории|نص القصة
 节点标题|Titel der Szene|Название сцены|عنوان المشهد
 结局节点|Schlussszene|Финальная сцена|مشهد ختامي
-开场|Eröffnung|Вступление|الافتتاحية
+开场|Einstieg|Вступление|الافتتاحية
 结局|Ende|Финал|النهاية
 在此相遇|Begegnungen in dieser Szene|Встречи в этой сцене|اللقاءات في هذا المشهد
 节点素材|Medien der Szene|Медиафайлы сцены|وسائط المشهد
@@ -347,7 +347,7 @@ vozi|Gefährten|Спутники|الرفاق
 应用设置|Einstellungen übernehmen|Применить настройки|تطبيق الإعدادات
 从此处试玩|Ab hier testen|Сыграть отсюда|التجربة من هنا
 试玩作品|Welt testen|Пробная игра|تجربة العالم
-草稿试玩|Entwurf testen|Сыграть черновик|تجربة المسودة
+草稿试玩|Entwurf testen|Опробовать черновик|تجربة المسودة
 试玩变量|Variablen im Testspiel|Переменные пробной игры|متغيرات التجربة
 已抵达结局|Ende erreicht|Финал достигнут|تم بلوغ النهاية
 重新试玩|Testspiel neu starten|Начать пробную игру заново|إعادة التجربة
@@ -387,8 +387,8 @@ vozi|Gefährten|Спутники|الرفاق
 另存为独立作品|Als eigenständige Welt speichern|Сохранить как отдельный мир|حفظ كعالم مستقل
 允许读者改编作品|Lesern erlauben, die Welt umzuarbeiten|Разрешить читателям переделывать мир|السماح للقراء بتعديل العالم
 世界与规则|Welt und Regeln|Мир и правила|العالم والقواعد
-开场与身份|Eröffnung und Rolle|Вступление и роль|الافتتاحية والهوية
-配置开场|Eröffnung einrichten|Настроить вступление|إعداد الافتتاحية
+开场与身份|Einstieg und Rolle|Вступление и роль|الافتتاحية والهوية
+配置开场|Einstieg einrichten|Настроить вступление|إعداد الافتتاحية
 添加身份字段|Rollenfeld hinzufügen|Добавить поле роли|إضافة حقل هوية
 世界条目|Weltwissen|Энциклопедия мира|موسوعة العالم
 添加条目|Eintrag hinzufügen|Добавить запись|إضافة مدخل
@@ -400,8 +400,8 @@ vozi|Gefährten|Спутники|الرفاق
 制作工具|Werkzeuge|Инструменты|أدوات الإعداد
 比较发行版本|Veröffentlichte Versionen vergleichen|Сравнить опубликованные версии|مقارنة الإصدارات المنشورة
 转换旧作资料|Ältere Welt umwandeln|Преобразовать старый мир|تحويل بيانات عالم قديم
-开场方式|Art der Eröffnung|Тип вступления|طريقة الافتتاح
-开场配置|Einstellungen zur Eröffnung|Настройки вступления|إعدادات الافتتاحية
+开场方式|Art des Einstiegs|Тип вступления|طريقة الافتتاح
+开场配置|Einstellungen zum Einstieg|Настройки вступления|إعدادات الافتتاحية
 玩家选择|Wahl durch den Spieler|По выбору игрока|يختارها اللاعب
 叙事设置|Einstellungen zur Erzählung|Настройки повествования|إعدادات السرد
 叙事方式|Erzählweise|Способ повествования|طريقة السرد
@@ -417,7 +417,7 @@ vozi|Gefährten|Спутники|الرفاق
 叙事视角|Erzählperspektive|От чьего лица|منظور السرد
 文风|Schreibstil|Стиль письма|أسلوب الكتابة
 回复结构|Aufbau der Antworten|Структура ответов|بنية الردود
-记忆预算（轮）|Gedächtnisumfang (Züge)|Объём памяти (ходы)|سعة الذاكرة (بالجولات)
+记忆预算（轮）|Gedächtnisumfang (Runden)|Объём памяти (ходы)|سعة الذاكرة (بالجولات)
 作品语言|Textsprache|Язык текста|لغة النص
 游玩说明|Spielhinweise|Как играть|إرشادات اللعب
 面板名称|Name der Anzeige|Название панели|اسم اللوحة
@@ -454,7 +454,7 @@ vozi|Gefährten|Спутники|الرفاق
 近期记录|Letzte Aktivitäten|Недавние действия|النشاط الأخير
 减少界面动效|Animationen reduzieren|Меньше анимации|تقليل الحركة
 添加模型连接|Modellverbindung hinzufügen|Добавить подключение к модели|إضافة اتصال بنموذج
-生成语言|Ausgabesprache|Язык ответов модели|لغة التوليد
+生成语言|Ausgabesprache|Язык ответов модели|لغة ردود النموذج
 导出个人备份|Persönliche Sicherung exportieren|Экспортировать личную копию|تصدير نسخة احتياطية شخصية
 从备份恢复|Aus Sicherung wiederherstellen|Восстановить из копии|استعادة من نسخة احتياطية
 打开目录|Ordner öffnen|Открыть папку|فتح المجلد
@@ -484,7 +484,7 @@ vozi|Gefährten|Спутники|الرفاق
 对应存档|Zugehörige Spielstände|Сохранения этой версии|ملفات الحفظ المرتبطة
 创建副本|Kopie erstellen|Создать копию|إنشاء نسخة
 候选类型|Art des Vorschlags|Вид помощи|نوع الاقتراح
-开场候选|Vorschlag für die Eröffnung|Вариант вступления|اقتراح للافتتاحية
+开场候选|Vorschlag für den Einstieg|Вариант вступления|اقتراح للافتتاحية
 人物语气|Tonfall der Figur|Речь персонажа|نبرة الشخصية
 世界设定|Beschreibung der Welt|Описание мира|وصف العالم
 校对建议|Korrekturvorschlag|Правка текста|اقتراح تدقيق لغوي
@@ -496,7 +496,7 @@ vozi|Gefährten|Спутники|الرفاق
 搜索条目|Einträge durchsuchen|Поиск записей|البحث في المداخل
 查找名称、别名或正文|Name, weitere Namen oder Text suchen|Название, другие имена или текст|ابحث بالاسم أو الأسماء الأخرى أو النص
 测试自由行动|Freie Aktion testen|Проверить свободное действие|اختبار تصرف حر
-推进手写回合|Selbst geschriebenen Zug spielen|Сделать ход вручную|لعب الجولة المكتوبة
+推进手写回合|Selbst geschriebene Runde spielen|Сделать ход вручную|لعب الجولة المكتوبة
 测试模型叙事|Erzählung des Modells testen|Проверить повествование модели|اختبار سرد النموذج`);
 
 function readRows(rows: string): Record<"de" | "ru" | "ar", Map<string, string>> {
