@@ -115,6 +115,15 @@ test("a damaged library is named and left as it is", () => {
   writeFileSync(path, "雾".repeat(2000));
   expect(() => openLibrary(folder)).toThrow(`资料库文件已损坏：${path}`);
   expect(readFileSync(path, "utf8")).toBe("雾".repeat(2000));
+
+  rmSync(path);
+  const store = openLibrary(folder);
+  store.save(library());
+  const other = new Database(path);
+  other.exec("UPDATE entries SET v = '{'");
+  other.close();
+  for (const read of [store.settings, store.getFolded]) expect(read).toThrow("资料库文件已损坏");
+  store.close();
 });
 
 test("secrets are kept apart from the record", () => {
