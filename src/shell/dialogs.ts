@@ -23,13 +23,15 @@ export function toast(message: unknown, kind: "" | "error" = ""): void {
 
 /** Under an open dialog nobody would see or hear the notices, so they stand in the topmost one. */
 function raise(notices: HTMLElement): void {
-  const dialog = [...document.querySelectorAll("dialog[open]")].at(-1);
+  const dialog = topmostDialog();
   const place = dialog ?? document.body;
   // Moved without need, they would be read out once more.
   if (notices.parentElement === place) return;
   place.append(notices);
   dialog?.addEventListener("close", () => raise(notices), { once: true });
 }
+
+const topmostDialog = () => [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
 
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
   const titleId = `dialog-${crypto.randomUUID()}`;
@@ -131,13 +133,14 @@ export function focusFirstField(dialog: HTMLDialogElement): void {
 
 /**
  * After a dialog the browser gives a text field its focus back without its caret, and typing would do nothing. Where
- * the page has changed meanwhile and what opened the dialog is gone, the page takes the focus.
+ * the page has changed meanwhile and what opened the dialog is gone, the page or the dialog below takes the focus.
  */
 export function returnFocus(): void {
   const field = document.activeElement;
   // The browser may still name a field of the dialog that has closed.
   if (field === document.body || !field?.checkVisibility()) {
-    document.querySelector<HTMLElement>(".module:not([hidden]) > .wr-stage")?.focus({ preventScroll: true });
+    const page = document.querySelector<HTMLElement>(".module:not([hidden]) > .wr-stage");
+    (topmostDialog() ?? page)?.focus({ preventScroll: true });
     return;
   }
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;

@@ -1,9 +1,10 @@
 import type { Settings } from "../../contract/library";
 import { failureText } from "../shell/failures";
 import { inTurn } from "../shell/in-turn";
-import { fill, html, type Markup, runActs } from "../shell/markup";
+import { html, type Markup, runActs } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { replaceSetting } from "../shell/replace-setting";
+import { redraw } from "./world-redraw";
 import { type Acts, button, dialog, dotted } from "./world-ui";
 
 export const shelfScopes = ["全部", "网站作品", "已游玩", "收藏", "归档"] as const;
@@ -79,7 +80,7 @@ export function openShelfSearches(
   const criteria = shelfCriteria(current);
   const manager = dialog(ctx, "我的搜索", html`<div class="wr-searches"></div>`);
   const list = manager.querySelector(".wr-searches") as HTMLElement;
-  const draw = () => fill(list, managerPage(storedSearches(ctx.db.settings), criteria));
+  const draw = () => redraw(list, managerPage(storedSearches(ctx.db.settings), criteria));
 
   /** An act for a search that may be gone since the list was drawn. */
   const withSearch = (act: (search: ShelfSearch) => void) => (id: string) => {
@@ -116,9 +117,9 @@ const managerPage = (searches: ShelfSearch[], current: ShelfCriteria): Markup =>
     }
   </div>
   ${searches.map(
-    ({ id, name, criteria }) => html`<div class="ui-line">
+    ({ id, name, criteria }) => html`<div class="ui-line" data-key="${id}">
       <div><b translate="no">${name}</b>${description(shelfCriteria(criteria))}</div>
-      <div class="ui-actions">
+      <div class="ui-actions" role="group" aria-label="${name}">
         ${button("search-apply", "应用", id, "text")}
         ${button("search-replace", "替换", id, "text")}
         ${button("search-remove", "删除", id, "text")}
