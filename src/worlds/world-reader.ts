@@ -430,7 +430,7 @@ function fillDraft(reader: Reader, text: string): void {
   box.value = next;
   box.dispatchEvent(new Event("input", { bubbles: true }));
   settle();
-  box.focus();
+  focusDraft(box);
 }
 
 /** Ready-made words are played at once when nothing else is being written. */
@@ -448,6 +448,12 @@ async function useText(reader: Reader, text = ""): Promise<void> {
 function showPlace(reader: Reader): void {
   const draft = reader.save.input && draftOf(reader)?.closest(".wr-draft");
   for (const place of [currentEntry(reader), draft]) if (place) place.scrollIntoView({ block: "nearest" });
+}
+
+/** The whole sheet comes into view, with the buttons below the field. */
+function focusDraft(box: HTMLTextAreaElement | null): void {
+  box?.focus({ preventScroll: true });
+  box?.closest(".wr-draft")?.scrollIntoView({ block: "nearest" });
 }
 
 /** While the foot grows under the reader's hands, the end of the story stays in view. */
@@ -471,7 +477,7 @@ function unfold(reader: Reader, event: MouseEvent): void {
   const settle = holdEnd(reader);
   requestAnimationFrame(() => {
     settle();
-    if (fold.open && event.detail > 0) fold.querySelector("textarea")?.focus();
+    if (fold.open && event.detail > 0) focusDraft(fold.querySelector("textarea"));
   });
 }
 
@@ -771,5 +777,5 @@ function openWidget(reader: Reader, key: string): void {
       isFilled = true;
     },
   });
-  box.addEventListener("close", () => isFilled && draftOf(reader)?.focus());
+  box.addEventListener("close", () => isFilled && focusDraft(draftOf(reader)));
 }
