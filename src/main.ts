@@ -10,7 +10,6 @@ import { create } from "./create/create";
 import { importWorld } from "./create/world-files";
 import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./office/office";
 import { connectReplica } from "./service/replica";
-import type { PageContext } from "./shell/page-context";
 import { boot } from "./shell/shell";
 import { seedBooks } from "./story/seed";
 import { showImportedWorld, worlds } from "./worlds/worlds";
@@ -18,9 +17,6 @@ import { showImportedWorld, worlds } from "./worlds/worlds";
 declare global {
   var desktop: DesktopBridge;
 }
-
-/** Set at the start; the office's schedules need the context again when they resume. */
-let started: PageContext | null = null;
 
 void boot({
   desktop,
@@ -31,17 +27,7 @@ void boot({
     { key: "create", label: "创作", render: create },
   ],
   seedBooks,
-  office: {
-    isBusy: officeBusy,
-    stop: stopOfficeJobs,
-    start(ctx) {
-      started = ctx;
-      startOfficeSchedules(ctx);
-    },
-    resume() {
-      if (started) startOfficeSchedules(started);
-    },
-  },
+  office: { isBusy: officeBusy, stop: stopOfficeJobs, start: startOfficeSchedules },
   hasGuestWindows: false,
   importWorld,
   showImportedWorld,

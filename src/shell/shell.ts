@@ -29,7 +29,7 @@ export interface ShellParts {
   /** In the order of the rail. */
   pages: Page[];
   seedBooks: Book[];
-  office: OfficeWork & { start(ctx: PageContext): void };
+  office: Omit<OfficeWork, "resume"> & { start(ctx: PageContext): void };
   /** Conversational play and the studio open in windows of their own. Without them no page offers either. */
   hasGuestWindows: boolean;
   importWorld(ctx: PageContext, source?: TextFile): Promise<Book | null>;
@@ -77,7 +77,8 @@ async function start(parts: ShellParts): Promise<void> {
   );
   await queue.save();
   const models = createModelCalls({ desktop, db, save: queue.save });
-  const closing = createClosing({ desktop, models, office: parts.office, queue, reload: () => location.reload() });
+  const office = { ...parts.office, resume: () => parts.office.start(ctx) };
+  const closing = createClosing({ desktop, models, office, queue, reload: () => location.reload() });
 
   const sections = new Map<PageKey, HTMLElement>();
   const scrolls = new Map<PageKey, number>();
@@ -208,7 +209,7 @@ async function start(parts: ShellParts): Promise<void> {
   const { lastPage } = db.settings;
   go(pages.find(page => page.key === lastPage && page.key !== "create")?.key ?? "worlds");
   void showWhenTypeset(document.body);
-  parts.office.start(ctx);
+  office.start(ctx);
   parts.watchLetters(ctx);
   await desktop.ready();
 
