@@ -15,7 +15,7 @@ vozi|Compagnons|Compañeros|Companheiros
 最近游玩|Joués récemment|Jugados recientemente|Jogados recentemente
 最近添加|Ajoutés récemment|Añadidos recientemente|Adicionados recentemente
 推荐顺序|Ordre recommandé|Orden recomendado|Ordem recomendada
-搜索书名、作者|Titre ou auteur|Buscar por título o autor|Buscar por título ou autor
+搜索书名、作者|Titre ou auteur|Título o autor|Título ou autor
 查找角色或存档|Rechercher un personnage ou une partie|Buscar por personaje o partida|Buscar por personagem ou jogo salvo
 搜索作品|Rechercher un monde|Buscar mundos|Buscar mundos
 搜索经历|Rechercher dans le parcours|Buscar en el recorrido|Buscar na jornada
@@ -23,22 +23,22 @@ vozi|Compagnons|Compañeros|Companheiros
 取消收藏|Retirer des favoris|Quitar de favoritos|Remover dos favoritos
 收藏作品|Ajouter aux favoris|Añadir a favoritos|Adicionar aos favoritos
 查看作品|Voir le monde|Ver mundo|Ver mundo
-全部|Tout|Todo|Tudo
+全部|Tous|Todos|Todos
 我的存档|Mes parties|Mis partidas|Meus jogos salvos
 继续上次游玩|Reprendre la dernière partie|Continuar la última partida|Continuar de onde parou
 新开存档|Nouvelle partie|Nueva partida|Novo jogo
 存档名称|Nom de la partie|Nombre de la partida|Nome do jogo salvo
 进入故事|Entrer dans l’histoire|Entrar en la historia|Entrar na história
-选择开场|Choisir l’ouverture|Elegir apertura|Escolher abertura
+选择开场|Choisir l’ouverture|Elegir comienzo|Escolher abertura
 卷首|Prologue|Prólogo|Prólogo
 你的身份|Votre identité|Tu identidad|Sua identidade
 返回书架|Retour à la bibliothèque|Volver a la estantería|Voltar à estante
-随机开场|Ouverture aléatoire|Apertura aleatoria|Abertura aleatória
-固定开场|Ouverture fixe|Apertura fija|Abertura fixa
+随机开场|Ouverture aléatoire|Comienzo aleatorio|Abertura aleatória
+固定开场|Ouverture fixe|Comienzo fijo|Abertura fixa
 选择作品|Choisir un monde|Elegir mundo|Escolher mundo
 进入|Entrer|Entrar|Entrar
 继续|Continuer|Continuar|Continuar
-上次保存|Dernier enregistrement|Último guardado|Último salvamento
+上次保存|Enregistré le|Último guardado|Salvo em
 继续执行|Reprendre l’exécution|Reanudar ejecución|Retomar execução
 作品版本|Version du monde|Versión del mundo|Versão do mundo
 检查版本|Vérifier la version|Comprobar versión|Verificar versão
@@ -48,11 +48,11 @@ vozi|Compagnons|Compañeros|Companheiros
 从书架归档|Archiver le monde|Archivar mundo|Arquivar mundo
 恢复到书架|Remettre dans la bibliothèque|Devolver a la estantería|Devolver à estante
 卸载作品|Désinstaller le monde|Desinstalar mundo|Desinstalar mundo
-卸载书架中的作品|Désinstaller le monde de la bibliothèque|Desinstalar mundo de la estantería|Desinstalar mundo da estante
+卸载书架中的作品|Désinstaller de la bibliothèque|Desinstalar de la estantería|Desinstalar da estante
 卸载本机书架版本|Désinstaller les versions locales|Desinstalar versiones locales|Desinstalar versões locais
 书架还是空的|La bibliothèque est encore vide|La estantería aún está vacía|A estante ainda está vazia
 导入作品|Importer un monde|Importar mundo|Importar mundo
-导入世界书|Importer un livre-monde|Importar libro de mundo|Importar livro de mundo
+导入世界书|Importer un livre-monde|Importar libro-mundo|Importar livro-mundo
 打开创作工坊|Ouvrir l’atelier de création|Abrir taller de creación|Abrir oficina de criação
 没有匹配的作品|Aucun monde trouvé|No se encontraron mundos|Nenhum mundo encontrado
 可以更换关键词或题材。|Essayez un autre mot-clé ou un autre genre.|Prueba con otra palabra clave u otro género.|Tente outra palavra-chave ou outro gênero.
@@ -67,7 +67,7 @@ vozi|Compagnons|Compañeros|Companheiros
 回合|Tour|Turno|Turno
 相遇角色|Rencontres|Encuentros|Encontros
 经历与分支|Parcours et branches|Recorrido y ramas|Jornada e ramificações
-尚未相遇|Aucune rencontre pour l’instant|Aún no hay encuentros|Ainda não há encontros
+尚未相遇|Aucune|Ninguno aún|Nenhum ainda
 新分支名称|Nom de la nouvelle branche|Nombre de la nueva rama|Nome da nova ramificação
 建立并进入分支|Créer et ouvrir la branche|Crear y abrir rama|Criar e abrir ramificação
 从此分支|Créer une branche ici|Crear rama aquí|Ramificar aqui
@@ -80,18 +80,18 @@ vozi|Compagnons|Compañeros|Companheiros
 选择存档|Choisir une partie|Elegir partida|Escolher jogo salvo
 重命名存档|Renommer la partie|Cambiar el nombre de la partida|Renomear jogo salvo
 改写并分支|Réécrire dans une branche|Reescribir en otra rama|Reescrever em outra ramificação
-改写玩家行动|Réécrire l’action du joueur|Reescribir la acción del jugador|Reescrever a ação do jogador
+改写玩家行动|Réécrire votre action|Reescribir tu acción|Reescrever sua ação
 本回合原文|Texte original de ce tour|Texto original de este turno|Texto original deste turno
 改写并建立新分支|Réécrire et créer une branche|Reescribir y crear una rama|Reescrever e criar ramificação
-进入重演分支|Entrer dans la nouvelle branche|Entrar en la nueva rama|Entrar na nova ramificação
+进入重演分支|Ouvrir la nouvelle branche|Abrir la nueva rama|Abrir a nova ramificação
 重演|Rejouer|Volver a jugar|Jogar de novo
 自由行动|Action libre|Acción libre|Ação livre
 自由行动与手写续章|Agir librement ou écrire la suite|Actuar libremente o escribir la continuación|Agir livremente ou escrever a continuação
 写下你想尝试的行动|Écrivez l’action que vous voulez tenter|Escribe la acción que quieres intentar|Escreva a ação que você quer tentar
 先写下你想尝试的行动|Écrivez d’abord l’action que vous voulez tenter|Escribe primero la acción que quieres intentar|Primeiro, escreva a ação que você quer tentar
-手写一个回合|Écrire un tour à la main|Escribir un turno a mano|Escrever um turno manualmente
+手写一个回合|Écrire un tour à la main|Escribir un turno a mano|Escrever um turno à mão
 手写结果|Écrire le résultat|Escribir el resultado|Escrever o resultado
-手写|Écrit à la main|Escrito a mano|Escrita manual
+手写|Écrit à la main|Escrito a mano|Escrito à mão
 行动结果|Résultat de l’action|Resultado de la acción|Resultado da ação
 你的行动|Votre action|Tu acción|Sua ação
 写入存档|Ajouter à la partie|Añadir a la partida|Adicionar ao jogo salvo
@@ -119,7 +119,7 @@ vozi|Compagnons|Compañeros|Companheiros
 搜索聊天记录|Rechercher dans la conversation|Buscar en el chat|Buscar na conversa
 搜索聊天|Rechercher dans la conversation|Buscar en el chat|Buscar na conversa
 导出聊天文本|Exporter la conversation en texte|Exportar chat como texto|Exportar conversa como texto
-手写对话|Écrire l’échange à la main|Escribir el diálogo a mano|Escrever o diálogo manualmente
+手写对话|Écrire l’échange à la main|Escribir el diálogo a mano|Escrever o diálogo à mão
 保存对话|Enregistrer l’échange|Guardar diálogo|Salvar diálogo
 角色资料|Profil du personnage|Perfil del personaje|Perfil do personagem
 来源存档|Partie d’origine|Partida de origen|Jogo salvo de origem
@@ -157,7 +157,7 @@ vozi|Compagnons|Compañeros|Companheiros
 正在回复|Réponse en cours|Respondiendo|Respondendo
 发送失败，输入已保留|Échec de l’envoi. Votre texte est conservé.|No se pudo enviar. Tu texto se ha conservado.|Não foi possível enviar. Seu texto foi mantido.
 办公导航|Navigation de l’espace de travail|Navegación del espacio de trabajo|Navegação da área de trabalho
-任务台|Centre de tâches|Centro de tareas|Central de tarefas
+任务台|Tâches|Tareas|Tarefas
 任务|Tâche|Tarea|Tarefa
 历史任务|Tâches précédentes|Tareas anteriores|Tarefas anteriores
 布置任务|Confier une tâche|Encargar una tarea|Atribuir uma tarefa
@@ -309,7 +309,7 @@ vozi|Compagnons|Compañeros|Companheiros
 ＋ 新建作品|+ Nouveau monde|+ Nuevo mundo|+ Novo mundo
 新建作品|Nouveau monde|Nuevo mundo|Novo mundo
 创建空白草稿|Créer un brouillon vierge|Crear borrador en blanco|Criar rascunho em branco
-从原创模板开始|Partir d’un exemple original|Empezar con un ejemplo original|Começar com um exemplo original
+从原创模板开始|Partir d’un exemple|Empezar con un ejemplo|Começar com um exemplo
 写下你的第一个开场|Écrivez votre première scène|Escribe tu primera escena|Escreva sua primeira cena
 从一段文字开始，给读者一个选择。|Commencez par quelques lignes, puis offrez un choix au lecteur.|Empieza con unas líneas y ofrece una elección al lector.|Comece com algumas linhas e ofereça uma escolha ao leitor.
 书架作品|Mondes de la bibliothèque|Mundos de la estantería|Mundos da estante
@@ -341,13 +341,13 @@ vozi|Compagnons|Compañeros|Companheiros
 素材名称|Nom du média|Nombre del recurso|Nome da mídia
 ＋ 导入素材|+ Importer des médias|+ Importar recursos|+ Importar mídia
 还没有素材。每个文件最多 8 MiB。|Aucun média pour l’instant. 8 Mio maximum par fichier.|Aún no hay recursos. Máximo 8 MiB por archivo.|Ainda não há mídia. Máximo de 8 MiB por arquivo.
-导入的图片和音频会随世界书一起导出。|Les images et les sons importés sont exportés avec le livre-monde.|Las imágenes y los audios importados se exportan con el libro de mundo.|As imagens e os áudios importados são exportados com o livro de mundo.
-开场节点|Scène d’ouverture|Escena de apertura|Cena de abertura
+导入的图片和音频会随世界书一起导出。|Les images et les sons importés sont exportés avec le livre-monde.|Las imágenes y los audios importados se exportan con el libro-mundo.|As imagens e os áudios importados são exportados com o livro-mundo.
+开场节点|Scène d’ouverture|Escena inicial|Cena de abertura
 剧情节点|Scènes|Escenas|Cenas
 故事正文|Texte de l’histoire|Texto de la historia|Texto da história
 节点标题|Titre de la scène|Título de la escena|Título da cena
 结局节点|Scène finale|Escena final|Cena final
-开场|Ouverture|Apertura|Abertura
+开场|Ouverture|Comienzo|Abertura
 结局|Fin|Final|Final
 在此相遇|Rencontres dans cette scène|Encuentros en esta escena|Encontros nesta cena
 节点素材|Médias de la scène|Recursos de la escena|Mídia da cena
@@ -382,7 +382,7 @@ vozi|Compagnons|Compañeros|Companheiros
 恢复草稿|Restaurer le brouillon|Restaurar borrador|Restaurar rascunho
 撤销|Annuler|Deshacer|Desfazer
 重做|Rétablir|Rehacer|Refazer
-另存草稿副本|Enregistrer une copie du brouillon|Guardar una copia del borrador|Salvar uma cópia do rascunho
+另存草稿副本|Dupliquer le brouillon|Duplicar borrador|Duplicar rascunho
 辅助写作|Aide à l’écriture|Ayuda para escribir|Ajuda para escrever
 写作要求|Consignes d’écriture|Indicaciones de escritura|Instruções de escrita
 生成建议|Générer des suggestions|Generar sugerencias|Gerar sugestões
@@ -408,8 +408,8 @@ vozi|Compagnons|Compañeros|Companheiros
 另存为独立作品|Enregistrer comme monde distinct|Guardar como mundo independiente|Salvar como mundo independente
 允许读者改编作品|Autoriser les lecteurs à adapter ce monde|Permitir que los lectores adapten este mundo|Permitir que os leitores adaptem este mundo
 世界与规则|Monde et règles|Mundo y reglas|Mundo e regras
-开场与身份|Ouvertures et identité|Aperturas e identidad|Aberturas e identidade
-配置开场|Configurer les ouvertures|Configurar aperturas|Configurar aberturas
+开场与身份|Ouvertures et identité|Comienzos e identidad|Aberturas e identidade
+配置开场|Configurer les ouvertures|Configurar comienzos|Configurar aberturas
 添加身份字段|Ajouter un champ d’identité|Añadir campo de identidad|Adicionar campo de identidade
 世界条目|Fiches du monde|Fichas del mundo|Fichas do mundo
 添加条目|Ajouter une fiche|Añadir ficha|Adicionar ficha
@@ -421,8 +421,8 @@ vozi|Compagnons|Compañeros|Companheiros
 制作工具|Outils de création|Herramientas de creación|Ferramentas de criação
 比较发行版本|Comparer les versions publiées|Comparar versiones publicadas|Comparar versões publicadas
 转换旧作资料|Convertir d’anciens contenus|Convertir contenido antiguo|Converter conteúdo antigo
-开场方式|Mode d’ouverture|Tipo de apertura|Tipo de abertura
-开场配置|Paramètres des ouvertures|Ajustes de las aperturas|Configurações das aberturas
+开场方式|Mode d’ouverture|Tipo de comienzo|Tipo de abertura
+开场配置|Paramètres des ouvertures|Ajustes de los comienzos|Configurações das aberturas
 玩家选择|Au choix du joueur|A elección del jugador|À escolha do jogador
 叙事设置|Paramètres de narration|Ajustes de narración|Configurações de narração
 叙事方式|Mode de narration|Modo de narración|Modo de narração
@@ -508,7 +508,7 @@ vozi|Compagnons|Compañeros|Companheiros
 对应存档|Parties associées|Partidas asociadas|Jogos salvos associados
 创建副本|Créer une copie|Crear copia|Criar cópia
 候选类型|Type de suggestion|Tipo de sugerencia|Tipo de sugestão
-开场候选|Idées d’ouverture|Ideas para la apertura|Ideias de abertura
+开场候选|Idées d’ouverture|Ideas para el comienzo|Ideias de abertura
 人物语气|Ton du personnage|Tono del personaje|Tom do personagem
 世界设定|Univers|Ambientación|Ambientação
 校对建议|Relecture du texte|Corrección del texto|Revisão do texto
