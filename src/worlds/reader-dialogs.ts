@@ -1,5 +1,6 @@
 import type { Save } from "../../contract/library";
 import { openBond } from "../bonds/bond-chat";
+import { addRecord } from "../shell/add-record";
 import { keepEntries } from "../shell/dialogs";
 import { html } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
@@ -50,15 +51,8 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
     async form => {
       const name = readText(form, "name");
       if (!name) throw new Error("请填写名称");
-      const checkpoint = { id: uid(), turnId: turn.id, name };
       save.checkpoints ??= [];
-      save.checkpoints.push(checkpoint);
-      try {
-        await ctx.save();
-      } catch (error) {
-        save.checkpoints.splice(save.checkpoints.indexOf(checkpoint), 1);
-        throw error;
-      }
+      await addRecord(ctx, save.checkpoints, { id: uid(), turnId: turn.id, name });
       ctx.toast("检查点已保存");
       nav.redraw();
     },
@@ -178,13 +172,7 @@ async function enterBranch(
   const choice = choiceIndex === undefined ? undefined : availableChoices(branch)[choiceIndex];
   if (choice) advance(branch, choice, turnId);
   else branch.input = draft;
-  ctx.db.saves.push(branch);
-  try {
-    await ctx.save();
-  } catch (error) {
-    ctx.db.saves.splice(ctx.db.saves.indexOf(branch), 1);
-    throw error;
-  }
+  await addRecord(ctx, ctx.db.saves, branch);
   nav.read(branch.id);
 }
 

@@ -8,6 +8,7 @@ import type {
   IdentityValue,
   Save,
 } from "../../contract/library";
+import { addRecord } from "../shell/add-record";
 import { keepEntries } from "../shell/dialogs";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
@@ -310,13 +311,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
       </div>`,
     async form => {
       const save = createSave(form);
-      ctx.db.saves.push(save);
-      try {
-        await ctx.save();
-      } catch (error) {
-        ctx.db.saves.splice(ctx.db.saves.indexOf(save), 1);
-        throw error;
-      }
+      await addRecord(ctx, ctx.db.saves, save);
       open(save.id);
     },
     "进入故事",

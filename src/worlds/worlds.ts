@@ -1,5 +1,6 @@
 import type { Book, Library, Save } from "../../contract/library";
 import { studioRouteId } from "../service/replica";
+import { addRecord } from "../shell/add-record";
 import { element, html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { replaceSetting } from "../shell/replace-setting";
@@ -444,12 +445,8 @@ async function startNow(ctx: PageContext, book: Book, read: (saveId: string) => 
   const round = db.saves.filter(save => save.bookId === book.id && !save.parent).length + 1;
   const save = startSave(book, `${titleOf(book)} · 第 ${round} 周目`, book.playerIdentity || "旅人", book.opening);
   shelf.isStarting = true;
-  db.saves.push(save);
   try {
-    await ctx.save();
-  } catch (error) {
-    db.saves.splice(db.saves.indexOf(save), 1);
-    throw error;
+    await addRecord(ctx, db.saves, save);
   } finally {
     shelf.isStarting = false;
   }
