@@ -5,6 +5,7 @@ import { isRecord } from "../story/loose-values";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
 import { type FormattedReply, formatReply, soFar, takeStates } from "./reply-text";
+import { latestFirst } from "./shelf-lists";
 import { type ButtonMaker, turnNumber } from "./world-timelines";
 import { type Acts, when } from "./world-ui";
 
@@ -152,7 +153,7 @@ export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPie
 const sessionsOf = (ctx: PageContext, save: Save): Save[] =>
   ctx.db.saves
     .filter(one => one === save || (one.bookId === save.bookId && !one.archived && !one.replicaDeleted))
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+    .sort((one, other) => latestFirst(one.updatedAt, other.updatedAt));
 
 const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`
   <button type="button" class="wr-session" data-key="${save.id}" data-act="conversation" data-id="${save.id}" aria-pressed="${isCurrent}" translate="no">

@@ -20,7 +20,7 @@ const isWorld = (book: Book): boolean => book.catalogKind !== "character";
 export function shelfLists({ books, saves }: Library): ShelfLists {
   const listed = saves
     .filter(save => !save.replicaDeleted && isWorld(save.book) && save.turns.length > 0)
-    .sort((one, other) => (one.updatedAt < other.updatedAt ? 1 : one.updatedAt > other.updatedAt ? -1 : 0));
+    .sort((one, other) => latestFirst(one.updatedAt, other.updatedAt));
   const lastPlayed = new Map<string, string>();
   const latestSaves = new Map<string, Save>();
   for (const save of listed) {
@@ -46,8 +46,11 @@ export function booksInScope(
   if (sort === "最近添加") return found.reverse();
   if (sort === "推荐顺序") return found;
   const playedAt = (book: Book) => lastPlayed.get(book.id) ?? "";
-  return found.sort((one, other) => (playedAt(one) < playedAt(other) ? 1 : playedAt(one) > playedAt(other) ? -1 : 0));
+  return found.sort((one, other) => latestFirst(playedAt(one), playedAt(other)));
 }
+
+/** Sorts ISO times. */
+export const latestFirst = (one: string, other: string): number => (one < other ? 1 : one > other ? -1 : 0);
 
 /** Only reads: a world gets a record of its own when something is noted in it. */
 function marksOf({ settings: { worldLibrary } }: Library, bookId: string): { favorite?: unknown; archived?: unknown } {
