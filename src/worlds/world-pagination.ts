@@ -56,10 +56,14 @@ export function pageActions(
   latest: () => PageResult<unknown>,
   repaint: () => void,
 ): Acts {
-  const move = (target: () => number) => () => {
+  const move = (target: () => number) => (_id: string, button: HTMLElement) => {
     state.page = target();
     state.scroll = Number.isFinite(state.page) ? 0 : undefined;
     repaint();
+    // At either end of the list the button rests, and the keyboard goes on with the one that leads back.
+    if (!button.matches(":disabled")) return;
+    const back = `[data-act=${prefix}-prev]:enabled, [data-act=${prefix}-next]:enabled`;
+    button.parentElement?.querySelector<HTMLElement>(back)?.focus({ preventScroll: true });
   };
   const toNext = () => {
     const next = latest().page + 1;
