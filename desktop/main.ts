@@ -50,12 +50,9 @@ async function run(): Promise<void> {
       credentials: openCredentials("studio.lanting.xiyu"),
     });
   } catch (error) {
-    await platform.ask({
-      message: `${PRODUCT_NAME}未能启动`,
-      detail: (error as Error).message,
-      buttons: ["关闭"],
-      cancel: 0,
-    });
+    const box = { message: `${PRODUCT_NAME}未能启动`, detail: (error as Error).message, buttons: ["关闭"], cancel: 0 };
+    // Without a browser the terminal still tells why.
+    await platform.ask(box).catch(() => {});
     throw error;
   }
   for (const [moreArgs, folder] of [[args, process.cwd()] as const, ...early]) application.incoming(moreArgs, folder);
