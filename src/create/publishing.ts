@@ -7,10 +7,13 @@ import { type ConflictClass, conflictOf } from "../story/package-world";
 export const findVersion = (books: Book[], { id, version }: Book): Book | undefined =>
   books.find(book => book.id === id && String(book.version) === String(version));
 
-/** How a world stands to the shelf. A shelf book may name pictures that its file carries with it. */
+/**
+ * How a world stands to the shelf. A shelf book may name pictures that its file carries with it; where one is missing
+ * here, the two differ.
+ */
 export async function classify(books: Book[], world: Book): Promise<ConflictClass> {
   const same = findVersion(books, world);
-  return conflictOf(same ? [await portableWorld(same)] : books, world);
+  return conflictOf(same ? [await portableWorld(same).catch(() => same)] : books, world);
 }
 
 /**

@@ -28,6 +28,8 @@ test("a world is held against the version of the same name", async () => {
     "identical",
     "collision",
   ]);
+  const torn = smallBook({ cover: `assets/site-media/${"0".repeat(64)}.webp` });
+  expect(await classify([torn], smallBook())).toBe("collision");
 });
 
 test("the same world sent twice at once comes in once, and a failed write takes it out again", async () => {
