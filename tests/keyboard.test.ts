@@ -1,0 +1,108 @@
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { smallBook, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, newProfile, until } from "./harness";
+import { type ModelService, startModelService } from "./model-service";
+
+let service: ModelService;
+let app: Driven;
+
+beforeAll(async () => {
+  service = await startModelService();
+  const profile = newProfile();
+  const library = openLibrary(profile);
+  const connections = [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }];
+  library.save({
+    books: Array.from({ length: 30 }, (_, at) => smallBook({ id: `book-${at}`, title: `雾港 ${at}` })),
+    saves: [smallSave(["雾起。"], { book: smallBook({ id: "book-0" }) })],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: { connections } as unknown as Settings,
+  });
+  library.close();
+  app = await drive({ profile });
+  await app.page.emulateMedia({ reducedMotion: "reduce" });
+});
+afterEach(async () => {
+  service.reply();
+  while (await app.page.locator("dialog[open]").count()) await app.page.keyboard.press("Escape");
+});
+afterAll(async () => {
+  await app?.remove();
+  await service?.close();
+});
+
+const button = (name: string) => app.page.getByRole("button", { name, exact: true });
+
+/** The name of what holds the focus, as long as it can be seen. */
+const focused = () =>
+  app.page.evaluate(() => {
+    const { activeElement } = document;
+    const { top = 0, bottom = 0 } = activeElement?.getBoundingClientRect() ?? {};
+    return bottom > 0 && top < innerHeight && (activeElement?.ariaLabel ?? activeElement?.textContent?.trim());
+  });
+
+const steps: [what: string, pressed: string, next: string][] = [
+  ["another tab", "我的存档", "我的存档"],
+  ["back to the first tab", "作品书架", "作品书架"],
+  ["the last page of a list", "下一页", "上一页"],
+  ["its first page", "首页", "下一页"],
+  ["a world", "雾港 20", "雾港 20"],
+  ["back to the shelf", "返回书架", "雾港 20"],
+  ["the settings", "设置", "模型连接"],
+  ["a button that rests while its task runs", "测试", "测试成功"],
+];
+
+test("after each step the keyboard goes on from a place in sight", async () => {
+  for (const [what, pressed, next] of steps) {
+    await button(pressed).first().press("Enter");
+    await expect.poll(focused, { message: what, timeout: 5000 }).toBe(next);
+  }
+});
+
+test("words in a dialog that was closed by mistake are there again, until they are taken", async () => {
+  const { page } = app;
+  await button("继续").first().press("Enter");
+  await page.getByText("自由行动与手写续章").press("Enter");
+  const write = () => button("手写结果").press("Enter");
+  const result = page.getByLabel("行动结果");
+  await write();
+  await page.getByLabel("你的行动").fill("举灯");
+  await result.fill("灯照见了一只空船。");
+  await page.keyboard.press("Escape");
+  await write();
+  expect(await result.inputValue()).toBe("灯照见了一只空船。");
+  await button("写入存档").press("Enter");
+  await page.locator(".wr-turn").getByText("灯照见了一只空船。").waitFor();
+});
+
+test("a reply is read out wherever the focus is, moves nothing else, and stops with Escape", async () => {
+  const { page } = app;
+  await page.evaluate(() => {
+    document.ariaNotify = words => {
+      document.body.dataset.heard = `${document.body.dataset.heard ?? ""}${words}\n`;
+    };
+  });
+  const heard = () => page.evaluate(() => document.body.dataset.heard?.trim().split("\n"));
+  const act = async (action: string) => {
+    await page.getByLabel("自由行动", { exact: true }).fill(action);
+    await page.keyboard.press("Control+Enter");
+  };
+  service.reply("船靠岸了。");
+  await act("上岸");
+  await until(async () => (await heard())?.length === 2);
+  expect(await heard()).toEqual(["正在续写", "船靠岸了。"]);
+
+  service.reply({ fault: "hang" });
+  const fold = page.locator(".wr-free:not([open]) > summary");
+  if (await fold.count()) await fold.press("Enter");
+  await act("数船");
+  await page.locator(".wr-stream p").first().waitFor();
+  const moving = () => document.getAnimations().filter(one => Number(one.effect?.getComputedTiming().duration) > 1);
+  expect(await page.evaluate(moving)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await button("由模型续写").waitFor();
+  expect(await page.getByLabel("自由行动", { exact: true }).inputValue()).toBe("数船");
+});
