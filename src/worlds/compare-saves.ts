@@ -47,7 +47,7 @@ function comparison(left: Save, right: Save): Markup {
 }
 
 /** Branches keep the ids of the turns that they share. */
-export function sharedTurns(left: Save, right: Save): number {
+function sharedTurns(left: Save, right: Save): number {
   const parting = left.turns.findIndex((turn, index) => turn.id !== right.turns[index]?.id);
   return parting < 0 ? left.turns.length : parting;
 }

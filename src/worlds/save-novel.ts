@@ -410,12 +410,12 @@ function fileName(title: string): string {
 
 const heading = ({ title }: NovelChapter, index: number): string => `第 ${index + 1} 章　${title}`;
 
-export function novelText({ title, chapters }: Novel): string {
+function novelText({ title, chapters }: Novel): string {
   return [title, ...chapters.map((chapter, index) => `${heading(chapter, index)}\n\n${chapter.text}`)].join("\n\n\n");
 }
 
 /** One file that opens in any browser, with its pictures in it and nothing from elsewhere. */
-export function novelPage(novel: Novel, images: Illustrations): string {
+function novelPage(novel: Novel, images: Illustrations): string {
   const { title, chapters, excluded } = novel;
   return html`<!doctype html>
 <html lang="zh-CN">
