@@ -5,6 +5,16 @@ import { type Devtools, type Session, startDevtools } from "./devtools";
 import type { PlatformOptions } from "./platform";
 import type { TargetInfo } from "./protocol";
 
+/** What would ask the world outside. The last one looks up names of the local network for any page that mentions one. */
+const QUIET_FEATURES = [
+  "Translate",
+  "MediaRouter",
+  "OptimizationHints",
+  "HttpsUpgrades",
+  "NetworkTimeServiceQuerying",
+  "WebRtcHideLocalIpsWithMdns",
+];
+
 /** The browser's own folder inside the data folder. */
 export const WEB_FOLDER = "web";
 
@@ -109,7 +119,7 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--disable-domain-reliability",
     "--disable-breakpad",
     "--no-pings",
-    "--disable-features=Translate,MediaRouter,OptimizationHints,HttpsUpgrades,NetworkTimeServiceQuerying",
+    `--disable-features=${QUIET_FEATURES.join()}`,
     // The browser itself asks for no keyring.
     "--password-store=basic",
     "--use-mock-keychain",
