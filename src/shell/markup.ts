@@ -64,12 +64,13 @@ export function stage(
   ctx: PageContext,
   markup: Markup,
   acts: Acts,
-  onInput?: (target: HTMLInputElement, section: HTMLElement) => void,
+  onInput?: (target: HTMLInputElement, section: HTMLElement, event: InputEvent) => void,
 ): HTMLElement {
   const section = element(html`<section class="wr-stage" tabindex="-1">${markup}</section>`);
   section.addEventListener("error", event => dropBrokenCover(event.target), true);
   runActs(ctx, section, acts);
-  if (onInput) section.addEventListener("input", event => onInput(event.target as HTMLInputElement, section));
+  if (onInput)
+    section.addEventListener("input", event => onInput(event.target as HTMLInputElement, section, event as InputEvent));
   section.addEventListener("keydown", event => submitByKey(section, event));
   ctx.root.replaceChildren(section);
   return section;

@@ -132,8 +132,11 @@ function presentReader(ctx: PageContext, save: Save): Reader | undefined {
 
 function openReader(place: ReaderPlace): Reader {
   const reader: Reader = { ...place, section: place.ctx.root };
-  reader.section = stage(place.ctx, nothing, actsOf(reader), target => onInput(reader, target));
+  reader.section = stage(place.ctx, nothing, actsOf(reader), (target, _section, { isComposing }) =>
+    onInput(reader, target, isComposing),
+  );
   const { section } = reader;
+  section.addEventListener("compositionend", ({ target }) => onInput(reader, target as HTMLInputElement, false));
   section.tabIndex = -1;
   section.addEventListener("focus", () => newestTurn(section)?.focus({ preventScroll: true }));
   section.addEventListener("keydown", event => {
@@ -654,10 +657,11 @@ async function searchTurns(save: Save): Promise<void> {
 
 // ---- events ----
 
-function onInput(reader: Reader, target: HTMLInputElement): void {
+function onInput(reader: Reader, target: HTMLInputElement, isComposing: boolean): void {
   const { ctx, save } = reader;
   if (target.dataset.submit === "generate") saveDraft(ctx, save, "input", target.value);
-  if (target.type !== "search") return;
+  // What an input method still composes is no search yet.
+  if (target.type !== "search" || isComposing) return;
   const state = pageState(save, true);
   const isSearch = target.value.trim() !== "";
   Object.assign(state, { query: target.value, page: isSearch ? 0 : Number.POSITIVE_INFINITY });
