@@ -42,7 +42,7 @@ export function showcase({ picks, hero, place, save, isFirstPlay, isResume }: Sh
   return html`
     <div class="wr-open ${!showImages && "plain"}" style="${worldStyle(hero)}">
       <div class="wr-feature-copy">
-        <h2 translate="no" class="${titleClass(title)}">${title}</h2>
+        <h2 translate="no" class="${titleClass(title)}">${verticalTitle(title)}</h2>
         <div class="wr-caption">
           ${caption(hero, isFirstPlay, isResume)}
           ${picks.length > 1 && html`<span dir="ltr">${count(place + 1)} / ${count(picks.length)}</span>`}
@@ -77,10 +77,16 @@ const spine = (book: Book, index: number, isCurrent: boolean, showImages: boolea
     ${showImages ? bookArt(book, true) : html`<span class="wr-art"></span>`}
     ${
       showImages
-        ? html`<b aria-hidden="true" translate="no">${titleOf(book)}</b>`
+        ? html`<b aria-hidden="true" translate="no">${verticalTitle(titleOf(book))}</b>`
         : html`<b aria-hidden="true" class="number">${index + 1}</b>`
     }
   </button>`;
+
+/** From the top down, a number or a letter or two stand upright in the room of one sign. */
+const verticalTitle = (title: string): Markup =>
+  html`${title
+    .split(/(?<![\w.])(\w{1,2})(?![\w.])/)
+    .map((part, at) => (at % 2 ? html`<span class="wr-upright">${part}</span>` : part))}`;
 
 /** How a title is set: long ones smaller, and what has no Chinese in it lies flat. */
 export function titleClass(title: string): string {
@@ -149,7 +155,7 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
           : density === "detailed" && html`<span class="wr-cover"><span class="wr-art wr-bound"><i></i></span></span>`
       }
       <h3 class="wr-slip ${isFlat && "flat"}" translate="no">
-        <button type="button" data-act="detail" data-id="${book.id}">${title}</button>
+        <button type="button" data-act="detail" data-id="${book.id}">${verticalTitle(title)}</button>
       </h3>
       <p class="wr-tags" translate="no">${book.tags?.slice(0, 2).join(" / ")}</p>
       ${density === "detailed" && html`<p class="wr-summary" translate="no">${book.summary}</p>`}
