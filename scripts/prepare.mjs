@@ -68,7 +68,8 @@ function installBrowser() {
       env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
     });
   run("update", "-qq");
-  run("install", "-y", "-qq", "chromium", "fonts-noto-cjk");
+  // The browser's own few words, such as those of an empty field, come with the languages.
+  run("install", "-y", "-qq", "chromium", "chromium-l10n", "fonts-noto-cjk");
 }
 
 /** @param {string} sentence @returns {never} */
