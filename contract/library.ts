@@ -11,8 +11,6 @@ export interface Library {
 export type FlagValue = string | number | boolean | null;
 export type Flags = Record<string, FlagValue>;
 
-// ---- world books ----
-
 /** One flag key, a list of flag keys, or the exact values that flags must have. */
 export type Requirement = string | string[] | Flags | null;
 
@@ -174,8 +172,6 @@ export interface Book {
   siteConfig?: SiteConfig;
 }
 
-// ---- saves ----
-
 export interface Turn {
   id: string;
   nodeId: string;
@@ -264,8 +260,6 @@ export interface Save {
 /** What a save remembers of itself; its fields belong to the memory module. */
 export type MemoryRecord = Record<string, unknown>;
 
-// ---- bonds, drafts, office ----
-
 export interface BondMemory {
   id: string;
   text: string;
@@ -334,8 +328,6 @@ export interface OfficeStore {
   schedules?: Record<string, unknown>[];
   [field: string]: unknown;
 }
-
-// ---- settings ----
 
 export type Protocol = "openai" | "anthropic" | "gemini";
 export type Currency = "CNY" | "USD" | "EUR";
