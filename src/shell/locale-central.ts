@@ -23,7 +23,7 @@ vozi|Gefährten|Спутники|الرفاق
 查看作品|Welt ansehen|Подробнее о мире|عرض العالم
 全部|Alle|Все|الكل
 我的存档|Meine Spielstände|Мои сохранения|ملفات الحفظ
-继续上次游玩|Letztes Spiel fortsetzen|Продолжить последнюю игру|المتابعة من حيث توقفت
+继续上次游玩|Weiterspielen|Продолжить игру|متابعة اللعب
 新开存档|Neuer Spielstand|Новое сохранение|ملف حفظ جديد
 存档名称|Name des Spielstands|Название сохранения|اسم ملف الحفظ
 进入故事|Geschichte beginnen|Начать историю|بدء القصة
@@ -54,7 +54,7 @@ vozi|Gefährten|Спутники|الرفاق
 没有匹配的作品|Keine passenden Welten|Подходящих миров нет|لا توجد عوالم مطابقة
 可以更换关键词或题材。|Vielleicht hilft ein anderes Stichwort oder Genre.|Попробуйте другое слово или жанр.|جرّب كلمة أخرى أو نوعًا آخر.
 阅读偏好|Leseeinstellungen|Настройки чтения|تفضيلات القراءة
-当前章节|Aktuelles Kapitel|Текущая глава|الفصل الحالي
+当前章节|Kapitel|Глава|الفصل الحالي
 此刻的故事|In diesem Moment|Сейчас в истории|في هذه اللحظة
 本篇已完结|Diese Geschichte ist zu Ende|История завершена|انتهت هذه القصة
 剧情状态|Stand der Handlung|Состояние сюжета|حالة الأحداث
@@ -69,7 +69,7 @@ vozi|Gefährten|Спутники|الرفاق
 建立并进入分支|Zweig erstellen und öffnen|Создать и открыть ветку|إنشاء الفرع وفتحه
 从此分支~从此回合建立分支|Hier verzweigen|Новая ветка отсюда|التفرع من هنا
 分支|Zweig|Ветка|فرع
-设置检查点|Lesezeichen setzen|Добавить закладку|إضافة إشارة مرجعية
+设置检查点|Lesezeichen|Добавить закладку|إضافة إشارة مرجعية
 保存检查点|Lesezeichen speichern|Сохранить закладку|حفظ الإشارة المرجعية
 检查点名称|Name des Lesezeichens|Название закладки|اسم الإشارة المرجعية
 检查点已保存|Lesezeichen gespeichert|Закладка сохранена|تم حفظ الإشارة المرجعية
@@ -451,7 +451,7 @@ vozi|Gefährten|Спутники|الرفاق
 界面缩放|Größe der Oberfläche|Масштаб интерфейса|حجم الواجهة
 阅读与外观|Lesen und Darstellung|Чтение и внешний вид|القراءة والمظهر
 备份与资料|Sicherung und Daten|Резервные копии и данные|النسخ الاحتياطي والبيانات
-近期记录|Letzte Aktivitäten|Недавние действия|النشاط الأخير
+近期记录|Letzte Aktivitäten|Недавнее|النشاط الأخير
 减少界面动效|Animationen reduzieren|Меньше анимации|تقليل الحركة
 添加模型连接|Modellverbindung hinzufügen|Добавить подключение к модели|إضافة اتصال بنموذج
 生成语言|Ausgabesprache|Язык ответов модели|لغة ردود النموذج
