@@ -38,9 +38,9 @@ vozi|Compagnons|Compañeros|Companheiros
 选择作品|Choisir un monde|Elegir mundo|Escolher mundo
 进入|Entrer|Entrar|Entrar
 继续|Continuer|Continuar|Continuar
-上次保存|Enregistré le|Último guardado|Salvo em
+上次保存|Enregistré le|Guardado el|Salvo em
 继续执行|Reprendre l’exécution|Reanudar ejecución|Retomar execução
-作品版本|Version du monde|Versión del mundo|Versão do mundo
+作品版本|Version|Versión|Versão
 检查版本|Vérifier la version|Comprobar versión|Verificar versão
 管理作品|Gérer le monde|Gestionar mundo|Gerenciar mundo
 作品数据|Données du monde|Datos del mundo|Dados do mundo
@@ -56,8 +56,8 @@ vozi|Compagnons|Compañeros|Companheiros
 打开创作工坊|Ouvrir l’atelier de création|Abrir taller de creación|Abrir oficina de criação
 没有匹配的作品|Aucun monde trouvé|No se encontraron mundos|Nenhum mundo encontrado
 可以更换关键词或题材。|Essayez un autre mot-clé ou un autre genre.|Prueba con otra palabra clave u otro género.|Tente outra palavra-chave ou outro gênero.
-阅读偏好|Préférences de lecture|Preferencias de lectura|Preferências de leitura
-当前章节|Chapitre en cours|Capítulo actual|Capítulo atual
+阅读偏好|Préférences|Preferencias|Preferências
+当前章节|Chapitre|Capítulo|Capítulo
 此刻的故事|Où en est l’histoire|En este punto de la historia|Neste ponto da história
 本篇已完结|L’histoire est terminée|La historia ha terminado|A história terminou
 剧情状态|État de l’histoire|Estado de la historia|Estado da história
@@ -73,7 +73,7 @@ vozi|Compagnons|Compañeros|Companheiros
 从此分支|Créer une branche ici|Crear rama aquí|Ramificar aqui
 从此回合建立分支|Créer une branche à partir de ce tour|Crear rama desde este turno|Criar ramificação a partir deste turno
 分支|Branche|Rama|Ramificação
-设置检查点|Créer un point de contrôle|Crear punto de control|Criar ponto de controle
+设置检查点|Point de contrôle|Punto de control|Ponto de controle
 保存检查点|Enregistrer le point de contrôle|Guardar punto de control|Salvar ponto de controle
 检查点名称|Nom du point de contrôle|Nombre del punto de control|Nome do ponto de controle
 检查点已保存|Point de contrôle enregistré|Punto de control guardado|Ponto de controle salvo
