@@ -241,7 +241,13 @@ function watchFullscreen(ctx: PageContext): Screen {
   let hasEvent = false;
   const follow = (isFull: boolean) => {
     screen.isFull = isFull;
-    for (const layout of document.querySelectorAll(".ordinary")) layout.classList.toggle("immersive", isFull);
+    for (const layout of document.querySelectorAll<HTMLElement>(".ordinary")) {
+      layout.classList.toggle("immersive", isFull);
+      // What the keyboard is on stays in sight. The bar above the page goes, and takes the focus with it.
+      const held = document.activeElement;
+      if (held?.checkVisibility({ visibilityProperty: true })) held.scrollIntoView({ block: "nearest" });
+      else newestTurn(layout)?.focus({ preventScroll: true });
+    }
     for (const button of document.querySelectorAll<HTMLElement>("[data-act=immersive]")) {
       button.title = fullscreenTitle(isFull);
       button.ariaPressed = String(isFull);
