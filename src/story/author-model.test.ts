@@ -71,8 +71,6 @@ for (const [text, read] of flagTexts)
     else expect(parseFlagText(text)).toEqual(read);
   });
 
-// ---- media ----
-
 const fileOf = (type: string, bytes: number, name = "潮声.wav") => new File([new Uint8Array(bytes)], name, { type });
 const MiB = 1024 * 1024;
 

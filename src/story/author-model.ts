@@ -7,8 +7,6 @@ import { mimeTypes, publicWorld, uid, validAssetURL } from "./package-world";
 
 const builtInCovers = new Set(["./assets/mist-harbor.webp", "./assets/observatory.webp", "./assets/dunes.webp"]);
 
-// ---- drafts ----
-
 /** A draft with one empty scene; it passes validation once that scene has a text. */
 export function newDraft(title = "未命名世界"): Draft {
   const id = uid("world");
@@ -67,8 +65,6 @@ const areFlags = (flags: Fields): flags is Flags =>
       isKey(name) &&
       (value === null || typeof value === "string" || typeof value === "boolean" || Number.isFinite(value)),
   );
-
-// ---- media ----
 
 const MAX_ASSET_BYTES = 8 * 1024 * 1024;
 

@@ -91,20 +91,6 @@ test("a book comes back from its file as it was", async () => {
   ]);
 });
 
-test("large media and odd characters keep the checksum exact", async () => {
-  const large = addressOf("image/png", "雾🌊".repeat(20_000));
-  const text = '"引号"\\n\u2028\ud800 data:image/png;base64,';
-  const book = smallBook({
-    cover: large,
-    summary: text,
-    assets: [{ id: "a", name: "a", type: "image/png", data: large }],
-  });
-  const file = JSON.parse(await packWorld(book));
-  expect(file.sha256).toBe(hash(JSON.stringify(file.world)));
-  expect(file.world.cover).toBe(large);
-  expect((await unpackWorld(JSON.stringify(file))).summary).toBe(text);
-});
-
 test("the public form keeps known fields in their order", () => {
   const book = { draftNote: 1, ...richBook(), nodes: [null], characters: "none" };
   const world = publicWorld(book);
@@ -140,8 +126,6 @@ for (const [what, read, written] of readings)
     expect(world.nodes[0]?.choices).toEqual([{ ...choice, ...written }]);
     expect(errorsOf(world)).toEqual([]);
   });
-
-// ---- validation ----
 
 const node = (id: string, to: string[] = [], more: object = {}) => ({
   id,
@@ -239,8 +223,6 @@ test("the library takes every book that passes", () => {
   expect(accepted).toEqual([]);
 });
 
-// ---- files ----
-
 interface File {
   [field: string]: unknown;
   world: Record<string, unknown>;
@@ -335,8 +317,6 @@ test("a file is measured in bytes", async () => {
   const nodes = Array.from({ length: 225 }, (_, i) => node(i ? `n${i}` : "quay", [], { text }));
   await expect(packWorld({ ...smallBook(), nodes })).rejects.toThrow("作品包超过 64 MiB，请减少素材后重试。");
 });
-
-// ---- the shelf ----
 
 test("an incoming book is new, another version, identical or a collision", () => {
   const shelf = [smallBook({ version: "0" }), smallBook({ version: 1 })];

@@ -1,9 +1,9 @@
 import { compactJson } from "../../contract/compact-json";
 import type { Book } from "../../contract/library";
-import { isLongText } from "../../contract/long-texts";
 import { checkRules, publicRules } from "./author-rules";
 import { type Fields, isFilledText, isFlagValue, isKey, isRecord, isText, pick, textOf } from "./loose-values";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
+import { checksum, isSameJson, sizeOf, writePieces } from "./media-json";
 import { startOf } from "./plain-text";
 import { sceneEnded, sceneMode } from "./world-scene";
 
@@ -29,18 +29,125 @@ export const mimeTypes = [
   "video/webm",
 ];
 
-export interface MediaRow {
-  id: string;
-  name: string;
-  type: string;
-  /** Bytes. */
-  size: number;
-  sha256: string;
+/** The text of a world-book file. */
+export async function packWorld(book: object): Promise<string> {
+  const world = publicWorld(book);
+  requireValid(world);
+  const file = {
+    format: FORMAT,
+    formatVersion: FILE_VERSION,
+    minAppVersion: usesSiteFeatures(world) ? SITE_WORLD_MIN_VERSION : MIN_APP_VERSION,
+    media: await mediaManifest(world),
+    world,
+    sha256: await checksum(world),
+  };
+  const pieces = writePieces(file, value => JSON.stringify(value, null, 2));
+  if (sizeOf(pieces) > MAX_FILE_LENGTH) throw new Error("作品包超过 64 MiB，请减少素材后重试。");
+  return pieces.reduce((text, piece) => text + piece);
 }
 
-export const uid = (prefix: string): string => `${prefix}-${crypto.randomUUID()}`;
+/** The public world of a world-book file. */
+export async function unpackWorld(text: unknown, appVersion = CURRENT_APP_VERSION): Promise<Book> {
+  const pause = createPause();
+  if (!isReadable(text)) throw new Error("作品包过大或无法读取。");
+  await pause();
+  const file = parseFile(text);
+  await pause();
+  if (!isRecord(file) || file.format !== FORMAT) throw new Error("文件缺少世界书格式标识。");
+  const { formatVersion, minAppVersion, media, world } = file;
+  if (formatVersion !== 1 && formatVersion !== FILE_VERSION) throw new Error("当前应用不支持此世界书格式版本。");
+  if (formatVersion === FILE_VERSION && !isSupported(minAppVersion, appVersion))
+    throw new Error("此世界书需要更新版本的软件。");
+  if (!isRecord(world) || (await checksum(world)) !== file.sha256) throw new Error("作品校验失败，文件可能已损坏。");
+  await pause();
+  requireValid(world);
+  if (formatVersion === FILE_VERSION && compactJson(await mediaManifest(world)) !== compactJson(media))
+    throw new Error("媒体清单或素材校验值不匹配。");
+  return publicWorld(world);
+}
 
-// ---- the public world ----
+function requireValid(world: unknown): asserts world is Book {
+  const { errors } = validateWorld(world);
+  if (errors.length) throw new Error(errors.slice(0, 5).join("\n"));
+}
+
+function usesSiteFeatures(world: Book): boolean {
+  const { catalogKind, suggestedActions, sceneArt, sceneArtMobile, motionCover, assets = [] } = world;
+  return Boolean(
+    catalogKind ||
+      suggestedActions?.length ||
+      sceneArt ||
+      sceneArtMobile ||
+      motionCover ||
+      assets.some(({ type }) => type.startsWith("video/")),
+  );
+}
+
+const MAX_DEPTH = 100;
+const MAX_VALUES = 2_000_000;
+
+/**
+ * Looks at a file before it is parsed. Sixty megabytes of brackets would hold the page for half a minute, or end it;
+ * the largest honest book has some hundred thousand values.
+ */
+function isReadable(text: unknown): text is string {
+  if (typeof text !== "string" || text.length > MAX_FILE_LENGTH) return false;
+  if (text.length * 3 > MAX_FILE_LENGTH && sizeOf([text]) > MAX_FILE_LENGTH) return false;
+  let depth = 0;
+  let values = 0;
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at];
+    if (character === '"') {
+      at = endOfString(text, at);
+      if (at === -1) return true;
+    } else if (character === "[" || character === "{") {
+      if (++depth > MAX_DEPTH || ++values > MAX_VALUES) return false;
+    } else if (character === "]" || character === "}") depth--;
+    else if (character === "," && ++values > MAX_VALUES) return false;
+  }
+  return true;
+}
+
+/** Where the text's closing quotation mark stands, or -1: then the parser finds the fault. */
+function endOfString(json: string, start: number): number {
+  for (let end = json.indexOf('"', start + 1); end !== -1; end = json.indexOf('"', end + 1)) {
+    let escapes = 0;
+    while (json[end - 1 - escapes] === "\\") escapes++;
+    if (escapes % 2 === 0) return end;
+  }
+  return -1;
+}
+
+function parseFile(text: string): unknown {
+  try {
+    return JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text);
+  } catch (cause) {
+    throw new Error("无法解析世界书，请选择有效的 .ltworld 文件。", { cause });
+  }
+}
+
+/** Compared as texts of digits: a hostile file may name a number with millions of them. */
+function isSupported(minimum: unknown, version: string): boolean {
+  if (typeof minimum !== "string" || !/^\d+\.\d+\.\d+$/.test(minimum)) return false;
+  const own = version.split(".");
+  for (const [index, part] of minimum.split(".").entries()) {
+    const needed = part.replace(/^0+/, "");
+    const given = (own[index] ?? "").replace(/^0+/, "");
+    if (needed !== given) return needed.length === given.length ? needed < given : needed.length < given.length;
+  }
+  return true;
+}
+
+export type ConflictClass = "new" | "version" | "identical" | "collision";
+
+/** How an incoming book stands to those on the shelf. */
+export function conflictOf(books: Book[], book: Book): ConflictClass {
+  const editions = books.filter(({ id }) => id === book.id);
+  if (!editions.length) return "new";
+  const same = editions.find(({ version }) => String(version) === String(book.version));
+  if (!same) return "version";
+  return isSameJson(publicWorld(same), publicWorld(book)) ? "identical" : "collision";
+}
 
 /**
  * A copy of the book with its public fields only, in the order that checksums rely on. What the engine reads in
@@ -110,40 +217,6 @@ function publicCharacter(value: unknown): Fields {
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
-// ---- embedded media ----
-
-/** Whether the text is a data address of that type with well-formed base64 in it. */
-export function validAssetURL(data: unknown, type: unknown): data is string {
-  if (typeof data !== "string" || data.length > MAX_ADDRESS_LENGTH) return false;
-  if (typeof type !== "string" || !mimeTypes.includes(type)) return false;
-  const head = `data:${type};base64,`;
-  const length = data.length - head.length;
-  return data.startsWith(head) && length % 4 === 0 && /^[A-Za-z0-9+/]+={0,2}$/.test(data.slice(head.length));
-}
-
-/** Whether a picture may be shown: none at all, or one that is embedded. */
-export const safeImage = (url: unknown): boolean => !url || imageTypes.some(type => validAssetURL(url, type));
-
-/** One row for each embedded medium of a valid book: assets, cover, avatars. */
-export async function mediaManifest(book: Book): Promise<MediaRow[]> {
-  const { assets = [], cover, characters = [] } = book;
-  const media = assets.map(({ id, name, data }) => ({ id, name, data }));
-  if (cover) media.push({ id: "cover", name: "cover", data: cover });
-  for (const { id, name, avatar } of characters) if (avatar) media.push({ id: `avatar:${id}`, name, data: avatar });
-  const decode = base64Decoder();
-  const pause = createPause();
-  const rows: MediaRow[] = [];
-  for (const { id, name, data } of media) {
-    const bytes = decode(data.slice(data.indexOf(",") + 1));
-    const type = data.slice("data:".length, data.indexOf(";"));
-    rows.push({ id, name, type, size: bytes.length, sha256: await sha256(bytes) });
-    await pause();
-  }
-  return rows;
-}
-
-// ---- validation ----
 
 export interface ValidationReport {
   /** They block publishing, writing and reading. */
@@ -309,197 +382,43 @@ const isFlagMap = (value: unknown): boolean => isMapOf(value, isFlagValue);
 const areEffects = (value: unknown): boolean =>
   isRecord(value) && isFlagMap(value.set) && (value.add === undefined || isMapOf(value.add, Number.isFinite));
 
-// ---- the file ----
-
-/** The text of a world-book file. */
-export async function packWorld(book: object): Promise<string> {
-  const world = publicWorld(book);
-  requireValid(world);
-  const file = {
-    format: FORMAT,
-    formatVersion: FILE_VERSION,
-    minAppVersion: usesSiteFeatures(world) ? SITE_WORLD_MIN_VERSION : MIN_APP_VERSION,
-    media: await mediaManifest(world),
-    world,
-    sha256: await checksum(world),
-  };
-  const pieces = writePieces(file, value => JSON.stringify(value, null, 2));
-  if (sizeOf(pieces) > MAX_FILE_LENGTH) throw new Error("作品包超过 64 MiB，请减少素材后重试。");
-  return pieces.reduce((text, piece) => text + piece);
+export interface MediaRow {
+  id: string;
+  name: string;
+  type: string;
+  /** Bytes. */
+  size: number;
+  sha256: string;
 }
 
-/** The public world of a world-book file. */
-export async function unpackWorld(text: unknown, appVersion = CURRENT_APP_VERSION): Promise<Book> {
+/** One row for each embedded medium of a valid book: assets, cover, avatars. */
+export async function mediaManifest(book: Book): Promise<MediaRow[]> {
+  const { assets = [], cover, characters = [] } = book;
+  const media = assets.map(({ id, name, data }) => ({ id, name, data }));
+  if (cover) media.push({ id: "cover", name: "cover", data: cover });
+  for (const { id, name, avatar } of characters) if (avatar) media.push({ id: `avatar:${id}`, name, data: avatar });
+  const decode = base64Decoder();
   const pause = createPause();
-  if (!isReadable(text)) throw new Error("作品包过大或无法读取。");
-  await pause();
-  const file = parseFile(text);
-  await pause();
-  if (!isRecord(file) || file.format !== FORMAT) throw new Error("文件缺少世界书格式标识。");
-  const { formatVersion, minAppVersion, media, world } = file;
-  if (formatVersion !== 1 && formatVersion !== FILE_VERSION) throw new Error("当前应用不支持此世界书格式版本。");
-  if (formatVersion === FILE_VERSION && !isSupported(minAppVersion, appVersion))
-    throw new Error("此世界书需要更新版本的软件。");
-  if (!isRecord(world) || (await checksum(world)) !== file.sha256) throw new Error("作品校验失败，文件可能已损坏。");
-  await pause();
-  requireValid(world);
-  if (formatVersion === FILE_VERSION && compactJson(await mediaManifest(world)) !== compactJson(media))
-    throw new Error("媒体清单或素材校验值不匹配。");
-  return publicWorld(world);
-}
-
-export type ConflictClass = "new" | "version" | "identical" | "collision";
-
-/** How an incoming book stands to those on the shelf. */
-export function conflictOf(books: Book[], book: Book): ConflictClass {
-  const editions = books.filter(({ id }) => id === book.id);
-  if (!editions.length) return "new";
-  const same = editions.find(({ version }) => String(version) === String(book.version));
-  if (!same) return "version";
-  return isSameJson(publicWorld(same), publicWorld(book)) ? "identical" : "collision";
-}
-
-function requireValid(world: unknown): asserts world is Book {
-  const { errors } = validateWorld(world);
-  if (errors.length) throw new Error(errors.slice(0, 5).join("\n"));
-}
-
-function usesSiteFeatures(world: Book): boolean {
-  const { catalogKind, suggestedActions, sceneArt, sceneArtMobile, motionCover, assets = [] } = world;
-  return Boolean(
-    catalogKind ||
-      suggestedActions?.length ||
-      sceneArt ||
-      sceneArtMobile ||
-      motionCover ||
-      assets.some(({ type }) => type.startsWith("video/")),
-  );
-}
-
-function parseFile(text: string): unknown {
-  try {
-    return JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text);
-  } catch (cause) {
-    throw new Error("无法解析世界书，请选择有效的 .ltworld 文件。", { cause });
-  }
-}
-
-/** Compared as texts of digits: a hostile file may name a number with millions of them. */
-function isSupported(minimum: unknown, version: string): boolean {
-  if (typeof minimum !== "string" || !/^\d+\.\d+\.\d+$/.test(minimum)) return false;
-  const own = version.split(".");
-  for (const [index, part] of minimum.split(".").entries()) {
-    const needed = part.replace(/^0+/, "");
-    const given = (own[index] ?? "").replace(/^0+/, "");
-    if (needed !== given) return needed.length === given.length ? needed < given : needed.length < given.length;
-  }
-  return true;
-}
-
-// ---- large texts ----
-
-const MAX_DEPTH = 100;
-const MAX_VALUES = 2_000_000;
-
-/**
- * Looks at a file before it is parsed. Sixty megabytes of brackets would hold the page for half a minute, or end it;
- * the largest honest book has some hundred thousand values.
- */
-function isReadable(text: unknown): text is string {
-  if (typeof text !== "string" || text.length > MAX_FILE_LENGTH) return false;
-  if (text.length * 3 > MAX_FILE_LENGTH && sizeOf([text]) > MAX_FILE_LENGTH) return false;
-  let depth = 0;
-  let values = 0;
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at];
-    if (character === '"') {
-      at = endOfString(text, at);
-      if (at === -1) return true;
-    } else if (character === "[" || character === "{") {
-      if (++depth > MAX_DEPTH || ++values > MAX_VALUES) return false;
-    } else if (character === "]" || character === "}") depth--;
-    else if (character === "," && ++values > MAX_VALUES) return false;
-  }
-  return true;
-}
-
-/** Where the text's closing quotation mark stands, or -1: then the parser finds the fault. */
-function endOfString(json: string, start: number): number {
-  for (let end = json.indexOf('"', start + 1); end !== -1; end = json.indexOf('"', end + 1)) {
-    let escapes = 0;
-    while (json[end - 1 - escapes] === "\\") escapes++;
-    if (escapes % 2 === 0) return end;
-  }
-  return -1;
-}
-
-/**
- * The JSON text of a record in pieces. Embedded media are pieces of their own and are never copied: a page takes
- * seconds to write sixty megabytes of them anew.
- */
-function writePieces(value: unknown, write: (value: unknown) => string): string[] {
-  const mark = crypto.randomUUID();
-  const media: string[] = [];
-  const folded = mapTexts(value, text => {
-    if (!isLongText(text) || /[^ !#-[\]-~]/.test(text)) return text;
-    media.push(text);
-    return mark;
-  });
-  return write(folded)
-    .split(mark)
-    .flatMap((piece, index) => [media[index - 1] ?? "", piece]);
-}
-
-function isSameJson(a: unknown, b: unknown): boolean {
-  const names = new Map<string, string>();
-  const mark = crypto.randomUUID();
-  const nameLongTexts = (text: string) => {
-    if (!isLongText(text)) return text;
-    const name = names.get(text) ?? `${mark}${names.size}`;
-    names.set(text, name);
-    return name;
-  };
-  return compactJson(mapTexts(a, nameLongTexts)) === compactJson(mapTexts(b, nameLongTexts));
-}
-
-function mapTexts(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === "string") return change(value);
-  if (Array.isArray(value)) return value.map(item => mapTexts(item, change));
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, mapTexts(member, change)]));
-}
-
-/** SHA-256 of the record's compact JSON text. */
-async function checksum(record: object): Promise<string> {
-  const pieces = writePieces(record, compactJson);
-  const bytes = new Uint8Array(sizeOf(pieces));
-  const pause = createPause();
-  let size = 0;
-  for (const step of inSteps(pieces)) {
-    size += encoder.encodeInto(step, bytes.subarray(size)).written;
+  const rows: MediaRow[] = [];
+  for (const { id, name, data } of media) {
+    const bytes = decode(data.slice(data.indexOf(",") + 1));
+    const type = data.slice("data:".length, data.indexOf(";"));
+    rows.push({ id, name, type, size: bytes.length, sha256: await sha256(bytes) });
     await pause();
   }
-  return sha256(bytes);
+  return rows;
 }
 
-const encoder = new TextEncoder();
-
-/** Bytes of UTF-8. */
-function sizeOf(pieces: string[]): number {
-  const buffer = new Uint8Array(3 * STEP);
-  let size = 0;
-  for (const step of inSteps(pieces)) size += encoder.encodeInto(step, buffer).written;
-  return size;
+/** Whether the text is a data address of that type with well-formed base64 in it. */
+export function validAssetURL(data: unknown, type: unknown): data is string {
+  if (typeof data !== "string" || data.length > MAX_ADDRESS_LENGTH) return false;
+  if (typeof type !== "string" || !mimeTypes.includes(type)) return false;
+  const head = `data:${type};base64,`;
+  const length = data.length - head.length;
+  return data.startsWith(head) && length % 4 === 0 && /^[A-Za-z0-9+/]+={0,2}$/.test(data.slice(head.length));
 }
 
-/** Encoders take ten times as long for one large text as for many small ones. */
-const STEP = 16_384;
+/** Whether a picture may be shown: none at all, or one that is embedded. */
+export const safeImage = (url: unknown): boolean => !url || imageTypes.some(type => validAssetURL(url, type));
 
-function* inSteps(pieces: string[]): Generator<string> {
-  for (const piece of pieces)
-    for (let at = 0; at < piece.length; ) {
-      const step = startOf(piece.slice(at, at + STEP + 1), STEP);
-      yield step;
-      at += step.length;
-    }
-}
+export const uid = (prefix: string): string => `${prefix}-${crypto.randomUUID()}`;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { extractRelationshipEvents, type Narrative, relationshipText, storyTime } from "./relationship-events";
+import { extractRelationshipEvents, type Narrative, relationshipText } from "./relationship-events";
 
 const cast = { characters: ["闻舟", "林苇", "Anna"], playerName: "阿澄" };
 const read = (text: string, more: Narrative = {}) => extractRelationshipEvents({ ...cast, text, ...more });
@@ -62,14 +62,6 @@ test("a spoken sentence keeps its closing quotation mark", () => {
   const [given, met] = read(`${spoken}你遇见林苇。`);
   expect([given?.evidence, met?.evidence]).toEqual([spoken, "你遇见林苇。"]);
 });
-
-const times: [text: string, time: string][] = [
-  ["当日清晨六点半 三更天，灯灭了", "当日清晨六点半三更天"],
-  ["清晨出发，12:30到", "12:30"],
-  ["二〇二六年三月初五日", "二〇二六年三月初五日"],
-  ["没有时间", ""],
-];
-for (const [text, time] of times) test(`time of ${text}`, () => expect(storyTime(text)).toBe(time));
 
 test("a paragraph is a line of the plain narrative", () => {
   expect(relationshipText("<p>雾&nbsp;起</p><br/>灯&amp;船<i>亮</i><script>1</script>")).toBe("雾 起\n\n灯&船 亮");

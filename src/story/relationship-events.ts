@@ -1,5 +1,6 @@
 import type { RelationshipRow } from "../../contract/library";
 import { startOf, withoutElements, withoutTags } from "./plain-text";
+import { findStoryTime, storyTime } from "./story-time";
 
 /** Who did what to whom, with the sentence that shows it. */
 export type RelationshipEvent = RelationshipRow;
@@ -55,8 +56,6 @@ export function relationshipText(raw: string | undefined): string {
   return withoutTags(lines, 600).replaceAll("&nbsp;", " ").replaceAll("&amp;", "&").trim();
 }
 
-// ---- the log of one narrative ----
-
 interface EventLog {
   events: RelationshipEvent[];
   /** Each event once; nobody acts on themselves. */
@@ -77,8 +76,6 @@ function createLog(): EventLog {
     },
   };
 }
-
-// ---- persons ----
 
 const playerWords = ["你", PLAYER, "主角", "you", "You"];
 
@@ -165,40 +162,6 @@ function withoutAttributes(piece: string): string {
   }
 }
 
-// ---- story time ----
-
-const digits = "零一二三四五六七八九十\\d";
-const timeOfDay = [
-  "凌晨|清晨|拂晓|黎明|早晨|上午|中午|正午|午后|下午|傍晚|黄昏|入夜|夜里|深夜|午夜|子夜|破晓|昨夜|当晚|当夜|次日|翌日|次年",
-  "[一二三四五]更(?:时分|天)?",
-  "[子丑寅卯辰巳午未申酉戌亥]时",
-].join("|");
-const clockReading = `[${digits}]{1,3}点(?:半|整|[${digits}]{1,3}分)?`;
-const timeMarker = new RegExp(
-  [
-    `(?:当日|次日|翌日|那天|次年)?(?:${timeOfDay})(?:${clockReading})?`,
-    `(?:[〇${digits}]{2,5}年)?[一二三四五六七八九十\\d]{1,3}月[初${digits}]{1,3}[日号]`,
-    "\\b\\d{1,2}:\\d{2}\\b",
-  ].join("|"),
-  "g",
-);
-
-/** The latest time that a text names, or nothing. */
-export const storyTime = (text: string): string => findStoryTime(text)?.name ?? "";
-
-function findStoryTime(text: string): { name: string; start: number; end: number } | undefined {
-  let time: { name: string; start: number; end: number } | undefined;
-  for (const { 0: marker, index } of text.matchAll(timeMarker)) {
-    const end = index + marker.length;
-    const continues = time && !text.slice(time.end, index).trim();
-    time =
-      time && continues ? { name: time.name + marker, start: time.start, end } : { name: marker, start: index, end };
-  }
-  return time;
-}
-
-// ---- what the sentences say ----
-
 const verbs =
   "救下 救出 救了 救助 营救 保护 庇护 帮助 帮了 扶起 照顾 治疗 医治 交给 递给 送给 托付给 交还给 告诉 告知 警告 询问 安慰 邀请 感谢 指引 带领 跟随 跟踪 追捕 逮捕 刺伤 攻击 袭击 击败 背叛 欺骗 威胁 指控 委托 指派 任命 拜访 拜见 见到 遇见 遇到 碰到 认识 认出 拥抱 亲吻 教导 收养 雇佣 雇用 结识 rescued saved helped warned met betrayed attacked invited";
 const roles =
@@ -280,8 +243,6 @@ function readClause(clause: string, people: Persons, found: Found): void {
     if (action?.[1] && action[2]) found(left(clause.slice(0, action.index)), right(action[1]), action[2]);
 }
 
-// ---- what a model proposes ----
-
 const weakLabels = new Set(
   "和 与 在 有 是 同场 同在 同处 一起 路过 同时 共同 之间 提到 出现 存在 均在 都在 旁边 在场".split(" "),
 );
@@ -311,8 +272,6 @@ function readRow(row: unknown): string[] {
 
 const isNamed = (name: string, person: string, evidence: string, people: Persons): boolean =>
   evidence.includes(name) || [...people.aliases].some(([alias, meant]) => meant === person && evidence.includes(alias));
-
-// ---- whom the player met ----
 
 const meetingLabels = new Set("遇见 遇到 碰到 相遇 见到 结识 重逢".split(" "));
 

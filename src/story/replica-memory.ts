@@ -128,8 +128,6 @@ export async function improveMemory(
   return latest ? { ...memory, summary: addLine(summary, latest) } : memory;
 }
 
-// ---- the record ----
-
 function readMemory(save: Save, stored: unknown): SaveMemory {
   const memory = isRecord(stored) ? stored : {};
   return {

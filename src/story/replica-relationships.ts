@@ -189,8 +189,6 @@ function readProposals(answer: string): unknown {
   }
 }
 
-// ---- the cast of a save ----
-
 interface Cast {
   /** Trimmed names by character id. */
   names: Map<string, string>;
@@ -220,8 +218,6 @@ function castOf(save: Save): Cast {
     people: () => (people ??= persons([...names.values()], playerName)),
   };
 }
-
-// ---- the events of a turn ----
 
 interface Reading {
   text: string;
