@@ -4,13 +4,13 @@ import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../..
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
+import { interpolate, templateFiller } from "./placeholders";
 import { endOf, startOf, withoutThinking } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
-import { type RewriteTarget, rewriteQuickly, rulesFor } from "./site-regex";
+import { rewriteQuickly, rulesFor } from "./site-regex";
+import { rewriteSiteText } from "./site-rewrite";
 import { thinkingFilter } from "./thinking-filter";
 import { latestTurn } from "./world-scene";
-
-export { boundedReplace, ruleRegex, rulesFor } from "./site-regex";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
 export interface StoryPreferences {
@@ -113,20 +113,6 @@ export function siteAction(config: SiteConfig, text: string): string {
   });
   const content = textOf(command?.content);
   return content.trim() ? content : action;
-}
-
-/** Puts values in the place of `{{key}}`; an unknown key stays as written. */
-export const interpolate = (template: unknown, values: Map<string, string>): string => templateFiller(values)(template);
-
-/** The same for many templates. A book may name a long answer a million times; what is too much stays as written. */
-function templateFiller(values: Map<string, string>): (template: unknown) => string {
-  let charactersLeft = 1_000_000;
-  return template =>
-    textOf(template).replace(/\{\{([^{}]+)\}\}/g, (written, key: string) => {
-      const value = values.get(key.trim()) ?? written;
-      charactersLeft -= value.length;
-      return charactersLeft < 0 ? written : value;
-    });
 }
 
 /** What the player said of themselves, under every name by which an author may call it. */
@@ -343,50 +329,6 @@ export function siteParams(config: SiteConfig, preferences: StoryPreferences = {
 }
 
 const paramsOf = (config: SiteConfig): Fields => (isRecord(config.completion_params) ? config.completion_params : {});
-
-const slowRuleLimitMs = 1500;
-
-/** What a rewrite needs of the thread that runs its slow patterns. */
-export type RegexWorker = Pick<Worker, "onmessage" | "onerror" | "postMessage" | "terminate">;
-
-/** A text after all the author's rules for its target. Slow patterns run in a thread of their own that can be ended. */
-export async function rewriteSiteText(
-  config: SiteConfig | null,
-  text: string,
-  target: RewriteTarget,
-  signal?: AbortSignal,
-  startWorker: () => RegexWorker = startRegexWorker,
-): Promise<string> {
-  const rules = rulesFor(config, target);
-  const quick = rewriteQuickly(text, rules);
-  if (quick.complete) return quick.text;
-  signal?.throwIfAborted();
-  const worker = startWorker();
-  let stop = () => {};
-  let limit: ReturnType<typeof setTimeout> | undefined;
-  try {
-    return await new Promise((resolve, reject) => {
-      stop = () => reject(signal?.reason);
-      signal?.addEventListener("abort", stop);
-      limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
-      worker.onmessage = ({ data }) => resolve(data);
-      worker.onerror = () => reject(new Error("作品正则替换未能完成。"));
-      worker.postMessage({ text, rules });
-    });
-  } finally {
-    clearTimeout(limit);
-    signal?.removeEventListener("abort", stop);
-    worker.terminate();
-  }
-}
-
-function startRegexWorker(): RegexWorker {
-  try {
-    return new Worker(new URL("./site-regex-worker.ts", import.meta.url), { type: "module" });
-  } catch (cause) {
-    throw new Error("当前环境无法运行作品的正则替换。", { cause });
-  }
-}
 
 /** A turn's text as it can be shown at once; `siteDisplayAsync` applies the slow rules too. */
 export const siteDisplay = (book: Book, text: string): string =>

@@ -15,6 +15,7 @@ import type {
 } from "../../contract/library";
 import { matchedEntries } from "./author-rules";
 import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
+import { interpolate } from "./placeholders";
 import { startOf, withoutThinking } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings } from "./replica-relationships";
@@ -22,7 +23,6 @@ import {
   clamp,
   dialogueOf,
   generateSiteStory,
-  interpolate,
   playedConfig,
   type StoryPreferences,
   type StoryRequest,

@@ -1,7 +1,7 @@
 import type { Book, Save, StoryNode } from "../../contract/library";
 import { html, type Markup } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { interpolate } from "../story/site-story";
+import { interpolate } from "../story/placeholders";
 import { openingOf } from "../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { lastTitle, titleClass, titleOf } from "./shelf-view";

@@ -1,0 +1,46 @@
+import type { SiteConfig } from "../../contract/library";
+import { type RewriteTarget, rewriteQuickly, rulesFor } from "./site-regex";
+
+const slowRuleLimitMs = 1500;
+
+/** What a rewrite needs of the thread that runs its slow patterns. */
+export type RegexWorker = Pick<Worker, "onmessage" | "onerror" | "postMessage" | "terminate">;
+
+/** A text after all the author's rules for its target. Slow patterns run in a thread of their own that can be ended. */
+export async function rewriteSiteText(
+  config: SiteConfig | null,
+  text: string,
+  target: RewriteTarget,
+  signal?: AbortSignal,
+  startWorker: () => RegexWorker = startRegexWorker,
+): Promise<string> {
+  const rules = rulesFor(config, target);
+  const quick = rewriteQuickly(text, rules);
+  if (quick.complete) return quick.text;
+  signal?.throwIfAborted();
+  const worker = startWorker();
+  let stop = () => {};
+  let limit: ReturnType<typeof setTimeout> | undefined;
+  try {
+    return await new Promise((resolve, reject) => {
+      stop = () => reject(signal?.reason);
+      signal?.addEventListener("abort", stop);
+      limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
+      worker.onmessage = ({ data }) => resolve(data);
+      worker.onerror = () => reject(new Error("作品正则替换未能完成。"));
+      worker.postMessage({ text, rules });
+    });
+  } finally {
+    clearTimeout(limit);
+    signal?.removeEventListener("abort", stop);
+    worker.terminate();
+  }
+}
+
+function startRegexWorker(): RegexWorker {
+  try {
+    return new Worker(new URL("./site-regex-worker.ts", import.meta.url), { type: "module" });
+  } catch (cause) {
+    throw new Error("当前环境无法运行作品的正则替换。", { cause });
+  }
+}
