@@ -83,7 +83,7 @@ function startWidget(kept) {
   addEventListener("error", event => notify(event.message || "组件未能加载"));
   addEventListener("unhandledrejection", event => notify(event.reason?.message || event.reason));
   addEventListener("keydown", event => {
-    if (event.key === "Escape") send("close");
+    if (event.key === "Escape" && !event.isComposing) send("close");
   });
   addEventListener("DOMContentLoaded", () => send("ready"));
 }

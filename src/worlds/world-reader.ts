@@ -171,7 +171,7 @@ function page(reader: Reader): Markup {
     <div class="wr-reader" ${book.theme === "paper" && html`data-theme="paper"`} style="${worldStyle(book)};--ui-text-story:${size}px;--ui-lead-story:${line}">
       <header class="wr-readhead" data-reader="${save.id}">
         <div class="ui-actions">
-          ${button("shelf", "书架", "", "text", "arrow-left", ctx)}<span class="wr-crumb" translate="no">${book.title}</span>
+          ${button("shelf", "书架", "", "text", "arrow-left", ctx)}<h1 class="wr-crumb" translate="no">${book.title}</h1>
         </div>
         <div class="wr-tabs" role="group" aria-label="阅读器">
           ${tabButton("story", "当前章节")}${tabButton("history", "经历与分支")}${tabButton("people", "相遇角色")}
