@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { findBrowser } from "../desktop/platform/browser.js";
+import { findBrowser } from "../desktop/platform/find-browser.js";
 import { drive, newProfile, removeProfile } from "../tests/harness";
 import type { Figure } from "./main";
 

@@ -7,7 +7,7 @@ import { checkedChannels, HOME } from "./channels";
 import { registerCompanion } from "./companion";
 import { readTextFile } from "./files";
 import { saveDailySnapshot, updateLibrary } from "./library-start";
-import { askForMicrophone } from "./microphone";
+import { askForMicrophone } from "./microphone-question";
 import { registerModels } from "./models";
 import { registerOffice } from "./office";
 import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";

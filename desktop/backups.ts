@@ -8,12 +8,13 @@ import { cloneTree } from "../contract/clone-tree";
 import { compactJson } from "../contract/compact-json";
 import type { Book, Library, OfficeStore } from "../contract/library";
 import { isRecord, isRecords, validate } from "../contract/library-check";
+import { atomicWritePieces } from "./atomic-write";
 import type { ChannelRegistry } from "./channels";
 import { limitedBytes, selectOpen, selectSave } from "./files";
 import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from "./large-json";
 import type { Desktop } from "./platform/types";
 import { embedForBackup, type MediaPlaces } from "./site-catalog";
-import { atomicWritePieces, type FrozenLibrary, type LibraryStore } from "./storage";
+import type { FrozenLibrary, LibraryStore } from "./storage";
 
 const FORMAT = "lanting-personal-backup";
 const MAX_BACKUP_BYTES = 512 * 1024 * 1024;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { CompanionJob, CompanionProfile } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { ChannelRegistry } from "./channels";
-import { askForMicrophone } from "./microphone";
+import { askForMicrophone } from "./microphone-question";
 import type { AppWindow, ChannelRequest, Platform } from "./platform/types";
 
 const PANEL = "ltxy://app/src/companion.html";

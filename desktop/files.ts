@@ -2,8 +2,8 @@ import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { TextFile } from "../contract/bridge";
+import { atomicWrite } from "./atomic-write";
 import type { Desktop } from "./platform/types";
-import { atomicWrite } from "./storage";
 
 const LARGEST_TEXT = 128 * 1024 * 1024;
 

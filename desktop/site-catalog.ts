@@ -7,8 +7,8 @@ import type { Book, Library } from "../contract/library";
 import { isRecord, isRecords } from "../contract/library-check";
 import { isLongText } from "../contract/long-texts";
 import { mediaPath, mediaTypes } from "../contract/media-path";
+import { atomicWrite } from "./atomic-write";
 import { type Marked, markOf } from "./large-json";
-import { atomicWrite } from "./storage";
 
 /** World books that an edition ships. */
 export interface Catalog {

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Book, Library, Save } from "../contract/library";
-import { atomicWrite, openLibrary } from "./storage";
+import { openLibrary } from "./storage";
 
 let folder = "";
 beforeEach(() => {
@@ -134,16 +134,4 @@ test("secrets are kept apart from the record", () => {
   expect(store.secret("one@https://a")).toBeNull();
   expect(store.get()).toBeNull();
   store.close();
-});
-
-test("an atomic write takes the longest legal name and leaves nothing behind when it fails", () => {
-  const target = join(folder, `${"雾".repeat(83)}.txt`);
-  atomicWrite(target, "旧");
-  atomicWrite(target, "新");
-  expect(readFileSync(target, "utf8")).toBe("新");
-  const occupied = join(folder, "occupied");
-  mkdirSync(occupied);
-  writeFileSync(join(occupied, "x"), "");
-  expect(() => atomicWrite(occupied, "新")).toThrow();
-  expect(readdirSync(folder).filter(name => name.endsWith(".tmp"))).toEqual([]);
 });

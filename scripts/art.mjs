@@ -7,7 +7,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 import sharp from "sharp";
-import { findBrowser } from "../desktop/platform/browser.js";
+import { findBrowser } from "../desktop/platform/find-browser.js";
 import { draw } from "./art/draw.mjs";
 
 const SCENES = [

@@ -5,7 +5,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { findBrowser } from "../desktop/platform/browser.js";
+import { findBrowser } from "../desktop/platform/find-browser.js";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const sources = ["contract", "desktop", "src", "assets", "scripts", "index.html", "vite.config.ts", "package.json"];

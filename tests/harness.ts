@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type Application, startApplication } from "../desktop/application";
-import { findBrowser } from "../desktop/platform/browser.js";
+import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
 

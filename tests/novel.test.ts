@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import type { Library, Save, Settings, Turn } from "../contract/library";
-import { findBrowser } from "../desktop/platform/browser.js";
+import { findBrowser } from "../desktop/platform/find-browser.js";
 import { openLibrary } from "../desktop/storage";
 import { smallSave } from "../src/story/fixtures";
 import { type Driven, drive, newProfile, until } from "./harness";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findBrowser } from "../desktop/platform/browser.js";
+import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { AppWindow, Platform, WindowOptions } from "../desktop/platform/types";
 import type { OpenWindow } from "../desktop/platform/window";

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import type { Browser } from "./launch";
+import type { Browser } from "./launch-browser";
 
 const OPENING_TIME_MS = 10_000;
 

@@ -1,5 +1,5 @@
 import type { Session } from "./devtools";
-import { readSmallMessage, SMALL_MESSAGE, takeApart } from "./message.js";
+import { readSmallMessage, SMALL_MESSAGE, takeApart } from "./message-format.js";
 import type { Parcels } from "./parcels";
 import type { AppWindow, ChannelHandler, Schemes } from "./types";
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { runTool } from "./tool";
+import { runTool } from "./system-tool";
 
 const WINDOWS_SCRIPT = `Add-Type -Namespace Native -Name Windows -MemberDefinition '
 public delegate bool Visit(IntPtr window, IntPtr unused);

@@ -1,7 +1,15 @@
 // Runs in every window before any script of its page. A plain script: the host sends its text, together with that of
-// message.js, so it may use nothing else from outside.
+// message-format.js, so it may use nothing else from outside.
 
-import { bytesOf, PIECE_LENGTH, piecesOf, readMessage, readSmallMessage, SMALL_MESSAGE, takeApart } from "./message.js";
+import {
+  bytesOf,
+  PIECE_LENGTH,
+  piecesOf,
+  readMessage,
+  readSmallMessage,
+  SMALL_MESSAGE,
+  takeApart,
+} from "./message-format.js";
 
 const READING_LENGTH = 1024 * 1024;
 
@@ -150,7 +158,7 @@ function connectParcels(path) {
 
   return {
     byteLength,
-    /** @param {import("./message.js").Message} message @returns {Promise<string>} */
+    /** @param {import("./message-format.js").Message} message @returns {Promise<string>} */
     async send(message) {
       const socket = new WebSocketStream(`ws://${location.host}${path}`);
       const { readable, writable } = await socket.opened;

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import { pipeline, Readable } from "node:stream";
-import { bytesOf, type Message, readMessage } from "./message.js";
+import { bytesOf, type Message, readMessage } from "./message-format.js";
 import type { Upload } from "./upload";
 
 /** The path under every page's own address where its large messages come and go. */

@@ -4,7 +4,7 @@ import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createChannels } from "./channels";
 import { pickFile } from "./file-picker";
-import { type Browser, launchBrowser, WEB_FOLDER } from "./launch";
+import { type Browser, launchBrowser, WEB_FOLDER } from "./launch-browser";
 import { createMessageBoxes } from "./message-box";
 import { createParcels } from "./parcels";
 import { createSchemes } from "./schemes";

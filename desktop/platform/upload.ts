@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
-import { createTaker, type Take } from "./message.js";
+import { createTaker, type Take } from "./message-format.js";
 
 const PROTOCOL_KEY = "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
 const TEXT_FRAME = 0x81;

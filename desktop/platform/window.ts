@@ -3,8 +3,8 @@ import { EventEmitter, once } from "node:events";
 import { openBlankWindow } from "./blank-window";
 import type { Channels, PageLink } from "./channels";
 import type { Session } from "./devtools";
-import type { Browser } from "./launch";
-import messageScript from "./message.js?raw";
+import type { Browser } from "./launch-browser";
+import messageScript from "./message-format.js?raw";
 import { createMicrophone } from "./microphone";
 import { createNavigation } from "./navigation";
 import { keepOnTop } from "./on-top";
@@ -145,7 +145,9 @@ function scriptFor({ binding }: PageLink, { title, bridge, fullscreenKeys, askBe
     fullscreenKeys: !!fullscreenKeys,
     asksBeforeClose: !!askBeforeClose,
   };
-  const modules = [messageScript, pageScript].map(text => text.replace(/^export /gm, "").replace(/^import .*$/gm, ""));
+  const modules = [messageScript, pageScript].map(text =>
+    text.replace(/^export /gm, "").replace(/^import [^;]+;/gm, ""),
+  );
   return `(() => { ${modules.join("\n")}\ninstallPage(${JSON.stringify(setup)}); })()`;
 }
 

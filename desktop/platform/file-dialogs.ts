@@ -2,7 +2,7 @@ import { type SpawnOptions, spawn } from "node:child_process";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { runTool, type ToolAnswer } from "./tool";
+import { runTool, type ToolAnswer } from "./system-tool";
 import type { Desktop, FileQuestion, Platform } from "./types";
 
 const OPENING_TIME_MS = 3000;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { bytesOf, type Message, readMessage, readSmallMessage, takeApart } from "./message.js";
+import { bytesOf, type Message, readMessage, readSmallMessage, takeApart } from "./message-format.js";
 
 const decode = (bytes: Uint8Array) => Buffer.from(bytes).toString();
 

@@ -1,0 +1,52 @@
+import { randomUUID } from "node:crypto";
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+
+/** The longest file name that all common file systems take, in bytes. */
+const LONGEST_NAME = 255;
+
+/** Afterwards the target holds either its old or its whole new contents. */
+export function atomicWrite(filename: string, contents: string | Uint8Array): void {
+  const temporary = temporaryBeside(filename);
+  try {
+    const file = openSync(temporary, "wx");
+    try {
+      writeFileSync(file, contents);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, filename);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+/** The same for a large file, whose contents come piece by piece. */
+export async function atomicWritePieces(filename: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
+  const temporary = temporaryBeside(filename);
+  try {
+    const file = await open(temporary, "wx");
+    try {
+      await write(file);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, filename);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}
+
+function temporaryBeside(filename: string): string {
+  const end = `.${randomUUID()}.tmp`;
+  return join(dirname(filename), `.${shorten(basename(filename), LONGEST_NAME - 1 - end.length)}${end}`);
+}
+
+function shorten(name: string, bytes: number): string {
+  const signs = [...name];
+  while (Buffer.byteLength(signs.join("")) > bytes) signs.pop();
+  return signs.join("");
+}
