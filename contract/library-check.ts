@@ -1,15 +1,12 @@
+import { type Fields, isRecord, isRecords } from "./loose-values";
+
 /**
  * The check that a library record passes before every write. It looks only at what the system relies on to open
  * and draw a library; every other field is stored as it is.
  */
 
-type Fields = Record<string, unknown>;
-
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const isText = (value: unknown): value is string => typeof value === "string";
 const isId = (value: unknown): value is string => isText(value) && value !== "";
-export const isRecords = (value: unknown): value is Fields[] => Array.isArray(value) && value.every(isRecord);
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
 const isVersion = (value: unknown): value is string | number => isText(value) || Number.isFinite(value);
 

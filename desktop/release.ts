@@ -3,7 +3,7 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ReleaseOffer } from "../contract/bridge";
-import { isRecord } from "../contract/library-check";
+import { isRecord } from "../contract/loose-values";
 import type { Recovery } from "./backups";
 import type { ChannelRegistry } from "./channels";
 import { limitedText, selectOpen } from "./files";

@@ -1,7 +1,7 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Asset, Book, Draft, Flags } from "../../contract/library";
+import { type Fields, isKey, isRecord } from "../../contract/loose-values";
 import { mediaPath, mediaTypes } from "../../contract/media-path";
-import { type Fields, isKey, isRecord } from "./loose-values";
 import { encodeBase64, sha256 } from "./media-bytes";
 import { mimeTypes, publicWorld, uid, validAssetURL } from "./package-world";
 

@@ -1,7 +1,16 @@
 import type { Book, Flags } from "../../contract/library";
+import {
+  type Fields,
+  isFilledText,
+  isFlagValue,
+  isKey,
+  isRecord,
+  isText,
+  isWhole,
+  pick,
+} from "../../contract/loose-values";
 import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
 import { keywordSearch } from "./keyword-search";
-import { type Fields, isFilledText, isFlagValue, isKey, isRecord, isText, isWhole, pick } from "./loose-values";
 
 /** What a prompt or a page needs of a world entry. */
 export interface MatchedEntry {

@@ -1,5 +1,5 @@
 import type { SiteConfig } from "../../contract/library";
-import { type Fields, isRecord, isWhole, pick } from "./loose-values";
+import { type Fields, isRecord, isWhole, pick } from "../../contract/loose-values";
 
 const textKeys = [
   "source_mode",

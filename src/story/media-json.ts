@@ -1,6 +1,6 @@
 import { compactJson } from "../../contract/compact-json";
 import { isLongText } from "../../contract/long-texts";
-import { isRecord } from "./loose-values";
+import { isRecord } from "../../contract/loose-values";
 import { createPause, sha256 } from "./media-bytes";
 import { startOf } from "./plain-text";
 

@@ -1,7 +1,16 @@
 import { compactJson } from "../../contract/compact-json";
 import type { Book } from "../../contract/library";
+import {
+  type Fields,
+  isFilledText,
+  isFlagValue,
+  isKey,
+  isRecord,
+  isText,
+  pick,
+  textOf,
+} from "../../contract/loose-values";
 import { checkRules, publicRules } from "./author-rules";
-import { type Fields, isFilledText, isFlagValue, isKey, isRecord, isText, pick, textOf } from "./loose-values";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { checksum, isSameJson, sizeOf, writePieces } from "./media-json";
 import { startOf } from "./plain-text";

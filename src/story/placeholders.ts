@@ -1,4 +1,4 @@
-import { textOf } from "./loose-values";
+import { textOf } from "../../contract/loose-values";
 
 /** Puts values in the place of `{{key}}`; an unknown key stays as written. */
 export const interpolate = (template: unknown, values: Map<string, string>): string => templateFiller(values)(template);

@@ -1,6 +1,6 @@
 import type { Chat } from "../../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../../contract/library";
-import { isRecord, numberOf, textOf } from "./loose-values";
+import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { endOf, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 

@@ -1,5 +1,5 @@
 import type { SiteConfig } from "../../contract/library";
-import { isRecord, textOf } from "./loose-values";
+import { isRecord, textOf } from "../../contract/loose-values";
 
 /** An author's replacement rule that is switched on and within its limits. */
 export interface RegexRule {

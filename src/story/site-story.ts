@@ -1,9 +1,9 @@
 import type { ModelMessage, ModelParams } from "../../contract/bridge";
 import type { Chat, ChatRequest } from "../../contract/chat";
 import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../../contract/library";
+import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
-import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
 import { interpolate, templateFiller } from "./placeholders";
 import { endOf, startOf, withoutThinking } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";

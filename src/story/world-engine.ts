@@ -13,8 +13,8 @@ import type {
   StoryNode,
   Turn,
 } from "../../contract/library";
+import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { matchedEntries } from "./author-rules";
-import { type Fields, isRecord, numberOf, textOf } from "./loose-values";
 import { interpolate } from "./placeholders";
 import { startOf, withoutThinking } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";

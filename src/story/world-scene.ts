@@ -1,5 +1,5 @@
 import type { Save, Turn } from "../../contract/library";
-import { isRecord } from "./loose-values";
+import { isRecord } from "../../contract/loose-values";
 
 // Validation asks for the mode before a book is checked, so both records may hold anything.
 interface Narrated {

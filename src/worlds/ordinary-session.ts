@@ -1,7 +1,7 @@
 import type { Book, Save, SiteConfig, Turn } from "../../contract/library";
+import { isRecord } from "../../contract/loose-values";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { isRecord } from "../story/loose-values";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
 import { type FormattedReply, formatReply, soFar, takeStates } from "./reply-text";

@@ -1,10 +1,10 @@
 import type { Save } from "../../contract/library";
+import { textOf } from "../../contract/loose-values";
 import { openBond } from "../bonds/bond-chat";
 import { addRecord } from "../shell/add-record";
 import { keepEntries } from "../shell/dialogs";
 import { html } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { textOf } from "../story/loose-values";
 import {
   advance,
   availableChoices,

@@ -1,6 +1,6 @@
 import type { Chat } from "../../contract/chat";
 import type { Library, Save, Settings, Turn } from "../../contract/library";
-import { isRecord } from "../../contract/library-check";
+import { isRecord } from "../../contract/loose-values";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
 import { inTurn } from "../shell/in-turn";
 import { html, trusted } from "../shell/markup";

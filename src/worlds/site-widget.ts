@@ -1,8 +1,8 @@
 import type { Book } from "../../contract/library";
+import { isRecord, textOf } from "../../contract/loose-values";
 import { failureText, showFailure } from "../shell/failures";
 import { element, html } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { isRecord, textOf } from "../story/loose-values";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import widgetRuntime from "./widget-runtime.js?raw";

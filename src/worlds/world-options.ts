@@ -8,11 +8,11 @@ import type {
   IdentityValue,
   Save,
 } from "../../contract/library";
+import { isRecord, textOf } from "../../contract/loose-values";
 import { addRecord } from "../shell/add-record";
 import { keepEntries } from "../shell/dialogs";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { isRecord, textOf } from "../story/loose-values";
 import { startOf } from "../story/plain-text";
 import { narrativeId } from "../story/replica-relationships";
 import { siteConfig } from "../story/site-story";

@@ -1,0 +1,44 @@
+import { cloneTree } from "./clone-tree";
+
+// Books come from files, sites and other people's tools. These read values that nobody has checked.
+
+/** The members of a record that came from a book or a file and hasn't been checked. */
+export type Fields = Record<string, unknown>;
+
+export const isRecord = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const isRecords = (value: unknown): value is Fields[] => Array.isArray(value) && value.every(isRecord);
+
+/** The text form of a loose value; records, lists and absent values have none. */
+export const textOf = (value: unknown): string =>
+  value === null || value === undefined || typeof value === "object" ? "" : String(value);
+
+export const isText = (value: unknown, most: number): value is string =>
+  typeof value === "string" && value.length <= most;
+
+/** A text in which there is something to read. */
+export const isFilledText = (value: unknown, most = 250): value is string => isText(value, most) && value.trim() !== "";
+
+/** An id or a flag's name, by which records are looked up. */
+export const isKey = (value: unknown): value is string =>
+  isFilledText(value, 128) && !["__proto__", "constructor", "prototype"].includes(value);
+
+export const isFlagValue = (value: unknown): boolean =>
+  value === null || typeof value === "boolean" || Number.isFinite(value) || isText(value, 1000);
+
+export const isWhole = (value: unknown, from: number, to: number): boolean =>
+  Number.isInteger(value) && (value as number) >= from && (value as number) <= to;
+
+/** A deep copy of the named members that the record has, in the order of the names; empty for what is no record. */
+export function pick(value: unknown, keys: string[]): Fields {
+  const kept: Fields = {};
+  if (isRecord(value)) for (const key of keys) if (value[key] !== undefined) kept[key] = cloneTree(value[key]);
+  return kept;
+}
+
+/** The value of a loose number, numeric texts included; 0 for everything else. */
+export function numberOf(value: unknown): number {
+  const number = Number(textOf(value));
+  return Number.isFinite(number) ? number : 0;
+}
