@@ -8,13 +8,14 @@ import { createBackups, createRecovery } from "../desktop/backups";
 import { openLibrary } from "../desktop/storage";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
+import { type Figure, timeMs } from "./figure";
 
 const BOOKS = 10;
 const PICTURES = 10;
 const PICTURE_BYTES = 3_000_000;
 
 /** A library with 300 MB of pictures exported, looked into and restored, and how long others had to wait meanwhile. */
-export async function benchBackup(): Promise<{ name: string; unit: string; ours: number; bare: number }[]> {
+export async function benchBackup(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "ltxy-bench-"));
   const path = join(folder, "library.ltbackup");
   const places = { appRoot: folder, dataFolder: folder };
@@ -29,12 +30,12 @@ export async function benchBackup(): Promise<{ name: string; unit: string; ours:
   try {
     library.save(largeLibrary());
     const exported = await measure(() => backups.export());
-    const written = measureNow(() => writeHashed(join(folder, "bare"), readFileSync(path)));
+    const written = timeMs(() => writeHashed(join(folder, "bare"), readFileSync(path)));
     let token = "";
     const previewed = await measure(async () => {
       token = (await backups.preview())?.token ?? "";
     });
-    const read = measureNow(() => createHash("sha256").update(readFileSync(path)).digest());
+    const read = timeMs(() => createHash("sha256").update(readFileSync(path)).digest());
     // Other pictures, so that the restore has to bring its own.
     library.save(largeLibrary());
     const restored = await measure(() => backups.restore(token));
@@ -62,12 +63,6 @@ async function measure(work: () => Promise<unknown>): Promise<{ time: number; wa
   const time = performance.now() - started;
   delay.disable();
   return { time, wait: delay.max / 1e6 };
-}
-
-function measureNow(work: () => unknown): number {
-  const started = performance.now();
-  work();
-  return performance.now() - started;
 }
 
 function writeHashed(path: string, bytes: Uint8Array): void {

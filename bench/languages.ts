@@ -1,5 +1,5 @@
 import { drive } from "../tests/harness";
-import type { Figure } from "./main";
+import type { Figure } from "./figure";
 
 /** A page in another language, and a reply that grows meanwhile, each beside the bare change of the same texts. */
 export async function benchLanguages(): Promise<Figure[]> {

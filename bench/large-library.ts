@@ -7,7 +7,7 @@ import { createLibraryLink } from "../src/shell/library-link";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
 import { drive, newProfile } from "../tests/harness";
-import type { Figure } from "./main";
+import { type Figure, median, timeMs } from "./figure";
 
 const SAVES = 15;
 const PICTURES = 8;
@@ -62,7 +62,7 @@ async function timeSaves(store: LibraryStore): Promise<{ page: number; host: num
   return { page: median(page), host: median(host) };
 }
 
-export function largeLibrary(): Library {
+function largeLibrary(): Library {
   const book: Book = cloneTree(seedBooks[0] as Book);
   book.assets = Array.from({ length: PICTURES }, (_, at) => ({
     id: `asset-${at}`,
@@ -91,9 +91,5 @@ function addTurn(save: Save | undefined, round: number): void {
 /** The same number of bytes, written and flushed plainly. */
 function bareWrite(folder: string): number {
   const bytes = Buffer.alloc(PICTURES * PICTURE_BYTES);
-  const started = performance.now();
-  writeFileSync(join(folder, "bare"), bytes, { flush: true });
-  return performance.now() - started;
+  return timeMs(() => writeFileSync(join(folder, "bare"), bytes, { flush: true }));
 }
-
-const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

@@ -1,18 +1,11 @@
 import { benchBackup } from "./backup";
+import type { Figure } from "./figure";
 import { benchKill } from "./kill";
 import { benchLanguages } from "./languages";
 import { benchLargeLibrary } from "./large-library";
 import { benchModelRelay } from "./model-relay";
 import { benchStart } from "./start";
 import { benchStoryPrompt } from "./story-prompt";
-
-/** One measured thing beside the bare thing of the same run. */
-export interface Figure {
-  name: string;
-  unit: string;
-  ours: number;
-  bare: number;
-}
 
 const benches: Record<string, () => Promise<Figure[]>> = {
   start: benchStart,

@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ModelChunk } from "../contract/bridge";
 import { connectionTo, openGateway } from "../tests/model-gateway";
 import { startModelService } from "../tests/model-service";
+import { type Figure, median } from "./figure";
 
 const ROUNDS = 20;
 const PIECES = 50;
@@ -16,7 +17,7 @@ interface Times {
 }
 
 /** A streamed piece's way from the service to the page's event, beside a plain `fetch` that reads the same stream. */
-export async function benchModelRelay(): Promise<{ name: string; unit: string; ours: number; bare: number }[]> {
+export async function benchModelRelay(): Promise<Figure[]> {
   const service = await startModelService();
   // Each piece says when it was written.
   service.reply(async function* () {
@@ -69,5 +70,3 @@ async function measure(read: Read, times: Times): Promise<void> {
     }
   });
 }
-
-const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

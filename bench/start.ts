@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { drive, newProfile, removeProfile } from "../tests/harness";
-import type { Figure } from "./main";
+import { type Figure, median } from "./figure";
 
 const ROUNDS = 5;
 
@@ -25,8 +25,8 @@ export async function benchStart(): Promise<Figure[]> {
   }
   await removeProfile(profile);
   return [
-    { name: "second start to a usable window", unit: "ms", ours: median(ours, "ms"), bare: median(bare, "ms") },
-    { name: "memory of the browser's processes", unit: "MB", ours: median(ours, "mb"), bare: median(bare, "mb") },
+    { name: "second start to a usable window", unit: "ms", ours: middle(ours, "ms"), bare: middle(bare, "ms") },
+    { name: "memory of the browser's processes", unit: "MB", ours: middle(ours, "mb"), bare: middle(bare, "mb") },
   ];
 }
 
@@ -87,7 +87,4 @@ function shareOf(pid: string): number {
   }
 }
 
-function median(values: Measured[], field: keyof Measured): number {
-  const sorted = values.map(value => value[field]).sort((a, b) => a - b);
-  return sorted[sorted.length >> 1] ?? Number.NaN;
-}
+const middle = (values: Measured[], field: keyof Measured): number => median(values.map(value => value[field]));

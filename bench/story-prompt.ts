@@ -1,13 +1,14 @@
 import type { Book, Save, Turn } from "../contract/library";
+import { smallBook, smallSave } from "../src/story/fixtures";
 import { relationshipGraph } from "../src/story/replica-relationships";
 import { storyMessages } from "../src/story/world-engine";
+import { type Figure, median, timeMs } from "./figure";
 
 /**
  * How long a long story takes to ask for its next turn: 2,000 turns in which people meet, 200 lore entries,
- * and the relationship graph that is drawn beside it. The bare
- * figure is what writing the same turns as JSON takes.
+ * and the relationship graph that is drawn beside it. The bare figure is what writing the same turns as JSON takes.
  */
-export async function benchStoryPrompt(): Promise<{ name: string; unit: string; ours: number; bare: number }[]> {
+export async function benchStoryPrompt(): Promise<Figure[]> {
   const figures = [];
   for (const [kind, siteConfig] of [
     ["native", undefined],
@@ -30,28 +31,13 @@ export async function benchStoryPrompt(): Promise<{ name: string; unit: string; 
 }
 
 function longSave(changes: Partial<Book>): Save {
-  const book: Book = {
-    id: "harbour",
-    version: 1,
-    title: "雾港",
-    nodes: [{ id: "quay", title: "码头", text: "雾很浓。", choices: [] }],
+  const book = smallBook({
     characters: names.map(name => ({ id: name, name })),
     worldEntries: loreRows().map(({ name, content, keywords }) => ({ id: name, name, text: content, keywords })),
     ...changes,
-  };
-  const createdAt = "2026-01-01T00:00:00.000Z";
-  return {
-    id: "save",
-    bookId: book.id,
-    version: book.version,
-    book,
-    name: "长夜",
-    identity: "旅人",
-    createdAt,
-    updatedAt: createdAt,
-    turns: Array.from({ length: 2000 }, (_, index) => turnAt(index)),
-    checkpoints: [],
-  };
+  });
+  const turns = Array.from({ length: 2000 }, (_, index) => turnAt(index));
+  return smallSave(turns, { book });
 }
 
 const names = ["闻舟", "林苇", "顾潮生", "沈砚", "陆听澜", "许照", "江月白", "温如晦"];
@@ -86,13 +72,4 @@ function turnAt(index: number): Turn {
   };
 }
 
-function timeMs(work: () => unknown): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
-
-function medianMs(work: () => unknown): number {
-  const times = Array.from({ length: 15 }, () => timeMs(work)).sort((a, b) => a - b);
-  return times[7] ?? 0;
-}
+const medianMs = (work: () => unknown): number => median(Array.from({ length: 15 }, () => timeMs(work)));

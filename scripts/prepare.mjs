@@ -10,12 +10,11 @@ import { findBrowser } from "../desktop/platform/find-browser.js";
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const sources = ["contract", "desktop", "src", "assets", "scripts", "index.html", "vite.config.ts", "package.json"];
 
-/** @param {{ browser?: boolean }} [wanted] */
-export function prepare({ browser = true } = {}) {
+export function prepare() {
   checkNode();
   installPackages();
   buildWhenStale();
-  if (browser) installBrowser();
+  installBrowser();
 }
 
 function checkNode() {
