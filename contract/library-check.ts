@@ -1,4 +1,4 @@
-import { type Fields, isRecord, isRecords } from "./loose-values";
+import { type Fields, haveDistinctIds, isRecord, isRecords } from "./loose-values";
 
 /**
  * The check that a library record passes before every write. It looks only at what the system relies on to open
@@ -14,8 +14,6 @@ const isVersion = (value: unknown): value is string | number => isText(value) ||
 const optional = (owner: Fields, name: string, test: (value: unknown) => boolean): boolean =>
   owner[name] === undefined || test(owner[name]);
 
-const haveDistinctIds = (records: Fields[]): boolean =>
-  new Set(records.map(record => record.id)).size === records.length;
 const areRecordsWith = (value: unknown, test: (record: Fields) => boolean): value is Fields[] =>
   isRecords(value) && value.every(test);
 

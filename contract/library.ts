@@ -188,7 +188,7 @@ export interface Turn {
   /** Present when the save's relationship switch was off. */
   relationshipTracking?: false;
   /** What a model read from the turn. */
-  relationshipEvents?: RelationshipRow[];
+  relationshipEvents?: RelationshipEvent[];
   // written by conversational play
   replicaQuery?: string;
   replicaHideQuery?: boolean;
@@ -197,7 +197,8 @@ export interface Turn {
   replyMedia?: ReplyMedia[];
 }
 
-export interface RelationshipRow {
+/** Who did what to whom, with the sentence that shows it. */
+export interface RelationshipEvent {
   source: string;
   target: string;
   label: string;

@@ -10,6 +10,9 @@ export const isRecord = (value: unknown): value is Fields =>
 
 export const isRecords = (value: unknown): value is Fields[] => Array.isArray(value) && value.every(isRecord);
 
+export const haveDistinctIds = (records: Fields[]): boolean =>
+  new Set(records.map(record => record.id)).size === records.length;
+
 /** The text form of a loose value; records, lists and absent values have none. */
 export const textOf = (value: unknown): string =>
   value === null || value === undefined || typeof value === "object" ? "" : String(value);

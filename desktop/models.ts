@@ -2,6 +2,7 @@ import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contr
 import { compactJson } from "../contract/compact-json";
 import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
 import { keyId, normaliseBaseUrl } from "../contract/model-address";
+import { paramNames, withinRange } from "../contract/model-params";
 import { registerMesh } from "./bond-mesh";
 import type { ChannelRegistry } from "./channels";
 import { generateMedia, transcribe } from "./message-media";
@@ -176,25 +177,15 @@ function readMessages(messages: unknown): unknown[] {
   return messages;
 }
 
-const ranges: [name: keyof ModelParams, min: number, max: number][] = [
-  ["temperature", 0, 2],
-  ["top_p", 0, 1],
-  ["frequency_penalty", -2, 2],
-  ["presence_penalty", -2, 2],
-  ["max_tokens", 1, 32768],
-];
-
 function sampling(params: unknown): ModelParams {
   const clamped: ModelParams = {};
-  for (const [name, min, max] of ranges) {
+  for (const name of paramNames) {
     const value = valueAt(params, name);
     if (typeof value !== "number" || !Number.isFinite(value)) continue;
-    clamped[name] = clamp(name === "max_tokens" ? Math.trunc(value) : value, min, max);
+    clamped[name] = withinRange(name, name === "max_tokens" ? Math.trunc(value) : value);
   }
   return clamped;
 }
-
-const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 /** The call's own limit replaces the one among its parameters; zero means none. */
 const ownLimit = (input: unknown): unknown => valueAt(input, "maxTokens") || null;
@@ -202,7 +193,7 @@ const ownLimit = (input: unknown): unknown => valueAt(input, "maxTokens") || nul
 function openAiParams(input: unknown): ModelParams {
   const params = sampling(valueAt(input, "params"));
   const limit = ownLimit(input);
-  return limit === null ? params : { ...params, max_tokens: clamp(Number(limit) || 2048, 1, 32768) };
+  return limit === null ? params : { ...params, max_tokens: withinRange("max_tokens", Number(limit) || 2048) };
 }
 
 function nativeParams(input: unknown): ModelParams {

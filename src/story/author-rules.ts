@@ -1,6 +1,7 @@
 import type { Book, Flags } from "../../contract/library";
 import {
   type Fields,
+  haveDistinctIds,
   isFilledText,
   isFlagValue,
   isKey,
@@ -168,8 +169,6 @@ const isWordList = (value: unknown): boolean => Array.isArray(value) && value.ev
 
 const isFlagCondition = (value: unknown): boolean =>
   isRecord(value) && Object.entries(value).every(([key, wanted]) => isKey(key) && isFlagValue(wanted));
-
-const haveDistinctIds = (rows: Fields[]): boolean => new Set(rows.map(row => row.id)).size === rows.length;
 
 const areFlagLabels = (value: unknown): boolean =>
   isRecord(value) && Object.entries(value).every(([key, label]) => isKey(key) && isText(label, 250));

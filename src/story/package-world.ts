@@ -2,6 +2,7 @@ import { compactJson } from "../../contract/compact-json";
 import type { Book } from "../../contract/library";
 import {
   type Fields,
+  haveDistinctIds,
   isFilledText,
   isFlagValue,
   isKey,
@@ -284,10 +285,7 @@ function readRows(label: string, rows: unknown, check: Check): Fields[] {
   if (!isList) return [];
   const records = rows.filter(isRecord);
   check(records.length === rows.length, `${label}包含无效记录。`);
-  check(
-    records.every(record => isSafeName(record.id)) && idsOf(records).size === records.length,
-    `${label}的标识缺失或重复。`,
-  );
+  check(records.every(record => isSafeName(record.id)) && haveDistinctIds(records), `${label}的标识缺失或重复。`);
   return records;
 }
 

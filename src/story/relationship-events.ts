@@ -1,9 +1,6 @@
-import type { RelationshipRow } from "../../contract/library";
+import type { RelationshipEvent } from "../../contract/library";
 import { startOf, withoutElements, withoutTags } from "./plain-text";
 import { findStoryTime, storyTime } from "./story-time";
-
-/** Who did what to whom, with the sentence that shows it. */
-export type RelationshipEvent = RelationshipRow;
 
 export interface Persons {
   /** From a name as it stands in the text to the person it means. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { Chat } from "../../contract/chat";
-import type { RelationshipRow, Save, Turn } from "../../contract/library";
+import type { RelationshipEvent, Save, Turn } from "../../contract/library";
 import { smallBook, smallSave } from "./fixtures";
 import {
   directMeetings,
@@ -87,7 +87,7 @@ test("the graph counts each direction and shows the latest label", () => {
   });
 });
 
-const row: RelationshipRow = { source: "闻舟", target: "你", label: "点头", evidence: "闻舟冲你点头", storyTime: "" };
+const row: RelationshipEvent = { source: "闻舟", target: "你", label: "点头", evidence: "闻舟冲你点头", storyTime: "" };
 const changes: [what: string, change: (save: Save, turn: Turn) => void, labels: string[]][] = [
   ["nothing", () => {}, ["救下", "相遇"]],
   ["the text", (_, turn) => (turn.text = "林苇递给你一盏灯。"), ["递给", "相遇"]],

@@ -1,15 +1,8 @@
 import type { Chat } from "../../contract/chat";
 import { compactJson } from "../../contract/compact-json";
-import type { Character, Save, Turn } from "../../contract/library";
+import type { Character, RelationshipEvent, Save, Turn } from "../../contract/library";
 import { startOf, withoutThinking } from "./plain-text";
-import {
-  type Persons,
-  PLAYER,
-  persons,
-  type RelationshipEvent,
-  readNarrative,
-  relationshipText,
-} from "./relationship-events";
+import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
 /** A character whom the player has met. */
 export interface Meeting {

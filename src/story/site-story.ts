@@ -2,6 +2,7 @@ import type { ModelMessage, ModelParams } from "../../contract/bridge";
 import type { Chat, ChatRequest } from "../../contract/chat";
 import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
+import { paramNames, withinRange } from "../../contract/model-params";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { interpolate, templateFiller } from "./placeholders";
@@ -309,21 +310,13 @@ function contextMessages(turns: Turn[], budget: number, isCompact: boolean): Mod
   return messages.slice(start);
 }
 
-const paramRanges: Record<keyof ModelParams, [least: number, most: number]> = {
-  temperature: [0, 2],
-  top_p: [0, 1],
-  max_tokens: [1, 32_768],
-  frequency_penalty: [-2, 2],
-  presence_penalty: [-2, 2],
-};
-
 /** The sampling parameters to send: the reader's, else the author's. */
 export function siteParams(config: SiteConfig, preferences: StoryPreferences = {}): ModelParams {
   const params: ModelParams = {};
-  for (const [name, [least, most]] of Object.entries(paramRanges) as [keyof ModelParams, [number, number]][]) {
+  for (const name of paramNames) {
     const value = preferences[name] ?? paramsOf(config)[name];
     if (typeof value !== "number" || !Number.isFinite(value)) continue;
-    params[name] = clamp(name === "max_tokens" ? Math.round(value) : value, least, most);
+    params[name] = withinRange(name, name === "max_tokens" ? Math.round(value) : value);
   }
   return params;
 }

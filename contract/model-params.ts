@@ -1,0 +1,18 @@
+import type { ModelParams } from "./bridge";
+
+/** What model services take, from the least to the most. */
+const ranges: Record<keyof ModelParams, [least: number, most: number]> = {
+  temperature: [0, 2],
+  top_p: [0, 1],
+  frequency_penalty: [-2, 2],
+  presence_penalty: [-2, 2],
+  max_tokens: [1, 32_768],
+};
+
+export const paramNames = Object.keys(ranges) as (keyof ModelParams)[];
+
+/** The nearest value that a service takes. */
+export function withinRange(name: keyof ModelParams, value: number): number {
+  const [least, most] = ranges[name];
+  return Math.min(most, Math.max(least, value));
+}
