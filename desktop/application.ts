@@ -19,7 +19,7 @@ import { openLibrary } from "./storage";
 import { registerWidgets } from "./widgets";
 import { registerWindowRequests } from "./window-requests";
 
-export interface ApplicationParts {
+interface ApplicationParts {
   /** Holds index.html, src/, assets/ and package.json. */
   appRoot: string;
   dataFolder: string;

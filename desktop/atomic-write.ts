@@ -3,8 +3,8 @@ import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } fro
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
-/** The longest file name that all common file systems take, in bytes. */
-const LONGEST_NAME = 255;
+/** The longest file name that all common file systems take. */
+const MAX_NAME_BYTES = 255;
 
 /** Afterwards the target holds either its old or its whole new contents. */
 export function atomicWrite(filename: string, contents: string | Uint8Array): void {
@@ -42,7 +42,7 @@ export async function atomicWritePieces(filename: string, write: (file: FileHand
 
 function temporaryBeside(filename: string): string {
   const end = `.${randomUUID()}.tmp`;
-  return join(dirname(filename), `.${shorten(basename(filename), LONGEST_NAME - 1 - end.length)}${end}`);
+  return join(dirname(filename), `.${shorten(basename(filename), MAX_NAME_BYTES - 1 - end.length)}${end}`);
 }
 
 function shorten(name: string, bytes: number): string {

@@ -40,7 +40,7 @@ interface Payload {
 /** Writes a recovery snapshot, then removes the oldest ones of the same reason. */
 export type Recovery = (reason: "升级前" | "每日" | "恢复前", data: FrozenLibrary, keep?: number) => Promise<void>;
 
-export interface BackupParts {
+interface BackupParts {
   library: LibraryStore;
   desktop: Desktop;
   places: MediaPlaces;
@@ -165,7 +165,7 @@ function inWords(cause: unknown): unknown {
   return syscall ? new Error("备份没有写入，请检查保存位置是否还在、能否写入。", { cause }) : cause;
 }
 
-export interface BackupContents {
+interface BackupContents {
   /** With marks in place of long texts. */
   library: Library;
   texts: ReadonlyMap<string, Uint8Array>;

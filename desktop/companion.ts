@@ -3,19 +3,19 @@ import type { CompanionJob, CompanionProfile } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { ChannelRegistry } from "./channels";
 import { askForMicrophone } from "./microphone-question";
+import { MAX_CLIP_BYTES } from "./models";
 import type { AppWindow, ChannelRequest, Platform } from "./platform/types";
 
 const PANEL = "ltxy://app/src/companion.html";
-const LARGEST_CLIP = 3 * 1024 * 1024;
 
-export interface CompanionParts {
+interface CompanionParts {
   ipc: ChannelRegistry;
   platform: Pick<Platform, "handle" | "open" | "ask">;
   /** None once the user has chosen to exit. */
   mainWindow(): AppWindow | null;
 }
 
-export interface Companion {
+interface Companion {
   close(): void;
 }
 
@@ -165,7 +165,7 @@ function checkText(input: unknown): void {
 }
 
 function checkClip(input: unknown): void {
-  const isClip = input instanceof Uint8Array && input.length > 0 && input.length <= LARGEST_CLIP;
+  const isClip = input instanceof Uint8Array && input.length > 0 && input.length <= MAX_CLIP_BYTES;
   if (!isClip) throw new Error("语音片段过长或为空。");
 }
 

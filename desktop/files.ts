@@ -5,11 +5,11 @@ import type { TextFile } from "../contract/bridge";
 import { atomicWrite } from "./atomic-write";
 import type { Desktop } from "./platform/types";
 
-const LARGEST_TEXT = 128 * 1024 * 1024;
+const MAX_TEXT_BYTES = 128 * 1024 * 1024;
 
 /** The whole file as text. */
 export async function limitedText(path: string): Promise<string> {
-  return (await limitedBytes(path, LARGEST_TEXT)).toString();
+  return (await limitedBytes(path, MAX_TEXT_BYTES)).toString();
 }
 
 export async function limitedBytes(path: string, limit: number): Promise<Buffer> {

@@ -12,7 +12,7 @@ const MARK = `${randomUUID()}:`;
 const MARKED = new RegExp(`${MARK}([0-9a-f]{64})`);
 
 /** Gives a long text as it stands in JSON between its quotation marks. */
-export type TextOf = (name: string) => Uint8Array;
+type TextOf = (name: string) => Uint8Array;
 
 /** A record that many pictures have left, and where they are. */
 export interface Marked<T> {
@@ -35,10 +35,10 @@ export const toReferences = <T>(marked: T): T =>
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 /** A shorter picture stays in its record. */
-const SHORTEST = 4096;
-const SMALLEST_PIECE = 64 * 1024;
-/** Bytes after which others get their turn. */
-const STRETCH = 1024 * 1024;
+const MIN_PICTURE_BYTES = 4096;
+const MIN_PIECE_BYTES = 64 * 1024;
+/** After so much, others get their turn. */
+const STRETCH_BYTES = 1024 * 1024;
 
 /** The compact JSON text, pictures included, in pieces that are worth a write of their own. */
 export function* jsonPieces({ value, textOf }: Marked<unknown>): Generator<Uint8Array> {
@@ -47,12 +47,12 @@ export function* jsonPieces({ value, textOf }: Marked<unknown>): Generator<Uint8
   for (const part of jsonParts(value))
     for (const [at, text] of part.split(MARKED).entries()) {
       const piece = at % 2 ? textOf(text) : Buffer.from(text);
-      if (size + piece.length > SMALLEST_PIECE) {
+      if (size + piece.length > MIN_PIECE_BYTES) {
         yield Buffer.concat(waiting);
         waiting = [];
         size = 0;
       }
-      if (piece.length > SMALLEST_PIECE) yield piece;
+      if (piece.length > MIN_PIECE_BYTES) yield piece;
       else {
         waiting.push(piece);
         size += piece.length;
@@ -102,7 +102,7 @@ export async function readJson(file: Buffer): Promise<Marked<unknown> & { texts:
     }
     const end = picture ? copied : findEnd(file, start);
     start = file.indexOf(QUOTE, end + 1) + 1;
-    if (end - rested < STRETCH) continue;
+    if (end - rested < STRETCH_BYTES) continue;
     rested = end;
     await pause();
   }
@@ -114,7 +114,7 @@ export async function readJson(file: Buffer): Promise<Marked<unknown> & { texts:
 function findPicture(file: Buffer, start: number): Buffer | null {
   if (file.toString("latin1", start, start + 5) !== "data:") return null;
   const end = file.indexOf(QUOTE, start);
-  if (end - start < SHORTEST) return null;
+  if (end - start < MIN_PICTURE_BYTES) return null;
   const text = file.subarray(start, end);
   return isAscii(text) && !text.includes(BACKSLASH) ? text : null;
 }

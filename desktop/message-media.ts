@@ -2,7 +2,7 @@ import type { MediaResult } from "../contract/bridge";
 import { readJson, send, valueAt } from "./service-call";
 
 /** Where a media request goes, and what stops it. */
-export interface MediaService {
+interface MediaService {
   model: string;
   /** Normalised. */
   base: string;

@@ -13,14 +13,14 @@ import { exchange, isEventStream, readFrame, readJson, send, stopped, streamedLi
 export { normaliseBaseUrl as endpoint } from "../contract/model-address";
 
 /** What the gateway needs of the library store. */
-export interface ModelLibrary {
+interface ModelLibrary {
   settings(): Settings | null;
   secret(id: string): string | null;
   /** An empty value deletes the secret. */
   setSecret(id: string, value: string): void;
 }
 
-export interface ModelParts {
+interface ModelParts {
   ipc: ChannelRegistry;
   library: ModelLibrary;
   credentials: Credentials;
@@ -32,10 +32,11 @@ const MEDIA_TIMEOUT_MS = 300_000;
 const TRANSCRIPTION_TIMEOUT_MS = 90_000;
 
 const MAX_MESSAGES = 1000;
-const MAX_INPUT = 2_000_000;
-const MAX_OUTPUT = 2_000_000;
-const MAX_KEY = 12_000;
-const MAX_CLIP_BYTES = 3 * 1024 * 1024;
+const MAX_INPUT_LENGTH = 2_000_000;
+const MAX_OUTPUT_LENGTH = 2_000_000;
+const MAX_KEY_LENGTH = 12_000;
+/** Of a recorded voice clip. */
+export const MAX_CLIP_BYTES = 3 * 1024 * 1024;
 
 /** The host's one client of model services. Keys stay here; pages only learn whether there is one. */
 export function registerModels({ ipc, library, credentials, desktop }: ModelParts): { cancelAll(): void } {
@@ -149,7 +150,7 @@ async function storeKey({ library, credentials }: Gateway, input: unknown): Prom
   const name = keyId(String(valueAt(input, "id")), String(valueAt(input, "baseUrl")));
   const key = valueAt(input, "key") ?? "";
   if (key === "") return library.setSecret(name, "");
-  if (typeof key !== "string" || key.length > MAX_KEY) throw new Error("密钥长度异常。");
+  if (typeof key !== "string" || key.length > MAX_KEY_LENGTH) throw new Error("密钥长度异常。");
   if (!(await credentials.isAvailable())) throw new Error("系统凭据加密不可用。");
   const encrypted = await credentials.encrypt(key);
   library.setSecret(name, encrypted.toString("base64"));
@@ -172,7 +173,7 @@ const refusals = new Map([
 const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
 
 function readMessages(messages: unknown): unknown[] {
-  if (!Array.isArray(messages) || messages.length > MAX_MESSAGES || compactJson(messages).length > MAX_INPUT)
+  if (!Array.isArray(messages) || messages.length > MAX_MESSAGES || compactJson(messages).length > MAX_INPUT_LENGTH)
     throw new Error("本次材料过长，请分段处理。");
   return messages;
 }
@@ -247,7 +248,7 @@ export async function consume(reply: Response, onChunk: (delta: string) => void)
     const delta = valueAt(frame, "choices", 0, "delta", "content");
     if (typeof delta !== "string") return;
     content += delta;
-    if (content.length > MAX_OUTPUT) throw new Error("模型输出超过本次上限。");
+    if (content.length > MAX_OUTPUT_LENGTH) throw new Error("模型输出超过本次上限。");
     onChunk(delta);
   };
   for await (const lines of streamedLines(reply)) {

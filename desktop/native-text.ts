@@ -24,8 +24,8 @@ interface Turn {
   content: string;
 }
 
-const TEXT_LIMIT = 2_000_000;
-const EVENT_LINES = 1000;
+const MAX_TEXT_LENGTH = 2_000_000;
+const MAX_EVENT_LINES = 1000;
 
 /** Writes a text run in the form of the Anthropic Messages or the Gemini generateContent interface. */
 export function requestFor(protocol: string, request: TextRequest): RequestTarget {
@@ -145,7 +145,7 @@ async function readEvents(reply: Response, accept: (frame: unknown) => void): Pr
       if (!line) endEvent();
       else if (line.startsWith("data:")) data.push(line.slice(5).trimStart());
     }
-    if (data.length > EVENT_LINES) throw new Error("模型流数据异常。");
+    if (data.length > MAX_EVENT_LINES) throw new Error("模型流数据异常。");
   }
   endEvent();
 }
@@ -195,7 +195,7 @@ function acceptGemini(frame: unknown, reading: Reading): void {
 
 function append(reading: Reading, piece: unknown): void {
   if (typeof piece !== "string" || !piece) return;
-  if (reading.content.length + piece.length > TEXT_LIMIT) throw new Error("模型输出超过本次上限。");
+  if (reading.content.length + piece.length > MAX_TEXT_LENGTH) throw new Error("模型输出超过本次上限。");
   reading.content += piece;
   reading.onChunk(piece);
 }

@@ -10,7 +10,7 @@ import { limitedText, selectOpen } from "./files";
 import type { Desktop } from "./platform/types";
 import type { LibraryStore } from "./storage";
 
-export interface ReleaseParts {
+interface ReleaseParts {
   library: LibraryStore;
   desktop: Desktop;
   recovery: Recovery;
@@ -46,12 +46,12 @@ export function createReleases({ library, desktop, recovery, version }: ReleaseP
   };
 }
 
-const LARGEST_MANIFEST = 65_536;
+const MAX_MANIFEST_BYTES = 65_536;
 const LONGEST_NOTES = 4000;
 
 /** Checks a release manifest, and the installer beside it when that is newer than the running version. */
 export async function inspectUpdate(manifest: string, current: string): Promise<ReleaseOffer & { location: string }> {
-  if ((await stat(manifest)).size > LARGEST_MANIFEST) throw new Error("版本说明过大。");
+  if ((await stat(manifest)).size > MAX_MANIFEST_BYTES) throw new Error("版本说明过大。");
   const { version, installer, sha256, notes } = readManifest(await limitedText(manifest));
   const available = newer(version, current);
   if (installer !== `澜庭汐屿-安装版-${version}.exe`) throw new Error("版本与文件名不一致。");

@@ -1,5 +1,5 @@
-/** The longest unterminated line of an event stream, in characters. */
-const LINE_LIMIT = 2_000_000;
+/** The longest unterminated line of an event stream. */
+const MAX_LINE_LENGTH = 2_000_000;
 
 /**
  * Runs one exchange with a service on the network, from its first request to the last byte of its reply.
@@ -59,7 +59,7 @@ export async function* streamedLines(reply: Response): AsyncGenerator<string[]> 
     lines[0] = rest + lines[0];
     rest = lines.pop() ?? "";
     yield lines;
-    if (rest.length > LINE_LIMIT) throw new Error("模型流数据异常。");
+    if (rest.length > MAX_LINE_LENGTH) throw new Error("模型流数据异常。");
   }
   yield [rest + decoder.decode()];
 }

@@ -19,13 +19,13 @@ const fields = ["books", "saves", "bonds", "drafts", "office", "settings"] as co
 type Field = (typeof fields)[number];
 
 /** A library whose long texts stand beside it, each once, under their SHA-256. */
-export interface FoldedLibrary {
+interface FoldedLibrary {
   library: Library;
   texts: Record<string, string>;
 }
 
 /** What a page loads: later it saves only what it has changed since this revision. */
-export interface StoredLibrary extends FoldedLibrary {
+interface StoredLibrary extends FoldedLibrary {
   revision: string;
 }
 
@@ -38,7 +38,7 @@ export interface FrozenLibrary {
 }
 
 /** A library on its way into the store, with its long texts in UTF-8 under their SHA-256. */
-export interface NewLibrary {
+interface NewLibrary {
   library: Library;
   texts: ReadonlyMap<string, Uint8Array>;
 }
@@ -85,9 +85,9 @@ interface Section {
 }
 
 /** Below this, a check of the free space isn't worth its time. */
-const MUCH_TEXT = 1024 * 1024;
+const MUCH_TEXT_BYTES = 1024 * 1024;
 /** What a large write has needed of the log goes back to the disk. */
-const LONGEST_IDLE_LOG = 16 * 1024 * 1024;
+const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 
 const DISK_IS_FULL = "磁盘空间不足，资料库保持上次保存的内容。";
 
@@ -109,7 +109,7 @@ function openStore(folder: string, path: string): LibraryStore {
   const database = new Database(path, { timeout: 500 });
   database.pragma("journal_mode = WAL");
   database.pragma("synchronous = FULL");
-  database.pragma(`journal_size_limit = ${LONGEST_IDLE_LOG}`);
+  database.pragma(`journal_size_limit = ${MAX_IDLE_LOG_BYTES}`);
   database.exec(`
     CREATE TABLE IF NOT EXISTS entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
@@ -193,7 +193,7 @@ function openStore(folder: string, path: string): LibraryStore {
   function checkRoom(texts: ReadonlyMap<string, { length: number }>): void {
     let bytes = 0;
     for (const [name, { length }] of texts) if (!stored.has(name)) bytes += length;
-    if (bytes < MUCH_TEXT) return;
+    if (bytes < MUCH_TEXT_BYTES) return;
     const [unused, pageSize] = ["freelist_count", "page_size"].map(name => database.pragma(name, { simple: true }));
     const { bavail, bsize } = statfsSync(folder);
     const growth = Math.max(bytes - Number(unused) * Number(pageSize), 0);

@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { ChannelRegistry } from "./channels";
 import type { Schemes } from "./platform/types";
 
-const LARGEST_DOCUMENT = 4 * 1024 * 1024;
-const MOST_DOCUMENTS = 8;
+const MAX_DOCUMENT_BYTES = 4 * 1024 * 1024;
+const MAX_DOCUMENTS = 8;
 
 const headers = {
   "Content-Type": "text/html;charset=utf-8",
@@ -14,7 +14,7 @@ const headers = {
   "Permissions-Policy": "microphone=(), camera=(), geolocation=(), display-capture=(), usb=()",
 };
 
-export interface Widgets {
+interface Widgets {
   /** The page that showed them is gone. */
   clear(): void;
 }
@@ -24,8 +24,9 @@ export function registerWidgets({ schemes, ipc }: { schemes: Schemes; ipc: Chann
   const documents = new Map<string, string>();
 
   ipc.handle("widget:create", (_request, text) => {
-    if (typeof text !== "string" || Buffer.byteLength(text) > LARGEST_DOCUMENT) throw new Error("互动组件超过 4 MiB。");
-    if (documents.size >= MOST_DOCUMENTS) throw new Error("请先关闭其他互动组件。");
+    if (typeof text !== "string" || Buffer.byteLength(text) > MAX_DOCUMENT_BYTES)
+      throw new Error("互动组件超过 4 MiB。");
+    if (documents.size >= MAX_DOCUMENTS) throw new Error("请先关闭其他互动组件。");
     const address = `ltxy-widget://view/${randomUUID()}`;
     documents.set(address, text);
     return schemes.toPage(address);

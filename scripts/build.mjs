@@ -6,14 +6,13 @@ import { buildFonts } from "./fonts.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const out = join(root, "dist");
+/** @type {import("vite").InlineConfig} Without the settings of the pages. */
+const plain = { root, configFile: false, publicDir: false, logLevel: "warn" };
 
 removeOldAssets();
 await build({ root, logLevel: "warn" });
 await build({
-  root,
-  configFile: false,
-  publicDir: false,
-  logLevel: "warn",
+  ...plain,
   build: {
     ssr: "desktop/main.ts",
     outDir: join(out, "desktop"),
@@ -46,10 +45,7 @@ writeFileSync(join(out, ".built"), "");
  */
 async function buildClassicScript(script, pageObject) {
   await build({
-    root,
-    configFile: false,
-    publicDir: false,
-    logLevel: "warn",
+    ...plain,
     build: {
       lib: {
         entry: `assets/site-ui/${script}.ts`,

@@ -6,7 +6,7 @@ import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 /** False when this instance is about to end: the second start then waits for that and runs in its place. */
-export type SecondStart = (args: string[], folder: string) => boolean;
+type SecondStart = (args: string[], folder: string) => boolean;
 
 const TRIES = 500;
 /** A guard that is older belongs to a process that has crashed. */

@@ -13,7 +13,7 @@ const LARGEST_HEIGHT = 640;
 /** Differs between systems; the page allows for some pixels more or less. */
 const FRAME_HEIGHT = 40;
 
-export interface MessageBoxParts {
+interface MessageBoxParts {
   schemes: Schemes;
   channels: Channels;
   open(options: WindowOptions): Promise<OpenWindow>;

@@ -1,7 +1,7 @@
 import type { Session } from "./devtools";
 
 /** A page's permission to record sound, which the host lends for one recording at a time. */
-export interface Microphone {
+interface Microphone {
   /** The kinds of media that a page at this origin wants to record; null when it has ended all recordings. */
   answer(kinds: unknown, origin: string): Promise<boolean>;
   takeBack(): Promise<void>;

@@ -3,7 +3,7 @@ import type { Session } from "./devtools";
 import type { SchemeListener } from "./schemes";
 import type { WindowEvents, WindowOptions } from "./types";
 
-export interface NavigationParts {
+interface NavigationParts {
   page: Session;
   /** The main frame has the id of its page at first. */
   targetId: string;
@@ -13,7 +13,7 @@ export interface NavigationParts {
 }
 
 /** Which document a window shows, and where its page may go. */
-export interface Navigation {
+interface Navigation {
   /** Logical address of the main frame. */
   url(): string;
   isMainFrame(frameId: string): boolean;
