@@ -4,6 +4,8 @@ import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
+import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";
+import { newestTurn, showNewest } from "./reader-scroll";
 import { type FormattedReply, formatReply, soFar, takeStates } from "./reply-text";
 import { latestFirst } from "./shelf-lists";
 import { type ButtonMaker, turnNumber } from "./world-timelines";
@@ -53,69 +55,8 @@ const watchedAreas = new WeakSet<Element>();
 /** Turns that were read as they arrived. */
 const arrivedTurns = new WeakSet<Turn>();
 
-export function parseOrdinaryReply(book: Book, turn: Turn): OrdinaryReply {
-  const known = shownReplies.get(turn);
-  if (known?.raw === turn.text && known.book === book) return known.reply;
-  const { text, states } = takeStates(turn.text);
-  const display = siteDisplay(book, text);
-  const reply = { ...formatReply(display), states };
-  shownReplies.set(turn, { book, raw: turn.text, display, reply, isComplete: false });
-  return reply;
-}
-
-/** A reply that is still arriving, as far as it can be shown. */
-export const arrivingReply = (book: Book, text: string): Markup =>
-  formatReply(siteDisplay(book, takeStates(soFar(text)).text)).markup;
-
-/** Applies the author's slow display rules to the replies on the page, and draws again once when one has changed. */
-export async function prepareDisplay(save: Save, host: Element, redraw: () => void): Promise<void> {
-  const { book } = save;
-  const rules = siteConfig(book)?.regex_replaces;
-  if (!Array.isArray(rules) || !rules.some(rule => isRecord(rule) && rule.display_only)) return;
-  let hasChanged = false;
-  for (const turn of save.turns.slice(-visibleCount(save))) {
-    const shown = shownReplies.get(turn);
-    if (!shown || shown.isComplete) continue;
-    shown.isComplete = true;
-    // A rule that fails or takes too long leaves what the quick ones made.
-    const display = await siteDisplayAsync(book, takeStates(turn.text).text).catch(() => shown.display);
-    if (display !== shown.display) {
-      shown.display = display;
-      shown.reply = { ...formatReply(display), states: shown.reply.states };
-      hasChanged = true;
-    }
-    // The rest is done with the next drawing. What has changed may be in sight again already.
-    if (!host.isConnected) break;
-  }
-  if (hasChanged) redraw();
-}
-
-/** On narrow windows the side column shows only when asked for. */
-export const hasOpenSide = (save: Save): boolean => openSideLists.has(save);
-
-const visibleCount = (save: Save): number => visibleTurns.get(save) ?? turnsAtFirst;
-
-export interface SessionSettings {
-  config: SiteConfig;
-  /** Lines with which a story may begin. */
-  presets: string[];
-  commands: { command: string; content: string }[];
-}
-
-export function sessionSettings(book: Book): SessionSettings {
-  const config = siteConfig(book) ?? {};
-  const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-  const rows = (list: unknown): unknown[] => (Array.isArray(list) ? list : []);
-  return {
-    config,
-    presets: rows(config.preset_chats).filter(isText),
-    commands: rows(config.quick_commands)
-      .filter(isRecord)
-      .flatMap(({ command, content }) => (typeof command === "string" && isText(content) ? { command, content } : [])),
-  };
-}
-
-// ---- the layout ----
+/** Character cards are read as an article instead. */
+export const isOrdinary = ({ book }: Save): boolean => book.catalogKind !== "character";
 
 /** A save as an exchange of the player's actions and the story's replies, beside the other saves of its book. */
 export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPieces): Markup {
@@ -224,51 +165,25 @@ function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Mar
   }`;
 }
 
-// ---- full screen ----
-
-interface Screen {
-  isFull: boolean;
+export interface SessionSettings {
+  config: SiteConfig;
+  /** Lines with which a story may begin. */
+  presets: string[];
+  commands: { command: string; content: string }[];
 }
 
-/** One watch for each page. */
-const screens = new WeakMap<Document, Screen>();
-
-function watchFullscreen(ctx: PageContext): Screen {
-  const known = screens.get(document);
-  if (known) return known;
-  const screen = { isFull: false };
-  screens.set(document, screen);
-  let hasEvent = false;
-  const follow = (isFull: boolean) => {
-    screen.isFull = isFull;
-    for (const layout of document.querySelectorAll<HTMLElement>(".ordinary")) {
-      layout.classList.toggle("immersive", isFull);
-      // What the keyboard is on stays in sight. The bar above the page goes, and takes the focus with it.
-      const held = document.activeElement;
-      if (held?.checkVisibility({ visibilityProperty: true })) held.scrollIntoView({ block: "nearest" });
-      else newestTurn(layout)?.focus({ preventScroll: true });
-    }
-    for (const button of document.querySelectorAll<HTMLElement>("[data-act=immersive]")) {
-      button.title = fullscreenTitle(isFull);
-      button.ariaPressed = String(isFull);
-      button.textContent = fullscreenLabel(isFull);
-    }
+export function sessionSettings(book: Book): SessionSettings {
+  const config = siteConfig(book) ?? {};
+  const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+  const rows = (list: unknown): unknown[] => (Array.isArray(list) ? list : []);
+  return {
+    config,
+    presets: rows(config.preset_chats).filter(isText),
+    commands: rows(config.quick_commands)
+      .filter(isRecord)
+      .flatMap(({ command, content }) => (typeof command === "string" && isText(content) ? { command, content } : [])),
   };
-  ctx.api.onFullscreen(isFull => {
-    hasEvent = true;
-    follow(isFull);
-  });
-  ctx.api
-    .fullscreen()
-    .then(isFull => !hasEvent && follow(isFull))
-    .catch(() => {});
-  return screen;
 }
-
-const fullscreenLabel = (isFull: boolean) => (isFull ? "退出全屏" : "纯净模式");
-const fullscreenTitle = (isFull: boolean) => (isFull ? "退出全屏（Esc / F11）" : "进入全屏阅读（F11）");
-const fullscreenButton = (isFull: boolean): Markup =>
-  html`<button type="button" class="wr-btn text" data-act="immersive" aria-pressed="${isFull}" title="${fullscreenTitle(isFull)}">${fullscreenLabel(isFull)}</button>`;
 
 export function sessionActions(ctx: PageContext, save: Save, redraw: () => void): Acts {
   return {
@@ -284,29 +199,46 @@ export function sessionActions(ctx: PageContext, save: Save, redraw: () => void)
   };
 }
 
-// ---- the reading position ----
+/** On narrow windows the side column shows only when asked for. */
+export const hasOpenSide = (save: Save): boolean => openSideLists.has(save);
 
-/** Draws, and leaves the text that is being read where it stands. */
-export function keepInView(area: Element | null, draw: () => void): void {
-  const topOf = (element: Element) => element.getBoundingClientRect().top;
-  const text = area && readingLine(area);
-  const marks = [text, text?.closest(".wr-turn")].flatMap(mark => (mark ? { mark, top: topOf(mark) } : []));
-  draw();
-  const kept = marks.find(({ mark }) => mark.isConnected);
-  if (area && kept) area.scrollTop += topOf(kept.mark) - kept.top;
+const visibleCount = (save: Save): number => visibleTurns.get(save) ?? turnsAtFirst;
+
+export function parseOrdinaryReply(book: Book, turn: Turn): OrdinaryReply {
+  const known = shownReplies.get(turn);
+  if (known?.raw === turn.text && known.book === book) return known.reply;
+  const { text, states } = takeStates(turn.text);
+  const display = siteDisplay(book, text);
+  const reply = { ...formatReply(display), states };
+  shownReplies.set(turn, { book, raw: turn.text, display, reply, isComplete: false });
+  return reply;
 }
 
-/** The first paragraph that begins on the page, or the one that fills it. */
-function readingLine(area: Element): Element | undefined {
-  const page = area.getBoundingClientRect();
-  let filling: Element | undefined;
-  for (const paragraph of area.querySelectorAll(".wr-prose > *")) {
-    const { top, bottom } = paragraph.getBoundingClientRect();
-    if (top >= page.bottom) break;
-    if (top >= page.top) return paragraph;
-    if (bottom > page.top) filling = paragraph;
+/** A reply that is still arriving, as far as it can be shown. */
+export const arrivingReply = (book: Book, text: string): Markup =>
+  formatReply(siteDisplay(book, takeStates(soFar(text)).text)).markup;
+
+/** Applies the author's slow display rules to the replies on the page, and draws again once when one has changed. */
+export async function prepareDisplay(save: Save, host: Element, redraw: () => void): Promise<void> {
+  const { book } = save;
+  const rules = siteConfig(book)?.regex_replaces;
+  if (!Array.isArray(rules) || !rules.some(rule => isRecord(rule) && rule.display_only)) return;
+  let hasChanged = false;
+  for (const turn of save.turns.slice(-visibleCount(save))) {
+    const shown = shownReplies.get(turn);
+    if (!shown || shown.isComplete) continue;
+    shown.isComplete = true;
+    // A rule that fails or takes too long leaves what the quick ones made.
+    const display = await siteDisplayAsync(book, takeStates(turn.text).text).catch(() => shown.display);
+    if (display !== shown.display) {
+      shown.display = display;
+      shown.reply = { ...formatReply(display), states: shown.reply.states };
+      hasChanged = true;
+    }
+    // The rest is done with the next drawing. What has changed may be in sight again already.
+    if (!host.isConnected) break;
   }
-  return filling;
+  if (hasChanged) redraw();
 }
 
 /** Goes to where the save was left; after a new turn to that turn, its beginning first when it is long. */
@@ -322,14 +254,6 @@ export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   if (!isNew) return;
   watchedAreas.add(area);
   area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
-}
-
-export const newestTurn = (page: HTMLElement): HTMLElement | undefined =>
-  [...page.querySelectorAll<HTMLElement>(".wr-turn:not([hidden])")].at(-1);
-
-export function showNewest(area: HTMLElement): void {
-  const newest = newestTurn(area);
-  if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;
 }
 
 /** Draws the newest turn where it was read as it arrived, whatever has changed above it. */

@@ -1,6 +1,7 @@
-import type { Book } from "../../contract/library";
+import type { Book, Save } from "../../contract/library";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
+import { nodeAt } from "../story/world-engine";
 import { pictureAddress } from "./picture-address";
 import { dialog, mediaUrl } from "./world-ui";
 
@@ -41,4 +42,17 @@ export function playMotionCover(ctx: PageContext, book: Book): void {
 function mediaOf(book: Book, assetId: string | undefined, kind: Kind): string {
   const asset = assetId ? book.assets?.find(one => one.id === assetId && one.type.startsWith(`${kind}/`)) : undefined;
   return pictureAddress(mediaUrl(asset?.data, kind));
+}
+
+export function nodeMedia(save: Save): Markup {
+  const { assets = [] } = save.book;
+  return html`${(nodeAt(save).media ?? []).map(id => {
+    const asset = assets.find(one => one.id === id);
+    const address = pictureAddress(mediaUrl(asset?.data, "image|audio|video"));
+    if (!asset || !address) return "";
+    if (asset.type.startsWith("video/"))
+      return html`<video controls preload="none" playsinline src="${address}"></video>`;
+    if (asset.type.startsWith("image/")) return html`<img src="${address}" alt="${asset.name}" decoding="async">`;
+    return asset.type.startsWith("audio/") && html`<audio controls preload="none" src="${address}"></audio>`;
+  })}`;
 }

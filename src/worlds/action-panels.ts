@@ -1,0 +1,80 @@
+import type { Choice, Save } from "../../contract/library";
+import { html, type Markup, nothing } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { availableChoices, nodeAt } from "../story/world-engine";
+import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
+import { canModel, continuationOf, unfinishedReply } from "./continuation";
+import { isOrdinary, sessionSettings } from "./ordinary-session";
+import { choiceReason, prefs } from "./world-options";
+import { button, icon } from "./world-ui";
+
+export const draftLimit = 8000;
+
+/** What the player can do next: the author's choices, a free action, or to leave a story that has ended. */
+export function actionPanels(ctx: PageContext, save: Save): Markup {
+  const { book } = save;
+  const node = nodeAt(save);
+  if (sceneEnded(node))
+    return html`
+      <div class="wr-ended">
+        <p class="rt-caption">本篇已完结</p>
+        <div class="ui-actions">${button("tab", "回顾这一程", "history")}${button("shelf", "返回书架")}</div>
+      </div>`;
+  const hasChoices = (node.choices ?? []).length > 0 && sceneMode(book, node) !== "free";
+  return html`${hasChoices && choicePanel(ctx, save, node.choices)}${hasFreeAction(book, node) && freePanel(ctx, save, hasChoices)}`;
+}
+
+function choicePanel(ctx: PageContext, save: Save, choices: Choice[]): Markup {
+  const { id, flags } = latestTurn(save);
+  const isRunning = !!continuationOf(save);
+  const open = availableChoices(save);
+  const closed = choices.filter(choice => !open.includes(choice));
+  const isFolded = isRunning || prefs(ctx, save.bookId).hideChoices;
+  return html`
+    <details class="wr-fold wr-choices" data-key="${id}" ${!isFolded && "open"}>
+      <summary>下一步行动</summary>
+      ${open.map(
+        ({ label }, index) =>
+          html`<button type="button" data-act="choose" data-id="${index}" ${isRunning && "disabled"}><span translate="no">${label}</span>${icon(ctx, "arrow-right", 17)}</button>`,
+      )}
+      ${closed.map(
+        choice =>
+          html`<button type="button" disabled><span translate="no">${choice.label}</span><small translate="no">${choiceReason(choice, flags, save.book.flagLabels)}</small></button>`,
+      )}
+      ${open.length === 0 && html`<p class="rt-caption">当前条件下没有可选行动，可从之前的回合建立分支。</p>`}
+    </details>`;
+}
+
+function freePanel(ctx: PageContext, save: Save, hasChoices: boolean): Markup {
+  const { book } = save;
+  const isRunning = !!continuationOf(save);
+  const isOpen = !hasChoices || isRunning || !!save.input || !!unfinishedReply(save);
+  const sendsByEnter = isOrdinary(save) && book.source && canModel(ctx);
+  const label = !canModel(ctx) ? "连接模型" : isOrdinary(save) && book.source ? "发送" : "由模型续写";
+  return html`
+    <details class="wr-fold wr-free" data-key="free" ${isOpen && "open"}>
+      <summary>自由行动与手写续章</summary>
+      ${suggestions(ctx, save)}
+      <div class="wr-draft ${isRunning && "running"}">
+        <textarea rows="2" maxlength="${draftLimit}" aria-label="自由行动" placeholder="写下你想尝试的行动…" data-submit="generate" ${isRunning && "readonly"}></textarea>
+        ${
+          isRunning
+            ? html`<div class="ui-tide" data-key="running"></div>
+              <footer data-key="running"><span role="status" aria-live="off">正在续写</span>${button("stop", "停止生成")}</footer>`
+            : html`<footer data-key="idle"><span dir="ltr">${canModel(ctx) && (sendsByEnter ? "Enter 发送" : "Ctrl Enter 续写")}</span>
+                ${button("hand", "手写结果", "", "text")}${button("generate", label, "", "primary")}</footer>`
+        }
+      </div>
+    </details>`;
+}
+
+function suggestions(ctx: PageContext, save: Save): Markup {
+  const { book } = save;
+  const isOver = isOrdinary(save) && save.turns.length > 1 && book.source;
+  const texts =
+    isOver && !sessionSettings(book).config.suggest_after_answer ? [] : (book.suggestedActions ?? []).filter(Boolean);
+  if (!texts.length || continuationOf(save) || prefs(ctx, save.bookId).hideChoices) return nothing;
+  return html`<div class="wr-suggest" role="group" aria-label="建议行动">${texts.map(
+    (text, index) => html`<button type="button" data-act="suggest" data-id="${index}" translate="no">${text}</button>`,
+  )}</div>`;
+}

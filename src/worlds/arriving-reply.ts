@@ -1,0 +1,33 @@
+import type { Save } from "../../contract/library";
+import { html, type Markup } from "../shell/markup";
+import { continuationOf, unfinishedReply } from "./continuation";
+import { actionBlock, arrivingReply, isOrdinary, turnHead } from "./ordinary-session";
+import { plainProse } from "./reply-text";
+import { redraw } from "./world-redraw";
+import { button } from "./world-ui";
+
+/** It stands where its turn will stand, so that nothing moves when it is complete. */
+export function streamArea(save: Save): Markup {
+  const running = continuationOf(save);
+  const draft = running ?? unfinishedReply(save);
+  return html`
+    <article class="wr-turn wr-stream ${running && "running"}" data-key="stream" tabindex="-1" aria-live="off" ${!draft && "hidden"}>
+      ${draft && actionBlock(draft.action)}
+      ${draft && turnHead(save.book, save.turns.length + 1)}
+      <div class="wr-prose"></div>
+      ${
+        draft &&
+        !running &&
+        html`<div class="wr-tools-line"><span class="rt-caption">上次未完成的模型草稿</span>${button("discard", "清除草稿", "", "text small")}</div>`
+      }
+    </article>`;
+}
+
+export function showStream(save: Save, section: HTMLElement): void {
+  const target = section.querySelector(".wr-stream > .wr-prose");
+  const isRunning = !!continuationOf(save);
+  const text = (continuationOf(save) ?? unfinishedReply(save))?.text;
+  if (!target) return;
+  if (text) redraw(target, isOrdinary(save) ? arrivingReply(save.book, text) : plainProse(text));
+  else redraw(target, html`${isRunning && html`<p class="wr-waiting">正在等待模型…</p>`}`);
+}

@@ -1,0 +1,69 @@
+import type { Save } from "../../contract/library";
+import { html, type Markup } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import type { Meeting } from "../story/replica-relationships";
+import { encountersIn } from "../story/world-engine";
+import { avatar, button, empty } from "./world-ui";
+
+/** Saves whose turns have been searched for meetings, with the number of people whom the player had registered. */
+const searched = new WeakMap<Save, number | "running">();
+
+export function peopleTab(ctx: PageContext, save: Save, met: Meeting[] | null): Markup {
+  const known = new Set(ctx.db.bonds.filter(bond => bond.saveId === save.id).map(bond => bond.character.id));
+  return html`
+    <section class="wr-people">
+      <div>
+        <header class="ui-head"><h2>相遇角色</h2>${button("identify", "从本回合识别人物")}</header>
+        ${met?.map(
+          ({ character, turn }) => html`
+            <div class="wr-person" data-key="${character.id}" role="group" aria-label="${character.name}">
+              ${avatar(character)}
+              <div><h3 translate="no">${character.name}</h3><p translate="no">${character.description}</p>
+                <small class="rt-caption"><span>初遇于</span> <span translate="no">${turn.title}</span></small></div>
+              ${button("invite", known.has(character.id) ? "打开聊天" : "邀请聊天", character.id)}
+            </div>`,
+        )}
+        ${met?.length === 0 && empty("你们还未相遇", "沿作品中的行动继续游玩，遇见的人物会出现在这里。")}
+      </div>
+    </section>`;
+}
+
+/** Everybody met in the save. A long one is searched in pieces first; the page is then drawn again. */
+export function meetingsOf(save: Save, redraw: () => void): Meeting[] | null {
+  const people = save.localCharacters?.length ?? 0;
+  if (searched.get(save) === people || save.turns.length <= turnsAtOnce) {
+    searched.set(save, people);
+    return encountersIn(save);
+  }
+  if (searched.get(save) !== "running") {
+    searched.set(save, "running");
+    searchTurns(save)
+      .then(() => {
+        searched.set(save, people);
+        redraw();
+      })
+      .catch(console.error);
+  }
+  return null;
+}
+
+const turnsAtOnce = 40;
+
+/** The engine remembers what it has read of each turn. */
+async function searchTurns(save: Save): Promise<void> {
+  for (let from = 0; from < save.turns.length; from += turnsAtOnce) {
+    await new Promise(resolve => setTimeout(resolve));
+    const turns = save.turns.slice(from, from + turnsAtOnce);
+    encountersIn({ ...save, turns, replicaOpening: from === 0 ? save.replicaOpening : undefined });
+  }
+}
+
+/** Those whom the current turn brings to the player. */
+export function meetingButtons({ book, turns, localCharacters = [] }: Save): Markup {
+  const ids = new Set(turns.at(-1)?.encounters);
+  const met = [...book.characters, ...localCharacters].filter(({ id }) => ids.has(id));
+  return html`${met.map(
+    ({ id, name }) =>
+      html`<button type="button" class="wr-btn text small" data-act="invite" data-id="${id}"><span class="wr-with"><span>与</span><span translate="no">${name}</span><span>建立羁绊</span></span></button>`,
+  )}`;
+}

@@ -1,0 +1,44 @@
+/** Draws, and leaves the text that is being read where it stands. */
+export function keepInView(area: Element | null, draw: () => void): void {
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  const text = area && readingLine(area);
+  const marks = [text, text?.closest(".wr-turn")].flatMap(mark => (mark ? { mark, top: topOf(mark) } : []));
+  draw();
+  const kept = marks.find(({ mark }) => mark.isConnected);
+  if (area && kept) area.scrollTop += topOf(kept.mark) - kept.top;
+}
+
+/** The first paragraph that begins on the page, or the one that fills it. */
+function readingLine(area: Element): Element | undefined {
+  const page = area.getBoundingClientRect();
+  let filling: Element | undefined;
+  for (const paragraph of area.querySelectorAll(".wr-prose > *")) {
+    const { top, bottom } = paragraph.getBoundingClientRect();
+    if (top >= page.bottom) break;
+    if (top >= page.top) return paragraph;
+    if (bottom > page.top) filling = paragraph;
+  }
+  return filling;
+}
+
+export function showNewest(area: HTMLElement): void {
+  const newest = newestTurn(area);
+  if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;
+}
+
+/** While the foot grows under the reader's hands, the end of the story stays in view. */
+export function holdEnd(section: HTMLElement): () => void {
+  const area = section.querySelector(".ordinary-record");
+  const foot = section.querySelector(".ordinary-compose");
+  const covered = () => {
+    const end = newestTurn(section)?.querySelector(".wr-prose")?.getBoundingClientRect().bottom ?? 0;
+    return end - (foot?.getBoundingClientRect().top ?? 0);
+  };
+  if (!area || covered() > 0) return () => {};
+  return () => {
+    area.scrollTop += Math.max(0, covered());
+  };
+}
+
+export const newestTurn = (page: HTMLElement): HTMLElement | undefined =>
+  [...page.querySelectorAll<HTMLElement>(".wr-turn:not([hidden])")].at(-1);
