@@ -8,8 +8,9 @@ export interface BlankWindow {
   targetId: string;
   /** The title until a page is loaded; no other window has it. */
   title: string;
-  /** Calls a function of chrome.tabs for this window; does nothing where extensions are forbidden. */
-  callTabs(name: "setZoom" | "update", argument: unknown): Promise<void>;
+  /** Both do nothing where extensions are forbidden. */
+  setZoom(factor: number): Promise<void>;
+  setMuted(muted: boolean): Promise<void>;
 }
 
 /** A minimised, blank window without tabs and address bar. */
@@ -20,7 +21,8 @@ export async function openBlankWindow({ devtools, extension, command, flags }: B
   if (!worker) {
     const page = `data:text/html,<body bgcolor=%2315191c>#${title}`;
     spawn(command, [...flags, `--app=${page}`], { stdio: "ignore" });
-    return { targetId: await found, title, callTabs: async () => {} };
+    const nothing = async () => {};
+    return { targetId: await found, title, setZoom: nothing, setMuted: nothing };
   }
   const shape = JSON.stringify({ type: "popup", state: "minimized", url: `about:blank#${title}` });
   const tab = worker.evaluate(`chrome.windows.create(${shape}).then(window => window.tabs[0].id)`);
@@ -28,8 +30,15 @@ export async function openBlankWindow({ devtools, extension, command, flags }: B
   return {
     targetId,
     title,
-    async callTabs(name, argument) {
-      await worker.evaluate(`chrome.tabs.${name}(${tabId}, ${JSON.stringify(argument)}).then(() => 0)`);
+    async setZoom(factor) {
+      // It lasts from one start to the next, and the browser announces even a call that changes nothing.
+      const isNew = await worker.evaluate(
+        `chrome.tabs.getZoom(${tabId}).then(zoom => Math.abs(zoom - ${factor}) > 0.01)`,
+      );
+      if (isNew) await worker.evaluate(`chrome.tabs.setZoom(${tabId}, ${factor})`);
+    },
+    async setMuted(muted) {
+      await worker.evaluate(`chrome.tabs.update(${tabId}, { muted: ${muted} }).then(() => 0)`);
     },
   };
 }

@@ -8,6 +8,7 @@ export interface Commands {
   "Browser.setPermission": Command<{ permission: { name: string }; setting: "granted" | "prompt"; origin: string }>;
   "Browser.setWindowBounds": Command<{ windowId: number; bounds: Bounds }>;
   "DOM.getFileInfo": Command<{ objectId: string }, { path: string }>;
+  "Emulation.setDefaultBackgroundColorOverride": Command<{ color: { r: number; g: number; b: number; a: number } }>;
   "Extensions.loadUnpacked": Command<{ path: string }, { id: string }>;
   "Fetch.continueRequest": Command<{ requestId: string }>;
   "Fetch.enable": Command<{ patterns: { urlPattern: string; resourceType: "Document" }[] }>;

@@ -16,6 +16,7 @@ import type { SchemeListener } from "./schemes";
 import type { AppWindow, WindowEvents, WindowOptions } from "./types";
 
 const HANGING_TIME_MS = 3000;
+const BACKGROUND = { r: 21, g: 25, b: 28, a: 1 };
 
 export interface WindowParts {
   browser: Browser;
@@ -37,7 +38,7 @@ let lastId = 0;
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
   const { devtools } = parts.browser;
-  const { targetId, title, callTabs } = await openBlankWindow(parts.browser);
+  const { targetId, title, setZoom, setMuted } = await openBlankWindow(parts.browser);
   if (options.onTop) await keepOnTop(title);
   const { windowId } = await devtools.send("Browser.getWindowForTarget", { targetId });
   const page = await devtools.attach(targetId);
@@ -90,8 +91,8 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       if (on !== (await window.isFullscreen())) await placement.set({ windowState: on ? "fullscreen" : "normal" });
     },
     isFullscreen: async () => (await placement.read()).windowState === "fullscreen",
-    setZoom: factor => callTabs("setZoom", factor),
-    setMuted: muted => callTabs("update", { muted }),
+    setZoom,
+    setMuted,
   };
 
   const link: PageLink = {
@@ -128,6 +129,8 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
 
   await Promise.all([
     page.send("Page.enable"),
+    // Until its page has painted, the window would be white.
+    page.send("Emulation.setDefaultBackgroundColorOverride", { color: BACKGROUND }),
     page.send("Runtime.enable"),
     navigation.start(),
     channels.connect(link),
