@@ -2,8 +2,8 @@ import type { Book } from "../../contract/library";
 import { isLongText } from "../../contract/long-texts";
 import { html, runActs } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { titleOf } from "./shelf-view";
 import { prefs } from "./world-options";
+import { titleOf } from "./world-titles";
 import { button, dialog } from "./world-ui";
 
 /** The dialog for a world on the shelf. `shelf` shows the whole shelf, `redraw` the page as it is. */

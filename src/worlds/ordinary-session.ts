@@ -55,9 +55,6 @@ const watchedAreas = new WeakSet<Element>();
 /** Turns that were read as they arrived. */
 const arrivedTurns = new WeakSet<Turn>();
 
-/** Character cards are read as an article instead. */
-export const isOrdinary = ({ book }: Save): boolean => book.catalogKind !== "character";
-
 /** A save as an exchange of the player's actions and the story's replies, beside the other saves of its book. */
 export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPieces): Markup {
   const { button, art, actions, side, stream } = pieces;
@@ -274,3 +271,6 @@ export function keepReading(save: Save, area: HTMLElement, draw: () => void): vo
 }
 
 export const hasArrived = (turn: Turn): boolean => arrivedTurns.has(turn);
+
+/** Character cards are read as an article instead. */
+export const isOrdinary = ({ book }: Save): boolean => book.catalogKind !== "character";

@@ -2,9 +2,9 @@ import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
 import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { lastTitle, titleOf } from "./shelf-view";
 import { branchedFrom } from "./world-detail";
-import { button, dotted, empty, versionLabel, when } from "./world-ui";
+import { lastTitle, titleOf } from "./world-titles";
+import { button, dialog, dotted, empty, field, versionLabel, when } from "./world-ui";
 
 /** All saves of all worlds, then the novels made from them. */
 export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
@@ -99,3 +99,28 @@ export function filterSaves(page: HTMLElement, search: string): void {
 
 const searchText = (save: Save): string =>
   [save.name, save.book.title, save.identity, lastTitle(save)].filter(Boolean).join("\n").toLocaleLowerCase();
+
+export function renameSave(ctx: PageContext, save: Save, refresh: () => void): void {
+  const rename = async (form: FormData) => {
+    const name = String(form.get("name")).trim();
+    if (!name) throw new Error("请填写名称");
+    save.name = name;
+    await ctx.save();
+    refresh();
+  };
+  dialog(ctx, "重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
+}
+
+/** Puts a save away or brings it back; the keyboard goes on with its neighbour. */
+export function archiveSave(ctx: PageContext, save: Save, refresh: () => void): Promise<void> {
+  const rowOf = () => ctx.root.querySelector(`[data-key="${CSS.escape(save.id)}"]`);
+  const row = rowOf();
+  const nextTo = [row?.nextElementSibling, row?.previousElementSibling];
+  save.archived = !save.archived;
+  refresh();
+  const buttons = [...nextTo, rowOf()].map(one => one?.querySelector<HTMLElement>("[data-act=archive]"));
+  // The save itself may now lie in a closed fold.
+  const fold = ctx.root.querySelector<HTMLElement>(".wr-archived-saves > summary");
+  [...buttons, fold].find(one => one?.checkVisibility())?.focus({ preventScroll: true });
+  return ctx.save();
+}

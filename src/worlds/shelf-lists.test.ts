@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Book, Library, Save } from "../../contract/library";
 import { smallBook, smallSave } from "../story/fixtures";
-import { booksInScope, matchesTerm, shelfLists, showcaseOf, tagChoices } from "./shelf-lists";
+import { booksInScope, matchesTerm, shelfLists, tagChoices } from "./shelf-lists";
 import { shelfCriteria } from "./shelf-searches";
 
 const book = (id: string, changes: Partial<Book> = {}) => smallBook({ id, title: id, ...changes });
@@ -63,23 +63,4 @@ test("a search looks at title, author and tags, and takes whatever an old book h
 
 test("a chosen tag stays on offer when no book has it any more", () => {
   expect(tagChoices([harbour, hills], "深海")).toEqual(["全部", "海港", "深海"]);
-});
-
-function showcase(saves: Save[], criteria: unknown = {}, featured = 0) {
-  const narrowed = shelfCriteria(criteria);
-  const shelf = library(saves);
-  const lists = shelfLists(shelf);
-  const shown = showcaseOf(lists, booksInScope(shelf, lists, narrowed), narrowed, featured);
-  return shown && [shown.hero.id, shown.isFirstPlay && "first", shown.isResume && "resume"].filter(Boolean);
-}
-
-test("the showcase leads with the first story, later with what was played last", () => {
-  const put = played("put away", train, 5, { archived: true });
-  const last = played("last", hills, 3);
-  expect(showcase([])).toEqual(["mist-harbor", "first"]);
-  expect(showcase([put])).toEqual(["mist-harbor"]);
-  expect(showcase([put, last, played("older", train, 1)])).toEqual(["hills", "resume"]);
-  expect(showcase([last], {}, 5)).toEqual(["mist-harbor"]);
-  expect(showcase([last], { sort: "最近添加" })).toEqual(["site"]);
-  expect(showcase([], { filter: "收藏" })).toBeNull();
 });

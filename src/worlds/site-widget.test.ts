@@ -41,8 +41,6 @@ test("form values become texts, a few at a time", () => {
   expect(fieldValues(["a"]).size).toBe(0);
 });
 
-// ---- the dialog ----
-
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 

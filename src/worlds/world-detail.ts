@@ -4,9 +4,9 @@ import type { PageContext } from "../shell/page-context";
 import { interpolate } from "../story/placeholders";
 import { openingOf } from "../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
-import { lastTitle, titleClass, titleOf } from "./shelf-view";
 import { worldStyle } from "./world-atmosphere";
 import { turnNumber } from "./world-timelines";
+import { lastTitle, titleClass, titleOf } from "./world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "./world-ui";
 
 /** The page of one world. Its timelines come newest first, without the archived ones. */

@@ -49,8 +49,6 @@ test.each(quotes)("%s, by the words “%s”", (name, quote, failure) => {
   }
 });
 
-// ---- the dialogs ----
-
 let saves: Save[];
 const write = vi.fn(async () => {});
 const toast = vi.fn();

@@ -1,13 +1,4 @@
-import type {
-  Book,
-  Character,
-  Choice,
-  Flags,
-  FlagValue,
-  IdentityField,
-  IdentityValue,
-  Save,
-} from "../../contract/library";
+import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { addRecord } from "../shell/add-record";
 import { keepEntries } from "../shell/dialogs";
@@ -17,6 +8,7 @@ import { startOf } from "../story/plain-text";
 import { narrativeId } from "../story/replica-relationships";
 import { siteConfig } from "../story/site-story";
 import { openingOf, permits, startSave } from "../story/world-engine";
+import { fillIdentity, identityInput } from "./identity-form";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "./site-widget";
 import { worldStyle } from "./world-atmosphere";
 import { bookArt, button, dialog, field } from "./world-ui";
@@ -41,80 +33,6 @@ export function prefs(ctx: Pick<PageContext, "db">, bookId: string): ReadingPref
   if (!Object.hasOwn(library, bookId)) library[bookId] = {};
   return library[bookId] as ReadingPreferences;
 }
-
-// ---- choices, people, panels ----
-
-/** Why a choice is closed; empty when nothing is asked for. */
-export function choiceReason(choice: Choice, flags: Flags, labels: Record<string, string> = {}): string {
-  const { requires } = choice;
-  const nameOf = (key: string) => (Object.hasOwn(labels, key) && labels[key]) || key;
-  if (!requires) return "";
-  if (typeof requires === "string") return `需要：${nameOf(requires)}`;
-  if (Array.isArray(requires)) {
-    const missing = requires.filter(key => !permits(key, flags));
-    return `需要：${missing.map(nameOf).join("、")}`;
-  }
-  return Object.entries(requires)
-    .filter(([key, value]) => !permits({ [key]: value }, flags))
-    .map(([key, value]) => `${nameOf(key)}：${value === true ? "需达成" : value === false ? "需未达成" : value}`)
-    .join("、");
-}
-
-/** Notes that someone appeared in a turn, on the evidence of its text. */
-export function registerPerson(
-  save: Save,
-  turnId: string,
-  name: string,
-  quote: string,
-  description: string,
-): Character {
-  const [person, passage] = [name.trim(), quote.trim()];
-  const turn = save.turns.find(({ id }) => id === turnId);
-  if (!person || !passage || !turn?.text.includes(passage) || !passage.includes(person))
-    throw new Error("出场片段须逐字引用本回合正文，并包含角色称呼");
-  const known = [...save.book.characters, ...(save.localCharacters ?? [])].find(
-    one => one.name === person || one.aliases?.includes(person),
-  );
-  if (known && save.book.characters.includes(known) && !turn.encounters.includes(known.id))
-    throw new Error("作者已经为这名角色指定出场回合，请在实际相遇后邀请");
-  const character = known ?? {
-    // The story may have named this person already; with the same id, an earlier invitation stays theirs.
-    id: narrativeId(person),
-    name: person,
-    description: description.trim(),
-    shared: passage,
-    local: true,
-  };
-  if (!known) save.localCharacters = [...(save.localCharacters ?? []), character];
-  if (!turn.encounters.includes(character.id)) turn.encounters.push(character.id);
-  return character;
-}
-
-/** What the author keeps in view, such as the player's belongings. */
-export function statePanels(save: Save): Markup {
-  const flags = save.turns.at(-1)?.flags ?? {};
-  const panels = save.book.panels ?? [];
-  if (!panels.length) return nothing;
-  return html`${panels.map(
-    ({ title, items }) => html`
-      <section class="wr-now">
-        <h3 translate="no">${title}</h3>
-        <dl class="passage-opening">${items.map(
-          ({ key, label }) => html`<dt translate="no">${label}</dt>
-            <dd>${describeFlag(Object.hasOwn(flags, key) ? flags[key] : undefined, "已获得", "未获得")}</dd>`,
-        )}</dl>
-      </section>`,
-  )}`;
-}
-
-/** Our own words can be translated, the story's values can't. */
-export function describeFlag(value: FlagValue | undefined, yes: string, no: string): Markup {
-  if (value === undefined) return html`尚无记录`;
-  if (typeof value === "boolean") return html`${value ? yes : no}`;
-  return html`<span translate="no">${value}</span>`;
-}
-
-// ---- reading preferences ----
 
 /** Names by authors and users aren't translated. */
 type Option = [value: string | number, label: string, translate?: "no"];
@@ -254,8 +172,6 @@ function readParameters(save: Save, text: (name: string) => string): Record<stri
   return options;
 }
 
-// ---- a new save ----
-
 /** The dialog that starts a playthrough. `open` receives the id of the new save. */
 export function startDialog(ctx: PageContext, book: Book, open: (saveId: string) => unknown): HTMLDialogElement {
   const count = ctx.db.saves.filter(save => save.bookId === book.id && !save.parent).length;
@@ -380,45 +296,72 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
   return box;
 }
 
-function identityInput(field: IdentityField, name: string, config: Record<string, unknown> | null): Markup {
-  const { label, required, options, defaultValue } = field;
-  const title = html`<span><span translate="no">${label}</span>${required && " *"}</span>`;
-  const mark = required && "required";
-  if (options?.length)
-    return html`<label class="ui-field">${title}
-      <select name="${name}" ${mark}><option value="">请选择</option>${options.map(
-        option => html`<option translate="no" ${option === defaultValue && "selected"}>${option}</option>`,
-      )}</select></label>`;
-  return html`<label class="ui-field">${title}
-    <input name="${name}" maxlength="700" value="${defaultValue}" placeholder="${placeholderOf(field, config)}" ${mark}></label>`;
+/** Why a choice is closed; empty when nothing is asked for. */
+export function choiceReason(choice: Choice, flags: Flags, labels: Record<string, string> = {}): string {
+  const { requires } = choice;
+  const nameOf = (key: string) => (Object.hasOwn(labels, key) && labels[key]) || key;
+  if (!requires) return "";
+  if (typeof requires === "string") return `需要：${nameOf(requires)}`;
+  if (Array.isArray(requires)) {
+    const missing = requires.filter(key => !permits(key, flags));
+    return `需要：${missing.map(nameOf).join("、")}`;
+  }
+  return Object.entries(requires)
+    .filter(([key, value]) => !permits({ [key]: value }, flags))
+    .map(([key, value]) => `${nameOf(key)}：${value === true ? "需达成" : value === false ? "需未达成" : value}`)
+    .join("、");
 }
 
-function placeholderOf({ id, sourceKey }: IdentityField, config: Record<string, unknown> | null): string {
-  const rows = Array.isArray(config?.pre_chat_form) ? config.pre_chat_form : [];
-  return textOf(rows.filter(isRecord).find(row => row.key === (sourceKey || id))?.placeholder);
+/** Notes that someone appeared in a turn, on the evidence of its text. */
+export function registerPerson(
+  save: Save,
+  turnId: string,
+  name: string,
+  quote: string,
+  description: string,
+): Character {
+  const [person, passage] = [name.trim(), quote.trim()];
+  const turn = save.turns.find(({ id }) => id === turnId);
+  if (!person || !passage || !turn?.text.includes(passage) || !passage.includes(person))
+    throw new Error("出场片段须逐字引用本回合正文，并包含角色称呼");
+  const known = [...save.book.characters, ...(save.localCharacters ?? [])].find(
+    one => one.name === person || one.aliases?.includes(person),
+  );
+  if (known && save.book.characters.includes(known) && !turn.encounters.includes(known.id))
+    throw new Error("作者已经为这名角色指定出场回合，请在实际相遇后邀请");
+  const character = known ?? {
+    // The story may have named this person already; with the same id, an earlier invitation stays theirs.
+    id: narrativeId(person),
+    name: person,
+    description: description.trim(),
+    shared: passage,
+    local: true,
+  };
+  if (!known) save.localCharacters = [...(save.localCharacters ?? []), character];
+  if (!turn.encounters.includes(character.id)) turn.encounters.push(character.id);
+  return character;
 }
 
-/** Authors name the same answer differently. */
-const aliases = [
-  ["name", "player_name", "playerName"],
-  ["gender", "role_gender", "playerGender"],
-  ["age", "role_age", "playerAge"],
-  ["role", "script_role"],
-];
+/** What the author keeps in view, such as the player's belongings. */
+export function statePanels(save: Save): Markup {
+  const flags = save.turns.at(-1)?.flags ?? {};
+  const panels = save.book.panels ?? [];
+  if (!panels.length) return nothing;
+  return html`${panels.map(
+    ({ title, items }) => html`
+      <section class="wr-now">
+        <h3 translate="no">${title}</h3>
+        <dl class="passage-opening">${items.map(
+          ({ key, label }) => html`<dt translate="no">${label}</dt>
+            <dd>${describeFlag(Object.hasOwn(flags, key) ? flags[key] : undefined, "已获得", "未获得")}</dd>`,
+        )}</dl>
+      </section>`,
+  )}`;
+}
 
-function fillIdentity(
-  form: HTMLFormElement,
-  fields: IdentityField[],
-  inputs: (HTMLInputElement | HTMLSelectElement)[],
-  values: WidgetFields,
-): void {
-  const find = (keys: string[]) => keys.map(key => values.get(key)?.trim()).find(Boolean);
-  fields.forEach(({ id, sourceKey, label, options }, index) => {
-    const key = sourceKey || id;
-    const value = find([key, label, ...(aliases.find(names => names.includes(key)) ?? [])]);
-    const input = inputs[index];
-    if (value && input && (!options?.length || options.includes(value))) input.value = value;
-  });
-  const name = find(["name", "player_name", "playerName", "姓名", "名字"]);
-  if (name) (form.elements.namedItem("identity") as HTMLInputElement).value = name;
+/** Our own words can be translated, the story's values can't. */
+export function describeFlag(value: FlagValue | undefined, yes: string, no: string): Markup {
+  if (value === undefined) return html`尚无记录`;
+  if (typeof value === "boolean") return html`${value ? yes : no}`;
+  return html`<span translate="no">${value}</span>`;
 }

@@ -1,16 +1,24 @@
 import type { Book, Library, Save } from "../../contract/library";
 import { studioRouteId } from "../service/replica";
 import { addRecord } from "../shell/add-record";
-import { element, html, type Markup, nothing } from "../shell/markup";
+import { html, type Markup, nothing } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
-import { replaceSetting } from "../shell/replace-setting";
-import { prepareTypefaces } from "../shell/typefaces";
 import { startSave } from "../story/world-engine";
+import {
+  type BooksTab,
+  booksTab,
+  cataloguePage,
+  chooseDisplay,
+  drawCatalogue,
+  drawShowcase,
+  fillBooksTab,
+  shelfNow,
+} from "./books-tab";
 import { compareSaves } from "./compare-saves";
 import { manageBook } from "./manage-book";
 import { novelRequest, savedNovelRequest } from "./save-novel";
-import { filterSaves, savesTab } from "./saves-tab";
-import { booksInScope, hasTag, isWrittenStory, matchesTerm, shelfLists, showcaseOf, tagChoices } from "./shelf-lists";
+import { archiveSave, filterSaves, renameSave, savesTab } from "./saves-tab";
+import { hasTag, isWrittenStory, shelfLists } from "./shelf-lists";
 import {
   openShelfSearches,
   type ShelfCriteria,
@@ -18,34 +26,21 @@ import {
   type ShelfSort,
   shelfCriteria,
 } from "./shelf-searches";
-import {
-  card,
-  catalogue,
-  displayFields,
-  emptyScope,
-  emptyShelf,
-  masthead,
-  resumeRow,
-  type ShelfDisplay,
-  showcase,
-  titleOf,
-} from "./shelf-view";
 import { playMotionCover } from "./site-media";
 import { worldDetail } from "./world-detail";
 import { startDialog } from "./world-options";
-import { controls, pageActions, pageState, paginate } from "./world-pagination";
+import { pageActions, pageState } from "./world-pagination";
 import { renderReader } from "./world-reader";
 import { redraw } from "./world-redraw";
-import { type Acts, dialog, field, stage } from "./world-ui";
+import { titleOf } from "./world-titles";
+import { type Acts, button, stage } from "./world-ui";
 
 export { compareSaves, manageBook };
 
 /** Where the user is on the shelf. It lives as long as the window's page. */
-interface Shelf extends ShelfCriteria {
+interface Shelf extends BooksTab {
   screen: "shelf" | "detail" | "reader";
   tab: "books" | "saves";
-  /** Chosen slide of the showcase. */
-  featured: number;
   saveSearch: string;
   /** The world of the detail screen. */
   bookId?: string;
@@ -53,13 +48,7 @@ interface Shelf extends ShelfCriteria {
   saveId?: string;
   /** A new save is being written. */
   isStarting?: boolean;
-  /** By book id: those drawn since the page was. Narrowing the catalogue only takes them away and puts them back. */
-  cards: Map<string, HTMLElement>;
 }
-
-const CARDS_PER_PAGE = 24;
-/** What is most likely read next. */
-const SCENES_AHEAD = 12;
 
 const shelves = new WeakMap<Library, Shelf>();
 
@@ -96,31 +85,45 @@ export function worlds(ctx: PageContext): void {
     }
   }
   shelf.screen = "shelf";
-  if (shelf.tab === "books") drawBooks(ctx);
-  else drawSaves(ctx);
+  if (shelf.tab === "books") drawBooks(ctx, shelf);
+  else drawSaves(ctx, shelf);
 }
 
-/** Shows what has come in: a new world on the shelf, one that was there already by itself. */
-export function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf = false): void {
-  const shelf = shelfOf(ctx.db);
-  Object.assign(shelf, shelfCriteria({ search: book.title, sort: "最近添加" }), {
-    screen: wasOnShelf ? "detail" : "shelf",
-    bookId: book.id,
-    tab: "books",
-    featured: 0,
-  });
-  pageState(shelf).page = 0;
-  ctx.go("worlds");
-  stageOf(ctx).scrollTop = 0;
+function drawBooks(ctx: PageContext, shelf: Shelf): void {
+  const section = draw(
+    ctx,
+    "books",
+    html`<div class="wr-shelf">${masthead(ctx, "books")}${booksTab(ctx, shelf)}</div>`,
+  );
+  section.querySelector<HTMLElement>(".wr-shelf")?.style.removeProperty("min-block-size");
+  fillBooksTab(ctx, shelf);
 }
 
-const listedBook = (db: Library, id: string | undefined): Book | undefined =>
-  shelfLists(db).books.find(book => book.id === id);
+function drawSaves(ctx: PageContext, shelf: Shelf): void {
+  const { saves } = shelfLists(ctx.db);
+  if (saves.length === 0) shelf.saveSearch = "";
+  const section = draw(
+    ctx,
+    "saves",
+    html`<div class="wr-shelf">${masthead(ctx, "saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
+  );
+  filterSaves(section, shelf.saveSearch);
+}
 
-const listedSave = (db: Library, id: string): Save | undefined => shelfLists(db).saves.find(save => save.id === id);
-
-const timelinesOf = (db: Library, bookId: string): Save[] =>
-  shelfLists(db).saves.filter(save => save.bookId === bookId && !save.archived);
+function masthead(ctx: PageContext, tab: "books" | "saves"): Markup {
+  return html`
+    <header class="ui-head">
+      <h1>汐屿轮回</h1>
+      <div class="wr-tabs">
+        <button type="button" data-act="books-tab" aria-pressed="${tab === "books"}">作品书架</button>
+        <button type="button" data-act="saves-tab" aria-pressed="${tab === "saves"}">我的存档</button>
+      </div>
+      <div class="ui-actions">
+        ${tab === "books" && button("shelf-display", "书架显示", "", "text")}
+        ${button("import", "导入作品", "", "small", "download", ctx)}
+      </div>
+    </header>`;
+}
 
 /** Draws a screen, or changes what differs when it stands there already: fields, folds and pictures stay. */
 function draw(ctx: PageContext, screen: string, page: Markup): HTMLElement {
@@ -142,110 +145,6 @@ function draw(ctx: PageContext, screen: string, page: Markup): HTMLElement {
   return section;
 }
 
-// ---- the shelf screen ----
-
-/** What the books tab is drawn from. */
-function shelfNow(db: Library) {
-  const shelf = shelfOf(db);
-  const lists = shelfLists(db);
-  return { shelf, lists, inScope: booksInScope(db, lists, shelf), display: displayOf(db) };
-}
-
-function drawBooks(ctx: PageContext): void {
-  const { shelf, lists, inScope, display } = shelfNow(ctx.db);
-  const inScopeIds = new Set(inScope.map(book => book.id));
-  const latest = [...lists.latestSaves.values()].filter(save => inScopeIds.has(save.bookId));
-  const hasBooks = lists.books.length > 0;
-  const section = draw(
-    ctx,
-    "books",
-    html`<div class="wr-shelf">
-      ${masthead(ctx, "books")}
-      ${
-        display.density === "detailed" &&
-        inScope.length > 0 &&
-        html`<section class="wr-showcase" aria-label="推荐"></section>`
-      }
-      ${shelf.filter === "全部" && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
-      ${hasBooks && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
-      ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf(ctx))}
-    </div>`,
-  );
-  section.querySelector<HTMLElement>(".wr-shelf")?.style.removeProperty("min-block-size");
-  // A field that was used no longer follows its markup.
-  for (const name of ["search", "filter", "tag", "sort"] as const) {
-    const control = section.querySelector<HTMLInputElement>(`[name=${name}]`);
-    if (control && !("composing" in control.dataset)) control.value = shelf[name];
-  }
-  shelf.cards.clear();
-  drawShowcase(ctx);
-  drawCatalogue(ctx);
-}
-
-function drawShowcase({ db, root }: PageContext): void {
-  const { shelf, lists, inScope, display } = shelfNow(db);
-  const area = root.querySelector(".wr-showcase");
-  const shown = area && showcaseOf(lists, inScope, shelf, shelf.featured);
-  if (!shown) return;
-  redraw(area, showcase(shown, display.showImages));
-  const turns = shown.save?.turns.slice(-SCENES_AHEAD) ?? [];
-  const nodes = shown.hero.nodes.slice(0, SCENES_AHEAD);
-  const choices = nodes.flatMap(node => node.choices ?? []);
-  prepareTypefaces(
-    [...turns, ...nodes].map(({ title, text }) => title + text).join(""),
-    [...turns.map(({ action }) => action), ...choices.map(({ label }) => label)].join(""),
-  );
-}
-
-/** Only the cards and what counts them: typing in the search touches nothing else. */
-function drawCatalogue({ db, root }: PageContext): void {
-  const area = root.querySelector(".wr-catalogue");
-  if (!area) return;
-  const { shelf, lists, inScope, display } = shelfNow(db);
-  const page = cataloguePage(db);
-  const cards = page.items.map(book => {
-    const drawn = shelf.cards.get(book.id) ?? element(card(book, lists.latestSaves.get(book.id), display));
-    shelf.cards.set(book.id, drawn);
-    return drawn;
-  });
-  const part = (name: string) => root.querySelector(`.wr-${name}`) as HTMLElement;
-  for (const shown of [...area.children]) if (!cards.includes(shown as HTMLElement)) shown.remove();
-  cards.forEach((card, index) => {
-    if (area.children[index] !== card) area.insertBefore(card, area.children[index] ?? null);
-  });
-  redraw(part("pager"), controls("shelf", page));
-  const count = String(page.count);
-  // Each change is read out.
-  if (part("count").textContent !== count) part("count").textContent = count;
-  part("no-match").hidden = page.count > 0 || inScope.length === 0;
-  part("more").hidden = page.page === page.last;
-}
-
-function cataloguePage(db: Library) {
-  const { shelf, inScope } = shelfNow(db);
-  const state = pageState(shelf);
-  state.query = shelf.search;
-  const eligible = inScope.filter(book => hasTag(book, shelf.tag));
-  return paginate(eligible, state, matchesTerm, CARDS_PER_PAGE);
-}
-
-function displayOf({ settings }: Library): ShelfDisplay {
-  const { density, showImages } = (settings.shelfDisplay ?? {}) as Partial<ShelfDisplay>;
-  return { density: density === "compact" ? "compact" : "detailed", showImages: showImages !== false };
-}
-
-function drawSaves(ctx: PageContext): void {
-  const shelf = shelfOf(ctx.db);
-  const { saves } = shelfLists(ctx.db);
-  if (saves.length === 0) shelf.saveSearch = "";
-  const section = draw(
-    ctx,
-    "saves",
-    html`<div class="wr-shelf">${masthead(ctx, "saves")}${savesTab(ctx, saves, shelf.saveSearch)}</div>`,
-  );
-  filterSaves(section, shelf.saveSearch);
-}
-
 function readField(ctx: PageContext, { target }: Event): void {
   const shelf = shelfOf(ctx.db);
   const { name, value } = target as HTMLInputElement | HTMLSelectElement;
@@ -257,19 +156,17 @@ function readField(ctx: PageContext, { target }: Event): void {
   pageState(shelf).page = 0;
   if (name === "search" || name === "tag") {
     shelf[name] = value;
-    keepPlace(ctx, () => drawCatalogue(ctx));
+    keepPlace(ctx, () => drawCatalogue(ctx, shelf));
   } else if (name === "filter") {
     shelf.filter = value as ShelfScope;
     shelf.featured = 0;
-    if (!shelfNow(ctx.db).inScope.some(book => hasTag(book, shelf.tag))) shelf.tag = "全部";
+    if (!shelfNow(ctx.db, shelf).inScope.some(book => hasTag(book, shelf.tag))) shelf.tag = "全部";
     worlds(ctx);
   } else if (name === "sort") {
     shelf.sort = value as ShelfSort;
     worlds(ctx);
   }
 }
-
-// ---- moving between screens ----
 
 /** Keeps the page as long as it is scrolled: a shorter list must not pull the field away under the one who types. */
 function keepPlace(ctx: PageContext, change: () => void): void {
@@ -279,12 +176,18 @@ function keepPlace(ctx: PageContext, change: () => void): void {
   change();
 }
 
-const stageOf = ({ root }: PageContext): HTMLElement => root.closest<HTMLElement>("#stage") ?? root;
-
-function isInView(area: HTMLElement, part: HTMLElement): boolean {
-  const { top, bottom } = area.getBoundingClientRect();
-  const place = part.getBoundingClientRect();
-  return place.top >= top && place.bottom <= bottom;
+/** Shows what has come in: a new world on the shelf, one that was there already by itself. */
+export function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf = false): void {
+  const shelf = shelfOf(ctx.db);
+  Object.assign(shelf, shelfCriteria({ search: book.title, sort: "最近添加" }), {
+    screen: wasOnShelf ? "detail" : "shelf",
+    bookId: book.id,
+    tab: "books",
+    featured: 0,
+  });
+  pageState(shelf).page = 0;
+  ctx.go("worlds");
+  stageOf(ctx).scrollTop = 0;
 }
 
 function moves(ctx: PageContext) {
@@ -321,7 +224,13 @@ function moves(ctx: PageContext) {
   };
 }
 
-// ---- what the buttons do ----
+function isInView(area: HTMLElement, part: HTMLElement): boolean {
+  const { top, bottom } = area.getBoundingClientRect();
+  const place = part.getBoundingClientRect();
+  return place.top >= top && place.bottom <= bottom;
+}
+
+const stageOf = ({ root }: PageContext): HTMLElement => root.closest<HTMLElement>("#stage") ?? root;
 
 function pageActs(ctx: PageContext): Acts {
   const { db } = ctx;
@@ -369,8 +278,8 @@ function pageActs(ctx: PageContext): Acts {
   const paging = pageActions(
     "shelf",
     pageState(shelf),
-    () => cataloguePage(db),
-    () => keepPlace(ctx, () => drawCatalogue(ctx)),
+    () => cataloguePage(db, shelf),
+    () => keepPlace(ctx, () => drawCatalogue(ctx, shelf)),
   );
 
   return {
@@ -386,7 +295,7 @@ function pageActs(ctx: PageContext): Acts {
     },
     feature: id => {
       shelf.featured = Number(id);
-      drawShowcase(ctx);
+      drawShowcase(ctx, shelf);
     },
     "clear-filters": () => applyCriteria({ ...shelfCriteria(null), sort: shelf.sort }),
     "saved-searches": () => openShelfSearches(ctx, shelf, applyCriteria),
@@ -418,20 +327,7 @@ function pageActs(ctx: PageContext): Acts {
       search.focus();
     },
     rename: withSave(save => renameSave(ctx, save, refresh)),
-    archive: (id, target) => {
-      const save = listedSave(db, id);
-      if (!save) return;
-      const row = target.closest(".ui-line");
-      const nextTo = [row?.nextElementSibling, row?.previousElementSibling];
-      save.archived = !save.archived;
-      refresh();
-      const own = ctx.root.querySelector(`[data-key="${CSS.escape(id)}"]`);
-      const buttons = [...nextTo, own].map(one => one?.querySelector<HTMLElement>("[data-act=archive]"));
-      // The save itself may now lie in a closed fold.
-      const fold = ctx.root.querySelector<HTMLElement>(".wr-archived-saves > summary");
-      [...buttons, fold].find(one => one?.checkVisibility())?.focus({ preventScroll: true });
-      return ctx.save();
-    },
+    archive: withSave(save => archiveSave(ctx, save, refresh)),
     novel: withSave(save => LtxyNovel.open((data, signal) => novelRequest(ctx, save, data, signal), refresh)),
     manuscript: id => LtxyNovel.open((data, signal) => savedNovelRequest(ctx, id, data, signal), refresh),
   };
@@ -453,24 +349,10 @@ async function startNow(ctx: PageContext, book: Book, read: (saveId: string) => 
   read(save.id);
 }
 
-function renameSave(ctx: PageContext, save: Save, refresh: () => void): void {
-  const rename = async (form: FormData) => {
-    const name = String(form.get("name")).trim();
-    if (!name) throw new Error("请填写名称");
-    save.name = name;
-    await ctx.save();
-    refresh();
-  };
-  dialog(ctx, "重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
-}
+const listedBook = (db: Library, id: string | undefined): Book | undefined =>
+  shelfLists(db).books.find(book => book.id === id);
 
-function chooseDisplay(ctx: PageContext, refresh: () => void): void {
-  const before = displayOf(ctx.db);
-  const apply = async (form: FormData) => {
-    const chosen = { density: String(form.get("density")), showImages: !form.has("hideImages") };
-    if (chosen.density === before.density && chosen.showImages === before.showImages) return;
-    await replaceSetting(ctx, "shelfDisplay", chosen);
-    refresh();
-  };
-  dialog(ctx, "书架显示", displayFields(before), apply, "应用");
-}
+const listedSave = (db: Library, id: string): Save | undefined => shelfLists(db).saves.find(save => save.id === id);
+
+const timelinesOf = (db: Library, bookId: string): Save[] =>
+  shelfLists(db).saves.filter(save => save.bookId === bookId && !save.archived);

@@ -1,0 +1,166 @@
+import type { Library, Save } from "../../contract/library";
+import { element, html, type Markup, nothing } from "../shell/markup";
+import type { PageContext } from "../shell/page-context";
+import { replaceSetting } from "../shell/replace-setting";
+import { prepareTypefaces } from "../shell/typefaces";
+import { card, catalogue, type ShelfDisplay } from "./shelf-catalogue";
+import { booksInScope, hasTag, matchesTerm, shelfLists, tagChoices } from "./shelf-lists";
+import type { ShelfCriteria } from "./shelf-searches";
+import { showcase, showcaseOf } from "./shelf-showcase";
+import { worldStyle } from "./world-atmosphere";
+import { controls, pageState, paginate } from "./world-pagination";
+import { redraw } from "./world-redraw";
+import { turnNumber } from "./world-timelines";
+import { lastTitle, titleOf } from "./world-titles";
+import { bookArt, button, dialog, dotted, empty, icon } from "./world-ui";
+
+/** What the tab is narrowed down to and shows. */
+export interface BooksTab extends ShelfCriteria {
+  /** Chosen slide of the showcase. */
+  featured: number;
+  /** By book id: those drawn since the page was. Narrowing the catalogue only takes them away and puts them back. */
+  cards: Map<string, HTMLElement>;
+}
+
+const CARDS_PER_PAGE = 24;
+
+/** What is most likely read next. */
+const SCENES_AHEAD = 12;
+
+/** The showcase and the cards are put in by `fillBooksTab`. */
+export function booksTab(ctx: PageContext, shelf: BooksTab): Markup {
+  const { lists, inScope, display } = shelfNow(ctx.db, shelf);
+  const inScopeIds = new Set(inScope.map(book => book.id));
+  const latest = [...lists.latestSaves.values()].filter(save => inScopeIds.has(save.bookId));
+  const hasBooks = lists.books.length > 0;
+  return html`
+    ${
+      display.density === "detailed" &&
+      inScope.length > 0 &&
+      html`<section class="wr-showcase" aria-label="推荐"></section>`
+    }
+    ${shelf.filter === "全部" && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
+    ${hasBooks && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
+    ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf(ctx))}`;
+}
+
+function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean): Markup {
+  if (saves.length === 0) return nothing;
+  return html`<section class="wr-resume" aria-label="继续游玩">${saves.map(
+    save => html`
+      <button type="button" data-act="read" data-id="${save.id}" style="${worldStyle(save.book)}"
+        aria-label="继续游玩${save.name}">
+        ${showImages && bookArt(save.book, true)}
+        <b translate="no">${titleOf(save.book)}</b>
+        <small>${dotted(html`<span translate="no">${lastTitle(save)}</span>`, turnNumber(save.turns.length))}</small>
+        ${icon(ctx, "arrow-right", 18)}
+      </button>`,
+  )}</section>`;
+}
+
+const emptyScope = empty(
+  "此范围暂无作品",
+  "可以切换书架范围，继续浏览其他作品。",
+  button("clear-filters", "查看全部作品"),
+);
+
+/** The workshop is offered where there is one. */
+const emptyShelf = (ctx: PageContext): Markup =>
+  ctx.openReplica
+    ? empty(
+        "书架还是空的",
+        "导入作品文件，或从创作工坊发布第一部作品。",
+        button("create", "打开创作工坊", "", "primary"),
+      )
+    : empty("书架还是空的", "导入作品文件，便可以开始第一段故事。", button("import", "导入作品", "", "primary"));
+
+export function fillBooksTab(ctx: PageContext, shelf: BooksTab): void {
+  // A field that was used no longer follows its markup.
+  for (const name of ["search", "filter", "tag", "sort"] as const) {
+    const control = ctx.root.querySelector<HTMLInputElement>(`[name=${name}]`);
+    if (control && !("composing" in control.dataset)) control.value = shelf[name];
+  }
+  shelf.cards.clear();
+  drawShowcase(ctx, shelf);
+  drawCatalogue(ctx, shelf);
+}
+
+export function drawShowcase({ db, root }: PageContext, shelf: BooksTab): void {
+  const { lists, inScope, display } = shelfNow(db, shelf);
+  const area = root.querySelector(".wr-showcase");
+  const shown = area && showcaseOf(lists, inScope, shelf, shelf.featured);
+  if (!shown) return;
+  redraw(area, showcase(shown, display.showImages));
+  const turns = shown.save?.turns.slice(-SCENES_AHEAD) ?? [];
+  const nodes = shown.hero.nodes.slice(0, SCENES_AHEAD);
+  const choices = nodes.flatMap(node => node.choices ?? []);
+  prepareTypefaces(
+    [...turns, ...nodes].map(({ title, text }) => title + text).join(""),
+    [...turns.map(({ action }) => action), ...choices.map(({ label }) => label)].join(""),
+  );
+}
+
+/** Only the cards and what counts them: typing in the search touches nothing else. */
+export function drawCatalogue({ db, root }: PageContext, shelf: BooksTab): void {
+  const area = root.querySelector(".wr-catalogue");
+  if (!area) return;
+  const { lists, inScope, display } = shelfNow(db, shelf);
+  const page = cataloguePage(db, shelf);
+  const cards = page.items.map(book => {
+    const drawn = shelf.cards.get(book.id) ?? element(card(book, lists.latestSaves.get(book.id), display));
+    shelf.cards.set(book.id, drawn);
+    return drawn;
+  });
+  const part = (name: string) => root.querySelector(`.wr-${name}`) as HTMLElement;
+  for (const shown of [...area.children]) if (!cards.includes(shown as HTMLElement)) shown.remove();
+  cards.forEach((card, index) => {
+    if (area.children[index] !== card) area.insertBefore(card, area.children[index] ?? null);
+  });
+  redraw(part("pager"), controls("shelf", page));
+  const count = String(page.count);
+  // Each change is read out.
+  if (part("count").textContent !== count) part("count").textContent = count;
+  part("no-match").hidden = page.count > 0 || inScope.length === 0;
+  part("more").hidden = page.page === page.last;
+}
+
+export function cataloguePage(db: Library, shelf: BooksTab) {
+  const { inScope } = shelfNow(db, shelf);
+  const state = pageState(shelf);
+  state.query = shelf.search;
+  const eligible = inScope.filter(book => hasTag(book, shelf.tag));
+  return paginate(eligible, state, matchesTerm, CARDS_PER_PAGE);
+}
+
+/** What the books tab is drawn from. */
+export function shelfNow(db: Library, shelf: BooksTab) {
+  const lists = shelfLists(db);
+  return { lists, inScope: booksInScope(db, lists, shelf), display: displayOf(db) };
+}
+
+function displayOf({ settings }: Library): ShelfDisplay {
+  const { density, showImages } = (settings.shelfDisplay ?? {}) as Partial<ShelfDisplay>;
+  return { density: density === "compact" ? "compact" : "detailed", showImages: showImages !== false };
+}
+
+export function chooseDisplay(ctx: PageContext, refresh: () => void): void {
+  const before = displayOf(ctx.db);
+  const apply = async (form: FormData) => {
+    const chosen = { density: String(form.get("density")), showImages: !form.has("hideImages") };
+    if (chosen.density === before.density && chosen.showImages === before.showImages) return;
+    await replaceSetting(ctx, "shelfDisplay", chosen);
+    refresh();
+  };
+  dialog(ctx, "书架显示", displayFields(before), apply, "应用");
+}
+
+const displayFields = ({ density, showImages }: ShelfDisplay): Markup => html`
+  <div class="wr-fields">
+    <label class="ui-field"><span>作品列表</span>
+      <select name="density">
+        <option value="detailed">详细卡片</option>
+        <option value="compact" ${density === "compact" && "selected"}>简略列表</option>
+      </select>
+    </label>
+    <label class="s-tick"><input type="checkbox" name="hideImages" ${!showImages && "checked"}><span>隐藏作品图片</span></label>
+  </div>`;

@@ -1,0 +1,47 @@
+import type { IdentityField } from "../../contract/library";
+import { isRecord, textOf } from "../../contract/loose-values";
+import { html, type Markup } from "../shell/markup";
+import type { WidgetFields } from "./site-widget";
+
+export function identityInput(field: IdentityField, name: string, config: Record<string, unknown> | null): Markup {
+  const { label, required, options, defaultValue } = field;
+  const title = html`<span><span translate="no">${label}</span>${required && " *"}</span>`;
+  const mark = required && "required";
+  if (options?.length)
+    return html`<label class="ui-field">${title}
+      <select name="${name}" ${mark}><option value="">请选择</option>${options.map(
+        option => html`<option translate="no" ${option === defaultValue && "selected"}>${option}</option>`,
+      )}</select></label>`;
+  return html`<label class="ui-field">${title}
+    <input name="${name}" maxlength="700" value="${defaultValue}" placeholder="${placeholderOf(field, config)}" ${mark}></label>`;
+}
+
+function placeholderOf({ id, sourceKey }: IdentityField, config: Record<string, unknown> | null): string {
+  const rows = Array.isArray(config?.pre_chat_form) ? config.pre_chat_form : [];
+  return textOf(rows.filter(isRecord).find(row => row.key === (sourceKey || id))?.placeholder);
+}
+
+/** Authors name the same answer differently. */
+const aliases = [
+  ["name", "player_name", "playerName"],
+  ["gender", "role_gender", "playerGender"],
+  ["age", "role_age", "playerAge"],
+  ["role", "script_role"],
+];
+
+export function fillIdentity(
+  form: HTMLFormElement,
+  fields: IdentityField[],
+  inputs: (HTMLInputElement | HTMLSelectElement)[],
+  values: WidgetFields,
+): void {
+  const find = (keys: string[]) => keys.map(key => values.get(key)?.trim()).find(Boolean);
+  fields.forEach(({ id, sourceKey, label, options }, index) => {
+    const key = sourceKey || id;
+    const value = find([key, label, ...(aliases.find(names => names.includes(key)) ?? [])]);
+    const input = inputs[index];
+    if (value && input && (!options?.length || options.includes(value))) input.value = value;
+  });
+  const name = find(["name", "player_name", "playerName", "姓名", "名字"]);
+  if (name) (form.elements.namedItem("identity") as HTMLInputElement).value = name;
+}
