@@ -11,9 +11,6 @@ import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/pl
 const root = fileURLToPath(new URL("..", import.meta.url));
 const appRoot = join(root, "dist");
 
-/** The three widths in which every page is looked at. */
-export const widths = [1440, 1024, 780] as const;
-
 export interface Driven {
   application: Application;
   platform: Platform;

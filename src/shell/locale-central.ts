@@ -1,5 +1,8 @@
-// Labels joined by "~" share one text.
-export const central = readRows(`汐屿轮回|Welten|Миры|العوالم
+import { readRows } from "./locale-rows";
+
+export const central = readRows(
+  ["de", "ru", "ar"],
+  `汐屿轮回|Welten|Миры|العوالم
 vozi|Gefährten|Спутники|الرفاق
 澜庭办公~工作区|Arbeitsbereich|Рабочая область|مساحة العمل
 创作工坊|Schreibwerkstatt|Мастерская|ورشة الكتابة
@@ -497,19 +500,5 @@ vozi|Gefährten|Спутники|الرفاق
 查找名称、别名或正文|Name, weitere Namen oder Text suchen|Название, другие имена или текст|ابحث بالاسم أو الأسماء الأخرى أو النص
 测试自由行动|Freie Aktion testen|Проверить свободное действие|اختبار تصرف حر
 推进手写回合|Selbst geschriebene Runde spielen|Сделать ход вручную|لعب الجولة المكتوبة
-测试模型叙事|Erzählung des Modells testen|Проверить повествование модели|اختبار سرد النموذج`);
-
-function readRows(rows: string): Record<"de" | "ru" | "ar", Map<string, string>> {
-  const de = new Map<string, string>();
-  const ru = new Map<string, string>();
-  const ar = new Map<string, string>();
-  for (const row of rows.split("\n")) {
-    const [keys = "", german = "", russian = "", arabic = ""] = row.split("|");
-    for (const key of keys.split("~")) {
-      de.set(key, german);
-      ru.set(key, russian);
-      ar.set(key, arabic);
-    }
-  }
-  return { de, ru, ar };
-}
+测试模型叙事|Erzählung des Modells testen|Проверить повествование модели|اختبار سرد النموذج`,
+);

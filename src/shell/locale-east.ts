@@ -1,4 +1,8 @@
-export const east = readRows(`汐屿轮回|汐屿輪廻|विश्व यात्रा|جہانوں کا سفر
+import { readRows } from "./locale-rows";
+
+export const east = readRows(
+  ["ja", "hi", "ur"],
+  `汐屿轮回|汐屿輪廻|विश्व यात्रा|جہانوں کا سفر
 vozi|絆のチャット|साथियों से बातचीत|ساتھیوں سے گفتگو
 澜庭办公|ワークスペース|कार्यस्थान|کام کی جگہ
 创作工坊|創作工房|रचना कार्यशाला|تخلیقی کارگاہ
@@ -583,17 +587,5 @@ vozi|絆のチャット|साथियों से बातचीत|ساتھ
 测试自由行动|自由行動をテスト|मनचाहा कदम आज़माएँ|من چاہا قدم آزمائیں
 推进手写回合|自分で書いたターンを進める|स्वयं लिखी बारी आगे बढ़ाएँ|خود لکھی باری آگے بڑھائیں
 测试模型叙事|モデルの語りをテスト|मॉडल का वर्णन आज़माएँ|ماڈل کا بیانیہ آزمائیں
-角色手册|キャラクターガイド|पात्र परिचय|کرداروں کا تعارف`);
-
-function readRows(rows: string): Record<"ja" | "hi" | "ur", Map<string, string>> {
-  const ja = new Map<string, string>();
-  const hi = new Map<string, string>();
-  const ur = new Map<string, string>();
-  for (const row of rows.split("\n")) {
-    const [key = "", japanese = "", hindi = "", urdu = ""] = row.split("|");
-    ja.set(key, japanese);
-    hi.set(key, hindi);
-    ur.set(key, urdu);
-  }
-  return { ja, hi, ur };
-}
+角色手册|キャラクターガイド|पात्र परिचय|کرداروں کا تعارف`,
+);

@@ -1,4 +1,8 @@
-export const west = readRows(`
+import { readRows } from "./locale-rows";
+
+export const west = readRows(
+  ["fr", "es", "pt"],
+  `
 汐屿轮回|Mondes|Mundos|Mundos
 vozi|Compagnons|Compañeros|Companheiros
 澜庭办公|Espace de travail|Espacio de trabajo|Área de trabalho
@@ -522,17 +526,5 @@ vozi|Compagnons|Compañeros|Companheiros
 测试自由行动|Tester une action libre|Probar una acción libre|Testar uma ação livre
 推进手写回合|Continuer avec ce résultat|Continuar con este resultado|Continuar com este resultado
 测试模型叙事|Tester la narration du modèle|Probar la narración del modelo|Testar a narração do modelo
-`);
-
-function readRows(rows: string): Record<"fr" | "es" | "pt", Map<string, string>> {
-  const fr = new Map<string, string>();
-  const es = new Map<string, string>();
-  const pt = new Map<string, string>();
-  for (const row of rows.trim().split("\n")) {
-    const [key = "", french = "", spanish = "", portuguese = ""] = row.split("|");
-    fr.set(key, french);
-    es.set(key, spanish);
-    pt.set(key, portuguese);
-  }
-  return { fr, es, pt };
-}
+`,
+);
