@@ -4,12 +4,14 @@ import { benchKill } from "./kill";
 import { benchLanguages } from "./languages";
 import { benchLargeLibrary } from "./large-library";
 import { benchModelRelay } from "./model-relay";
+import { benchPages } from "./pages";
 import { benchStart } from "./start";
 import { benchStoryPrompt } from "./story-prompt";
 
 const benches: Record<string, () => Promise<Figure[]>> = {
   start: benchStart,
   library: benchLargeLibrary,
+  pages: benchPages,
   backup: benchBackup,
   kill: benchKill,
   model: benchModelRelay,
