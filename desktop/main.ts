@@ -78,6 +78,7 @@ function openPlatform(dataFolder: string): Platform {
   if (!browser) throw new Error("需要 Chrome、Edge 或 Chromium（128 或更新版本），请安装其中一个后再启动。");
   const isHeadless = process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
   if (isHeadless) console.log("没有找到显示器，窗口在后台运行。");
+  if (process.getuid?.() === 0) console.log("以 root 身份启动时，浏览器的沙盒是关闭的。");
   return createPlatform({
     browser,
     dataFolder,
