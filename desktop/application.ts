@@ -58,7 +58,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     opened.then(isOpen => (isOpen ? platform.ask(box) : 0)).catch(console.error);
   };
   const start = { library, catalog, version, places, recovery, tell };
-  await updateLibrary(start);
+  const updated = updateLibrary(start);
 
   const state = { isReady: false, isAsking: false, hasAgreed: false };
   let main: AppWindow | null = null;
@@ -70,13 +70,20 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   registerReplica({ ipc });
   const widgets = registerWidgets({ schemes: platform.schemes, ipc });
   let shown: Promise<void> | undefined;
-  const appear = async () => (shown ??= main?.show());
+  /** A large library takes a while, and the page can say so only when it is seen. */
+  const appear = async () => {
+    await (shown ??= main?.show());
+    await updated;
+  };
   registerWindowRequests({ ipc, library, platform, desktop, mainWindow, appear, dataFolder, version, catalog });
   registerBackups({ ipc, library, desktop, places, recovery, catalogRevision: catalog.revision });
   registerReleases({ ipc, library, desktop, recovery, version });
   registerModels({ ipc, library, credentials, desktop });
   registerOffice({ ipc });
-  void saveDailySnapshot(start, opened);
+  updated.then(
+    () => saveDailySnapshot(start, opened),
+    () => {},
+  );
   const bindReaderWindow = createReaderWindows(platform);
 
   const books: string[] = [];
@@ -144,6 +151,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
       setOpened(false);
       companion.close();
       // A backup that is being written is finished first.
+      await updated.catch(() => {});
       await library.idle();
       library.close();
       done();
@@ -151,8 +159,13 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     window.once("closed", () => void end());
   });
 
-  await window.load(HOME);
-  await appear();
+  try {
+    await window.load(HOME);
+    await appear();
+  } catch (problem) {
+    // The user may close the window while it is still appearing.
+    if (!window.isClosed) throw problem;
+  }
   return {
     window,
     ended,

@@ -16,7 +16,7 @@ export interface WindowRequestParts {
   platform: Platform;
   desktop: Desktop;
   mainWindow(): AppWindow | null;
-  /** Shows the main window for the first time. */
+  /** Shows the main window for the first time, and settles when the library can be read. */
   appear(): Promise<void>;
   dataFolder: string;
   version: string;
@@ -29,7 +29,6 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   const recoveryFolder = join(dataFolder, "recovery");
 
   ipc.handle("data:load", async () => {
-    // A large library takes a while to read, and the page can say so only when it is seen.
     await parts.appear();
     return loadLibrary(parts);
   });

@@ -208,7 +208,8 @@ async function start(parts: ShellParts): Promise<void> {
   prefs();
   const { lastPage } = db.settings;
   go(pages.find(page => page.key === lastPage && page.key !== "create")?.key ?? "worlds");
-  void showWhenTypeset(document.body);
+  // The sea and the name have been there while the library was read.
+  for (const area of [byId("primary"), stageArea]) void showWhenTypeset(area);
   office.start(ctx);
   parts.watchLetters(ctx);
   await desktop.ready();
