@@ -293,3 +293,17 @@ test("the newest snapshots of each reason are kept", async () => {
   expect(names).toHaveLength(9);
   expect(names).toEqual(expect.arrayContaining([...days.slice(1), ...others]));
 });
+
+test("a new snapshot stays, though others come from a clock that went ahead", async () => {
+  store.save(library());
+  const recovery = createRecovery({ appRoot: folder, dataFolder: folder });
+  const kept = join(folder, "recovery");
+  mkdirSync(kept);
+  const ahead = [1, 2, 3].map(day => `升级前-2999-01-0${day}T00-00-00-000Z.ltbackup`);
+  for (const name of ahead) writeFileSync(join(kept, name), "");
+  await store.freeze(stored => recovery("升级前", stored, 3));
+  const [written, ...others] = readdirSync(kept).sort();
+  expect(written).toMatch(/^升级前-2\d{3}-/);
+  expect(written).not.toContain("2999");
+  expect(others).toEqual(ahead.slice(1));
+});

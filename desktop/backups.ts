@@ -119,9 +119,11 @@ export function createRecovery(places: MediaPlaces): Recovery {
     });
     // Left behind when the process was killed.
     for (const name of await namesFrom(`.${reason}-`, ".tmp")) await rm(join(folder, name));
-    const time = new Date().toISOString().replace(/[:.]/g, "-");
-    await writeBackup(join(folder, `${reason}-${time}.ltbackup`), data, places);
-    for (const name of (await namesFrom(`${reason}-`, ".ltbackup")).slice(0, -keep)) await rm(join(folder, name));
+    const written = `${reason}-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`;
+    await writeBackup(join(folder, written), data, places);
+    // Where the clock has been set back, the new one isn't the last by name, and still it is the way back.
+    const others = (await namesFrom(`${reason}-`, ".ltbackup")).filter(name => name !== written).reverse();
+    for (const name of others.slice(keep - 1)) await rm(join(folder, name));
   };
 }
 
