@@ -9,7 +9,9 @@ const SHORTEST = 4096;
 
 export const MISSING_TEXT = "资料库中的一份图片或声音缺失。";
 
-export const isLongText = (text: string): boolean => text.length >= SHORTEST && text.startsWith("data:");
+/** A text that was cut within a sign has no UTF-8 form, in which long texts are kept. */
+export const isLongText = (text: string): boolean =>
+  text.length >= SHORTEST && text.startsWith("data:") && text.isWellFormed();
 
 /**
  * A copy of the value in which `nameOf` has replaced long texts; a text without a name stays whole.

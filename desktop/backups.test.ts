@@ -65,7 +65,13 @@ const library = (parts: Partial<Library> = {}, settings: object = {}): Library =
 function fullLibrary(): Library {
   const book = smallBook({ cover: picture("A") });
   const page = `data:text/html,<p title="雾">\n${"雾。".repeat(3000)}`;
-  const assets = [picture("C", 100_000), page].map((data, id) => ({ id: `${id}`, name: "", type: "", data }));
+  const cutWithinASign = `data: ${"🌫".repeat(3000)}`.slice(0, -1);
+  const assets = [picture("C", 100_000), page, cutWithinASign].map((data, id) => ({
+    id: `${id}`,
+    name: "",
+    type: "",
+    data,
+  }));
   const edited = smallBook({ cover: picture("A"), summary: "ltxy-text:=", assets });
   const draft = { id: book.id, updatedAt: "", mode: "simple", book, checkpoint: edited } as Draft;
   return library(
