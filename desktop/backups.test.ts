@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BackupScope } from "../contract/bridge";
 import type { Bond, Draft, Library } from "../contract/library";
 import { smallBook, smallSave } from "../src/story/fixtures";
@@ -300,16 +300,18 @@ test("the newest snapshots of each reason are kept", async () => {
   expect(names).toEqual(expect.arrayContaining([...days.slice(1), ...others]));
 });
 
-test("a new snapshot stays, though others come from a clock that went ahead", async () => {
+test("a new snapshot stays, though an old one can't go and others come from a clock that went ahead", async () => {
   store.save(library());
   const recovery = createRecovery({ appRoot: folder, dataFolder: folder });
   const kept = join(folder, "recovery");
-  mkdirSync(kept);
+  const stuck = "升级前-2020-01-01T00-00-00-000Z.ltbackup";
+  mkdirSync(join(kept, stuck), { recursive: true });
   const ahead = [1, 2, 3].map(day => `升级前-2999-01-0${day}T00-00-00-000Z.ltbackup`);
   for (const name of ahead) writeFileSync(join(kept, name), "");
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   await store.freeze(stored => recovery("升级前", stored, 3));
-  const [written, ...others] = readdirSync(kept).sort();
-  expect(written).toMatch(/^升级前-2\d{3}-/);
-  expect(written).not.toContain("2999");
-  expect(others).toEqual(ahead.slice(1));
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+  const written = expect.not.stringContaining("2999");
+  expect(readdirSync(kept).sort()).toEqual([stuck, written, ...ahead.slice(1)]);
 });

@@ -111,19 +111,22 @@ function switchOffSchedules({ office, bonds }: Library): void {
 
 export function createRecovery(places: MediaPlaces): Recovery {
   const folder = join(places.dataFolder, "recovery");
+  const namesFrom = async (start: string, end: string) =>
+    (await readdir(folder)).filter(name => name.startsWith(start) && name.endsWith(end)).sort();
+  /** What another program holds open goes with a later snapshot. */
+  const remove = (names: string[]) => Promise.all(names.map(name => rm(join(folder, name)).catch(console.warn)));
+
   return async (reason, data, keep = 7) => {
-    const namesFrom = async (start: string, end: string) =>
-      (await readdir(folder)).filter(name => name.startsWith(start) && name.endsWith(end)).sort();
     await mkdir(folder, { recursive: true }).catch(cause => {
       throw inWords(cause);
     });
     // Left behind when the process was killed.
-    for (const name of await namesFrom(`.${reason}-`, ".tmp")) await rm(join(folder, name));
+    await remove(await namesFrom(`.${reason}-`, ".tmp"));
     const written = `${reason}-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`;
     await writeBackup(join(folder, written), data, places);
     // Where the clock has been set back, the new one isn't the last by name, and still it is the way back.
     const others = (await namesFrom(`${reason}-`, ".ltbackup")).filter(name => name !== written).reverse();
-    for (const name of others.slice(keep - 1)) await rm(join(folder, name));
+    await remove(others.slice(keep - 1));
   };
 }
 
