@@ -75,6 +75,9 @@ const LINUX_DIALOGS = [
   { command: "kdialog", argumentsFor: kdialogArguments },
 ];
 
+/** Other systems' dialogs have titles of their own; zenity would show its name. */
+const LINUX_TITLES = { open: "打开", save: "另存为", folder: "选择文件夹" };
+
 const linuxDesktop = (pickFile?: FilePicker): Desktop => ({
   async askForPath(question) {
     for (const { command, argumentsFor } of LINUX_DIALOGS) {
@@ -101,9 +104,8 @@ const SHOW_ITEMS = [
 ];
 
 function zenityArguments(question: FileQuestion): string[] {
-  const { kind, title = "", name = "" } = question;
-  // Without a title of ours zenity has its own.
-  const args = ["--file-selection", ...(title ? [`--title=${title}`] : [])];
+  const { kind, title = LINUX_TITLES[kind], name = "" } = question;
+  const args = ["--file-selection", `--title=${title}`];
   if (kind === "folder") return [...args, "--directory"];
   if (kind === "save") args.push("--save", "--confirm-overwrite", `--filename=${join(homedir(), name)}`);
   const types = patterns(question);
@@ -111,7 +113,7 @@ function zenityArguments(question: FileQuestion): string[] {
 }
 
 function kdialogArguments(question: FileQuestion): string[] {
-  const { kind, title = "", name = "" } = question;
+  const { kind, title = LINUX_TITLES[kind], name = "" } = question;
   const action = { open: "--getopenfilename", save: "--getsavefilename", folder: "--getexistingdirectory" }[kind];
   const args = ["--title", title, action, join(homedir(), kind === "save" ? name : "")];
   const types = patterns(question);
