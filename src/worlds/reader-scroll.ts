@@ -34,7 +34,8 @@ export function holdEnd(section: HTMLElement): () => void {
     const end = newestTurn(section)?.querySelector(".wr-prose")?.getBoundingClientRect().bottom ?? 0;
     return end - (foot?.getBoundingClientRect().top ?? 0);
   };
-  if (!area || covered() > 0) return () => {};
+  // A line that only begins to fade under the foot's upper edge is still read.
+  if (!area || !foot || covered() > foot.clientTop) return () => {};
   return () => {
     area.scrollTop += Math.max(0, covered());
   };
