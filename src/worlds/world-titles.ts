@@ -9,12 +9,15 @@ export const lastTitle = (save: Save): string => latestTurn(save).title;
 
 /** How a title is set: long ones smaller, and what has no Chinese in it lies flat. */
 export function titleClass(title: string): string {
-  if (!/\p{Script=Han}/u.test(title)) return title.length > 24 ? "flat long" : "flat";
+  if (!hasHan(title)) return title.length > 24 ? "flat long" : "flat";
   return title.length > 14 ? "longest" : title.length > 5 ? "long" : "";
 }
 
-/** From the top down, a number or a letter or two stand upright in the room of one sign. */
-export const verticalTitle = (title: string): Markup =>
-  html`${title
-    .split(/(?<![\w.])(\w{1,2})(?![\w.])/)
-    .map((part, at) => (at % 2 ? html`<span class="wr-upright">${part}</span>` : part))}`;
+/** From the top down, a number or a letter or two among Chinese stand upright in the room of one sign. */
+export function verticalTitle(title: string): Markup {
+  if (!hasHan(title)) return html`${title}`;
+  const parts = title.split(/(?<![\w.])(\w{1,2})(?![\w.])/);
+  return html`${parts.map((part, at) => (at % 2 ? html`<span class="wr-upright">${part}</span>` : part))}`;
+}
+
+const hasHan = (title: string): boolean => /\p{Script=Han}/u.test(title);
