@@ -45,6 +45,8 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
   const title = titleOf(book);
   const isFlat = !/\p{Script=Han}/u.test(title);
   const isLong = title.length > 22;
+  // Of two columns each has room for one sign more than its half, as some signs can't begin a line.
+  const signs = title.length > 10 ? Math.ceil(title.length / 2) + 1 : 10;
   return html`
     <article class="wr-card ${isLong && "long"}" data-key="${book.id}" style="${worldStyle(book)}">
       ${
@@ -53,7 +55,7 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
               aria-label="查看${title}">${bookArt(book, true)}</button>`
           : density === "detailed" && html`<span class="wr-cover"><span class="wr-art wr-bound"><i></i></span></span>`
       }
-      <h3 class="wr-slip ${isFlat && "flat"}" translate="no">
+      <h3 class="wr-slip ${isFlat && "flat"}" style="--signs: ${signs}" translate="no">
         <button type="button" data-act="detail" data-id="${book.id}">${verticalTitle(title)}</button>
       </h3>
       <p class="wr-tags" translate="no">${book.tags?.slice(0, 2).join(" / ")}</p>
