@@ -35,7 +35,7 @@ const topmostDialog = () => [...document.querySelectorAll<HTMLDialogElement>("di
 
 export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关闭" }: ModalOptions): HTMLDialogElement {
   const titleId = `dialog-${crypto.randomUUID()}`;
-  const dialog = element<HTMLDialogElement>(html`
+  const markup = html`
     <dialog class="l-dialog" aria-labelledby="${titleId}" tabindex="-1">
       <header>
         <h2 id="${titleId}">${title}</h2>
@@ -46,12 +46,18 @@ export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关
         ${cancelLabel && html`<button type="button" class="l-btn" data-close>${cancelLabel}</button>`}
         ${confirmLabel && html`<button type="button" class="l-btn gold" data-confirm>${confirmLabel}</button>`}
       </footer>
-    </dialog>`);
-  const content = dialog.querySelector(".dlg-body") as HTMLElement;
-  if (body instanceof Element) content.append(body);
-  for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
+    </dialog>`;
+  const dialog = openDialog(markup, body instanceof Element ? body : undefined);
   const confirm = dialog.querySelector<HTMLButtonElement>("[data-confirm]");
   confirm?.addEventListener("click", () => void runConfirm(dialog, confirm, onConfirm));
+  return dialog;
+}
+
+/** Shows a dialog until it is closed, by whichever road. An element given as content stands in its body. */
+export function openDialog(markup: Markup, content?: Element): HTMLDialogElement {
+  const dialog = element<HTMLDialogElement>(markup);
+  if (content) dialog.querySelector(".dlg-body")?.append(content);
+  for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
   dialog.addEventListener("close", () => dialog.remove());
   document.body.append(dialog);
   dialog.showModal();
@@ -122,7 +128,7 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
  * Without a field the dialog itself takes the focus, so that no button is pressed by chance. A proposed name is
  * selected, so that another one can be typed at once; a longer text is gone on with.
  */
-export function focusFirstField(dialog: HTMLDialogElement): void {
+function focusFirstField(dialog: HTMLDialogElement): void {
   const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     ".dlg-body :is(input, select, textarea):not([type=hidden], :disabled)",
   );

@@ -1,7 +1,7 @@
 import type { Book, Character } from "../../contract/library";
-import { focusFirstField, SENT, whileResting } from "../shell/dialogs";
+import { openDialog, SENT, whileResting } from "../shell/dialogs";
 import { showFailure } from "../shell/failures";
-import { element, html, type Markup, nothing, trusted } from "../shell/markup";
+import { html, type Markup, nothing, trusted } from "../shell/markup";
 import type { PageContext } from "../shell/page-context";
 import { pictureAddress } from "./picture-address";
 import { worldJacket } from "./world-atmosphere";
@@ -93,7 +93,7 @@ export function dialog(
 ): HTMLDialogElement {
   const titleId = `world-dialog-${crypto.randomUUID()}`;
   const submit = onSubmit && html`<button type="submit" class="wr-btn primary">${submitLabel}</button>`;
-  const box = element<HTMLDialogElement>(html`
+  const box = openDialog(html`
     <dialog class="l-dialog wr-dialog" aria-labelledby="${titleId}" tabindex="-1">
       <form>
         <header>
@@ -104,7 +104,6 @@ export function dialog(
         <footer><button type="button" class="wr-btn" data-close>关闭</button>${submit}</footer>
       </form>
     </dialog>`);
-  for (const close of box.querySelectorAll("[data-close]")) close.addEventListener("click", () => box.close());
   const form = box.querySelector("form") as HTMLFormElement;
   form.addEventListener("submit", event => {
     event.preventDefault();
@@ -116,10 +115,6 @@ export function dialog(
     ({ target }) => (target as Element).closest("details")?.setAttribute("open", ""),
     true,
   );
-  box.addEventListener("close", () => box.remove());
-  document.body.append(box);
-  box.showModal();
-  focusFirstField(box);
   return box;
 }
 
