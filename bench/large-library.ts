@@ -42,7 +42,10 @@ async function timeSaves(store: LibraryStore): Promise<{ page: number; host: num
   const host: number[] = [];
   let started = 0;
   const link = createLibraryLink({
-    load: async () => ({ db: store.getFolded()?.library ?? null, ...store.getFolded(), path: "", version: "" }),
+    async load() {
+      const { library = null, ...stored } = (await store.load()) ?? {};
+      return { db: library, ...stored, path: "", version: "" };
+    },
     async save(...args) {
       const message = JSON.stringify(args);
       page.push(performance.now() - started);

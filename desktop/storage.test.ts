@@ -55,7 +55,7 @@ const library = (parts: Partial<Library> = {}): Library => ({
   ...parts,
 });
 
-test("a picture that many saves carry stands on disk once and comes back everywhere", () => {
+test("a picture that many saves carry stands on disk once and comes back everywhere", async () => {
   const store = openLibrary(folder);
   const illustrated = book(picture("A"));
   const full = library({ books: [illustrated], saves: ["a", "b", "c"].map(id => save(id, illustrated)) });
@@ -69,7 +69,7 @@ test("a picture that many saves carry stands on disk once and comes back everywh
 
   const again = openLibrary(folder);
   again.save(library({ books: [book(picture("B"))] }));
-  expect(Object.values(again.getFolded()?.texts ?? {})).toEqual([picture("B")]);
+  expect(Object.values((await again.load())?.texts ?? {})).toEqual([picture("B")]);
   again.close();
 });
 
@@ -110,7 +110,7 @@ test("a refused record and an unknown reference leave the library as it was", ()
   store.close();
 });
 
-test("a damaged library is named and left as it is", () => {
+test("a damaged library is named and left as it is", async () => {
   const path = join(folder, "library.sqlite");
   writeFileSync(path, "雾".repeat(2000));
   expect(() => openLibrary(folder)).toThrow(`资料库文件已损坏：${path}`);
@@ -122,7 +122,8 @@ test("a damaged library is named and left as it is", () => {
   const other = new Database(path);
   other.exec("UPDATE entries SET v = '{'");
   other.close();
-  for (const read of [store.settings, store.getFolded]) expect(read).toThrow("资料库文件已损坏");
+  expect(store.settings).toThrow("资料库文件已损坏");
+  await expect(store.load()).rejects.toThrow("资料库文件已损坏");
   store.close();
 });
 
@@ -133,5 +134,10 @@ test("secrets are kept apart from the record", () => {
   store.setSecret("one@https://a", "");
   expect(store.secret("one@https://a")).toBeNull();
   expect(store.get()).toBeNull();
+
+  const other = new Database(join(folder, "library.sqlite"));
+  other.exec("BEGIN IMMEDIATE");
+  expect(() => store.setSecret("one@https://a", "y")).toThrow("资料库正被其他程序占用");
+  other.close();
   store.close();
 });

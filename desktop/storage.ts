@@ -46,7 +46,6 @@ interface NewLibrary {
 export interface LibraryStore {
   /** The whole stored record, or null before the first save. */
   get(): Library | null;
-  getFolded(): StoredLibrary | null;
   /** The same for a page. Between the long texts the host answers others: the page wants to show itself meanwhile. */
   load(): Promise<StoredLibrary | null>;
   /** The settings alone: a model call must not wait for a large library. */
@@ -135,6 +134,15 @@ function openStore(folder: string, path: string): LibraryStore {
   /** Names the state of the library that `written` holds. */
   let revision: string = randomUUID();
 
+  /** Runs one use of the database. Its failures reach the user. */
+  function use<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (cause) {
+      throw inWords(cause, path);
+    }
+  }
+
   function getFolded(): StoredLibrary | null {
     const sections = rows.all();
     if (sections.length === 0) return null;
@@ -146,7 +154,7 @@ function openStore(folder: string, path: string): LibraryStore {
   }
 
   async function load(): Promise<StoredLibrary | null> {
-    if (!isFolded) return getFolded();
+    if (!isFolded) return use(getFolded);
     return freeze(async frozen => {
       const loaded: StoredLibrary = { revision, library: frozen.read(), texts: {} };
       countElements(loaded.library);
@@ -208,11 +216,7 @@ function openStore(folder: string, path: string): LibraryStore {
       for (const name of stored) if (!used.has(name)) dropText.run(name);
       if (!isFolded) database.pragma(`user_version = ${WITH_LONG_TEXTS}`);
     });
-    try {
-      run.immediate();
-    } catch (cause) {
-      throw inWords(cause, path);
-    }
+    use(() => run.immediate());
     isFolded = true;
     stored = used;
     written = sections;
@@ -279,25 +283,15 @@ function openStore(folder: string, path: string): LibraryStore {
 
   return {
     get() {
-      const folded = getFolded();
+      const folded = use(getFolded);
       return folded && unfoldTexts(folded.library, name => folded.texts[name] ?? "");
     },
-    getFolded() {
-      try {
-        return getFolded();
-      } catch (cause) {
-        throw inWords(cause, path);
-      }
-    },
     load,
-    settings() {
-      const json = row.get("settings");
-      try {
+    settings: () =>
+      use(() => {
+        const json = row.get("settings");
         return json === undefined ? null : (JSON.parse(json) as Settings);
-      } catch (cause) {
-        throw inWords(cause, path);
-      }
-    },
+      }),
     save(library) {
       const folded = foldLibrary(library as Library);
       return saveChanges(folded.library, { revision: "", texts: folded.texts });
@@ -308,10 +302,9 @@ function openStore(folder: string, path: string): LibraryStore {
       while (running.size > 0) await Promise.allSettled(running);
     },
     replace,
-    secret: id => secret.get(id) ?? null,
+    secret: id => use(() => secret.get(id) ?? null),
     setSecret(id, value) {
-      if (value) putSecret.run(id, value);
-      else dropSecret.run(id);
+      use(() => (value ? putSecret.run(id, value) : dropSecret.run(id)));
     },
     close() {
       database.close();

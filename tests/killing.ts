@@ -32,7 +32,7 @@ export async function killBusyLibraries(kills: number, atOnce: number, longestMs
       possible = await workUntilKilled(program, folder, possible);
       possible = [await checkLibrary(folder, possible)];
     }
-    checkRemains(folder);
+    await checkRemains(folder);
     rmSync(folder, { recursive: true });
   };
   try {
@@ -88,10 +88,10 @@ async function checkLibrary(folder: string, possible: number[]): Promise<number>
 }
 
 /** Pictures that were on their way must not stay for ever. */
-function checkRemains(folder: string): void {
+async function checkRemains(folder: string): Promise<void> {
   const store = openLibrary(folder);
   store.save(numberedLibrary(0));
-  const pictures = Object.keys(store.getFolded()?.texts ?? {}).length;
+  const pictures = Object.keys((await store.load())?.texts ?? {}).length;
   store.close();
   if (pictures !== 2) throw new Error(`${folder} holds ${pictures} pictures instead of 2.`);
 }

@@ -28,7 +28,7 @@ afterEach(() => {
 /** The real store behind messages that are copied on the way, as between page and host. */
 const host = (): Pick<DesktopBridge, "load" | "save"> => ({
   load: async () => {
-    const stored = store.getFolded();
+    const stored = await store.load();
     const answer = { db: stored?.library ?? null, texts: stored?.texts, revision: stored?.revision };
     return { ...JSON.parse(JSON.stringify(answer)), path: "", version: "" };
   },
