@@ -124,7 +124,7 @@ export interface PublishedMod {
   created_at?: string | number;
 }
 
-/** The web studio's settings of a book. The engine knows the fields; limits are checked on import and publishing. */
+/** The web studio's settings of a book, as whoever wrote them left them; `WorkConfig` is their exact form. */
 export type SiteConfig = Record<string, unknown>;
 
 export interface Book {
@@ -190,10 +190,25 @@ export interface Turn {
   /** What a model read from the turn. */
   relationshipEvents?: RelationshipEvent[];
   // written by conversational play
+  /** The player's text as sent, where `action` holds what it stands for. */
   replicaQuery?: string;
+  /** Who the player was when the turn was made: values by identity field, and the identity itself. */
+  replicaInputs?: Record<string, string>;
+  replicaIdentity?: string;
+  replicaImages?: string[];
+  replicaHits?: WorldHit[];
+  /** Name of the model that wrote the reply; empty for an author's. */
+  replicaModel?: string;
+  /** Id of the request that made the turn, so that a repeated one makes no second. */
+  replicaRequest?: string;
+  replicaRefreshRequest?: string;
+  replicaRefreshStatus?: string;
+  replicaEditedQuery?: boolean;
+  replicaEditedAnswer?: boolean;
   replicaHideQuery?: boolean;
   replicaHideAnswer?: boolean;
-  replicaEditedAnswer?: boolean;
+  /** The turn came from a transcript and is shown exactly as it stands there. */
+  replicaExactTranscript?: boolean;
   replyMedia?: ReplyMedia[];
 }
 
@@ -206,12 +221,23 @@ export interface RelationshipEvent {
   storyTime: string;
 }
 
+/** An entry of the world book that a turn called up. */
+export interface WorldHit {
+  name: string;
+  content: string;
+}
+
 export interface ReplyMedia {
+  /** Id of the request that made or imported it. */
   id: string;
   kind: "image" | "audio";
   type: string;
+  /** A data address. */
   url: string;
   name: string;
+  createdAt?: string;
+  /** What it was made from; absent for an import. */
+  settings?: Record<string, unknown>;
   /** The player placed the picture as an illustration. */
   illustration?: boolean;
   backdrop?: boolean;
@@ -251,11 +277,23 @@ export interface Save {
   /** Model parameters of this save. */
   playOptions?: Record<string, unknown>;
   // written by conversational play
+  /** False until the first turn, while the author's form is still open. */
   replicaIntro?: boolean;
+  /** The greeting in place of the opening's text. Empty: none is shown. Absent: the opening's text is shown. */
   replicaOpening?: string;
+  /** Name of the model that wrote the latest reply. */
+  replicaModel?: string;
+  /** Deleted by the player: archived too, and never shown in conversational play again. */
   replicaDeleted?: boolean;
+  /** In a draft's preview: the version of the draft, and the work as it then was. */
+  replicaPreviewVersion?: number;
+  replicaPreviewApp?: unknown;
+  /** Requests that made the save, so that a repeated one makes no second. */
+  replicaTxtImport?: string;
+  replicaArchiveImport?: { id: string; request: string };
   replicaMemory?: MemoryRecord;
-  replicaMemoryAnchor?: { turnId: string; base: MemoryRecord; revision: number };
+  /** The memory as it was before the last turn was recorded into it. */
+  replicaMemoryAnchor?: { turnId: string; base: MemoryRecord; revision: number } | null;
 }
 
 /** What a save remembers of itself; its fields belong to the memory module. */

@@ -1,9 +1,9 @@
 import "../assets/interface.css";
 import "./companion-panel.css";
 import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
-import { failureText } from "./shell/failures";
-import { fill, html } from "./shell/markup";
-import { avatar } from "./worlds/world-ui";
+import { failureText } from "./kit/failures";
+import { fill, html } from "./kit/markup";
+import { avatar } from "./kit/world-ui";
 
 declare global {
   var companion: CompanionBridge;

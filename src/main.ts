@@ -11,13 +11,20 @@ import "./worlds/reader-people.css";
 import "./worlds/reader-history.css";
 import "./worlds/reader-dialogs.css";
 import "./worlds/world-options.css";
-import "./worlds/site-widget.css";
+import "./kit/site-widget.css";
 import "./worlds/reader-fullscreen.css";
 import "./worlds/ordinary-theme.css";
 import "./office/office.css";
 import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
-import { bonds, connectCompanion, mountCharacterStudio, openCharacterLibrary, watchLetters } from "./bonds/bond-chat";
+import {
+  bonds,
+  connectCompanion,
+  mountCharacterStudio,
+  openBond,
+  openCharacterLibrary,
+  watchLetters,
+} from "./bonds/bond-chat";
 import { create } from "./create/create";
 import { importWorld } from "./create/world-files";
 import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./office/office";
@@ -43,6 +50,7 @@ void boot({
   hasGuestWindows: false,
   importWorld,
   showImportedWorld,
+  openBond,
   openCharacterLibrary,
   mountCharacterStudio,
   connectCompanion,

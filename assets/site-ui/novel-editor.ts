@@ -1,6 +1,6 @@
 import type { NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
-import { failureText } from "../../src/shell/failures";
-import { element, fill, html } from "../../src/shell/markup";
+import { failureText } from "../../src/kit/failures";
+import { element, fill, html } from "../../src/kit/markup";
 import { endOf } from "../../src/story/plain-text";
 import { createReader } from "./read-aloud";
 import "./novel-editor.css";

@@ -1,7 +1,7 @@
 import type { DesktopBridge } from "../../contract/bridge";
-import { failureText } from "../shell/failures";
-import { html, stage } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { failureText } from "../kit/failures";
+import { html, stage } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 
 export function bonds(ctx: PageContext): void {
   const count = ctx.db.bonds.length;

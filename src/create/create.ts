@@ -1,6 +1,6 @@
 import type { Book } from "../../contract/library";
-import { html, stage } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, stage } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import { writeWorld } from "./world-files";
 
 /** Until drafts can be written here, the page carries finished worlds in and out. */

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { Book, Library } from "../../contract/library";
+import { classify, commitBook } from "../library/publishing";
+import { createWrites } from "../library/writes";
 import { smallBook } from "../story/fixtures";
-import { classify, commitBook } from "./publishing";
 import { fileName } from "./world-files";
 
 const names: [title: string, version: string | number, name: string][] = [
@@ -15,7 +16,8 @@ test.each(names)("a file for %j", (title, version, name) => {
 });
 
 function shelf(books: Book[], save = async () => {}) {
-  return { db: { books } as Library, save };
+  const db = { books } as Library;
+  return { db, writes: createWrites(db, save) };
 }
 
 test("a world is held against the version of the same name", async () => {

@@ -1,13 +1,13 @@
 import type { TextFile } from "../../contract/bridge";
 import type { Book } from "../../contract/library";
-import { failureText } from "../shell/failures";
-import { element, html, type Markup } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { failureText } from "../kit/failures";
+import { element, html, type Markup } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { classify, commitBook, findVersion } from "../library/publishing";
 import { portableWorld } from "../story/author-model";
 import { type ConflictClass, packWorld, uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { ask, cancel } from "./author-dialogs";
-import { classify, commitBook, findVersion } from "./publishing";
 
 const extensions = ["ltworld"];
 

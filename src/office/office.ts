@@ -1,5 +1,5 @@
-import { html, stage } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, stage } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 
 export function office(ctx: PageContext): void {
   stage(

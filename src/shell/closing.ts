@@ -1,6 +1,6 @@
 import type { DesktopBridge } from "../../contract/bridge";
-import { modal, showInDialog } from "./dialogs";
-import { element, html } from "./markup";
+import { modal, showInDialog } from "../kit/dialogs";
+import { element, html } from "../kit/markup";
 import type { ModelCalls } from "./model-calls";
 import type { SaveQueue } from "./save-queue";
 

@@ -1,6 +1,6 @@
-import { displayLabel } from "./localize";
-import { element, fill, html } from "./markup";
-import type { PageContext, PageKey } from "./page-context";
+import { element, fill, html } from "../kit/markup";
+import type { PageContext, PageKey } from "../kit/page-context";
+import { displayLabel } from "../languages/localize";
 import type { Page } from "./shell";
 
 export interface QuickParts {

@@ -1,6 +1,6 @@
-import { locales } from "./localize";
-import { fill, html } from "./markup";
-import type { PageContext } from "./page-context";
+import { fill, html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { locales } from "../languages/localize";
 import { pick, tick } from "./settings-fields";
 
 const SCALES = [85, 100, 110, 125, 140];

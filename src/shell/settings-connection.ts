@@ -1,10 +1,9 @@
 import type { Currency, ModelConnection, Protocol } from "../../contract/library";
 import { normaliseBaseUrl } from "../../contract/model-address";
-import { keepEntries } from "./dialogs";
-import { failureText } from "./failures";
-import { element, html } from "./markup";
-import type { PageContext } from "./page-context";
-import { replaceSetting } from "./replace-setting";
+import { keepEntries } from "../kit/dialogs";
+import { failureText } from "../kit/failures";
+import { element, html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import { pick, tick } from "./settings-fields";
 
 const protocols: { value: Protocol; label: string; address: string }[] = [
@@ -152,7 +151,7 @@ async function saveConnection(
   const isListed = connections.some(one => one.id === id);
   const changed = isListed ? connections.map(one => (one.id === id ? connection : one)) : [...connections, connection];
   try {
-    await replaceSetting(ctx, "connections", changed);
+    await ctx.writes.setSetting("connections", changed);
   } catch (error) {
     // No key stays behind without its connection; what the user must read is why the save failed.
     if (key && (isMoved || !old?.hasKey)) await ctx.api.modelKey({ id, baseUrl, key: "" }).catch(() => {});

@@ -1,7 +1,7 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
-import { whileResting } from "./dialogs";
-import { type Acts, element, fill, html } from "./markup";
-import type { PageContext } from "./page-context";
+import { whileResting } from "../kit/dialogs";
+import { type Acts, element, fill, html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import type { SettingsFrame } from "./settings";
 import { tick } from "./settings-fields";
 

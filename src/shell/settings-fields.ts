@@ -1,4 +1,4 @@
-import { html, type Markup, nothing } from "./markup";
+import { html, type Markup, nothing } from "../kit/markup";
 
 export interface Option {
   value: string | number;

@@ -1,8 +1,7 @@
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
-import { whileResting } from "./dialogs";
-import { type Acts, fill, html, type Markup } from "./markup";
-import type { PageContext } from "./page-context";
-import { replaceSetting } from "./replace-setting";
+import { whileResting } from "../kit/dialogs";
+import { type Acts, fill, html, type Markup } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import type { SettingsFrame } from "./settings";
 import { editConnection } from "./settings-connection";
 import { type Option, pick } from "./settings-fields";
@@ -146,6 +145,6 @@ async function remove(ctx: PageContext, { id, baseUrl }: ModelConnection): Promi
   const { connections, routes } = ctx.db.settings;
   const kept = connections.filter(one => one.id !== id);
   const others = Object.fromEntries(Object.entries(routes).map(([group, to]) => [group, to === id ? "" : to]));
-  await Promise.all([replaceSetting(ctx, "connections", kept), replaceSetting(ctx, "routes", others)]);
+  await ctx.writes.change(ctx.db.settings, { connections: kept, routes: others });
   await ctx.api.modelKey({ id, baseUrl, key: "" });
 }

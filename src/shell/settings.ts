@@ -1,6 +1,6 @@
 import type { MediaModelKind, Settings } from "../../contract/library";
-import { fill, html, runActs } from "./markup";
-import type { PageContext, SettingsTab } from "./page-context";
+import { fill, html, runActs } from "../kit/markup";
+import type { PageContext, SettingsTab } from "../kit/page-context";
 import { showActivity } from "./settings-activity";
 import { showAppearance } from "./settings-appearance";
 import { dataActs, showData } from "./settings-data";

@@ -1,21 +1,22 @@
 import type { DesktopBridge, ReplicaInput, TextFile } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Settings } from "../../contract/library";
+import { modal, returnFocus, toast } from "../kit/dialogs";
+import { failureText, markShown, showFailure } from "../kit/failures";
+import { icon } from "../kit/icons";
+import { element, esc, fill, html } from "../kit/markup";
+import type { PageContext, PageKey, SettingsTab } from "../kit/page-context";
+import { showWhenTypeset } from "../kit/typefaces";
+import { localize } from "../languages/localize";
+import { inTurn } from "../library/in-turn";
+import { createWrites } from "../library/writes";
 import { createClosing, type OfficeWork } from "./closing";
-import { modal, returnFocus, toast } from "./dialogs";
-import { failureText, markShown, showFailure } from "./failures";
-import { icon } from "./icons";
-import { inTurn } from "./in-turn";
 import { acceptDroppedBooks } from "./incoming";
 import { createLibraryLink } from "./library-link";
-import { localize } from "./localize";
-import { element, esc, fill, html } from "./markup";
 import { createModelCalls } from "./model-calls";
-import type { PageContext, PageKey, SettingsTab } from "./page-context";
 import { quick } from "./quick";
 import { createSaveQueue } from "./save-queue";
 import { settings } from "./settings";
-import { showWhenTypeset } from "./typefaces";
 
 export interface Page {
   key: PageKey;
@@ -34,6 +35,7 @@ export interface ShellParts {
   hasGuestWindows: boolean;
   importWorld(ctx: PageContext, source?: TextFile): Promise<Book | null>;
   showImportedWorld(ctx: PageContext, book: Book, wasOnShelf: boolean): void;
+  openBond(ctx: PageContext, bondId: string): void;
   openCharacterLibrary(ctx: PageContext): void;
   mountCharacterStudio(ctx: PageContext, host: HTMLElement): void;
   connectCompanion(ctx: PageContext, refreshBonds: () => void): void;
@@ -91,6 +93,7 @@ async function start(parts: ShellParts): Promise<void> {
     root: stageArea,
     api: { ...desktop, chat: models.chat, generateMessageMedia: models.generateMessageMedia },
     save: queue.save,
+    writes: createWrites(db, queue.save),
     go: navigate,
     openReplica: parts.hasGuestWindows ? openReplica : undefined,
     icon,
@@ -105,6 +108,7 @@ async function start(parts: ShellParts): Promise<void> {
     },
     prefs,
     refresh: () => go(active),
+    openBond: bondId => parts.openBond(ctx, bondId),
     openChapterEditor(draft) {
       db.settings.authorEditor = { draftId: draft.id, tab: "scene", node: draft.book.opening };
       go("create");

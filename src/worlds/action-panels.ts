@@ -1,12 +1,12 @@
 import type { Choice, Save } from "../../contract/library";
-import { html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { button, icon } from "../kit/world-ui";
 import { availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
 import { canModel, continuationOf, unfinishedReply } from "./continuation";
 import { isOrdinary, sessionSettings } from "./ordinary-session";
 import { choiceReason, prefs } from "./world-options";
-import { button, icon } from "./world-ui";
 
 export const draftLimit = 8000;
 

@@ -1,10 +1,10 @@
 import type { Save } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
+import { html, type Markup } from "../kit/markup";
+import { plainProse } from "../kit/reply-text";
+import { redraw } from "../kit/world-redraw";
+import { button } from "../kit/world-ui";
 import { continuationOf, unfinishedReply } from "./continuation";
 import { actionBlock, arrivingReply, isOrdinary, turnHead } from "./ordinary-session";
-import { plainProse } from "./reply-text";
-import { redraw } from "./world-redraw";
-import { button } from "./world-ui";
 
 /** It stands where its turn will stand, so that nothing moves when it is complete. */
 export function streamArea(save: Save): Markup {

@@ -1,18 +1,17 @@
 import type { Library, Save } from "../../contract/library";
-import { element, html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
-import { replaceSetting } from "../shell/replace-setting";
-import { prepareTypefaces } from "../shell/typefaces";
+import { element, html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { prepareTypefaces } from "../kit/typefaces";
+import { worldStyle } from "../kit/world-atmosphere";
+import { controls, pageState, paginate } from "../kit/world-pagination";
+import { redraw } from "../kit/world-redraw";
+import { lastTitle, titleOf } from "../kit/world-titles";
+import { bookArt, button, dialog, dotted, empty, icon } from "../kit/world-ui";
 import { card, catalogue, type ShelfDisplay } from "./shelf-catalogue";
 import { booksInScope, hasTag, matchesTerm, shelfLists, tagChoices } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
 import { showcase, showcaseOf } from "./shelf-showcase";
-import { worldStyle } from "./world-atmosphere";
-import { controls, pageState, paginate } from "./world-pagination";
-import { redraw } from "./world-redraw";
 import { turnNumber } from "./world-timelines";
-import { lastTitle, titleOf } from "./world-titles";
-import { bookArt, button, dialog, dotted, empty, icon } from "./world-ui";
 
 /** What the tab is narrowed down to and shows. */
 export interface BooksTab extends ShelfCriteria {
@@ -148,7 +147,7 @@ export function chooseDisplay(ctx: PageContext, refresh: () => void): void {
   const apply = async (form: FormData) => {
     const chosen = { density: String(form.get("density")), showImages: !form.has("hideImages") };
     if (chosen.density === before.density && chosen.showImages === before.showImages) return;
-    await replaceSetting(ctx, "shelfDisplay", chosen);
+    await ctx.writes.setSetting("shelfDisplay", chosen);
     refresh();
   };
   dialog(ctx, "书架显示", displayFields(before), apply, "应用");

@@ -1,7 +1,7 @@
 import type { Save } from "../../contract/library";
-import { fill, html, type Markup } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
-import { dialog } from "./world-ui";
+import { fill, html, type Markup } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { dialog } from "../kit/world-ui";
 
 /** Two saves side by side from where their ways part, and the branches that all of them form. */
 export function compareSaves(ctx: PageContext, saves: Save[]): void {

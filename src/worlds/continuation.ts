@@ -1,5 +1,5 @@
 import type { Save } from "../../contract/library";
-import type { PageContext } from "../shell/page-context";
+import type { PageContext } from "../kit/page-context";
 import { extend, generateStory } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
 import { prefs } from "./world-options";

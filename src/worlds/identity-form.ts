@@ -1,7 +1,7 @@
 import type { IdentityField } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
-import { html, type Markup } from "../shell/markup";
-import type { WidgetFields } from "./site-widget";
+import { html, type Markup } from "../kit/markup";
+import type { WidgetFields } from "../kit/site-widget";
 
 export function identityInput(field: IdentityField, name: string, config: Record<string, unknown> | null): Markup {
   const { label, required, options, defaultValue } = field;

@@ -1,10 +1,10 @@
 import type { Book } from "../../contract/library";
 import { isLongText } from "../../contract/long-texts";
-import { html, runActs } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, runActs } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { titleOf } from "../kit/world-titles";
+import { button, dialog } from "../kit/world-ui";
 import { prefs } from "./world-options";
-import { titleOf } from "./world-titles";
-import { button, dialog } from "./world-ui";
 
 /** The dialog for a world on the shelf. `shelf` shows the whole shelf, `redraw` the page as it is. */
 export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redraw: () => void): void {

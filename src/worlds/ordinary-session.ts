@@ -1,15 +1,15 @@
 import type { Book, Save, SiteConfig, Turn } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
-import { html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { type FormattedReply, formatReply, soFar, takeStates } from "../kit/reply-text";
+import { type Acts, when } from "../kit/world-ui";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
 import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";
 import { newestTurn, showNewest } from "./reader-scroll";
-import { type FormattedReply, formatReply, soFar, takeStates } from "./reply-text";
 import { latestFirst } from "./shelf-lists";
 import { type ButtonMaker, turnNumber } from "./world-timelines";
-import { type Acts, when } from "./world-ui";
 
 /** What the reader puts into the layout. */
 export interface SessionPieces {

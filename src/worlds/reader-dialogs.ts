@@ -1,24 +1,14 @@
 import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
-import { openBond } from "../bonds/bond-chat";
-import { addRecord } from "../shell/add-record";
-import { keepEntries } from "../shell/dialogs";
-import { html } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
-import {
-  advance,
-  availableChoices,
-  branchFrom,
-  encountersIn,
-  extend,
-  invite,
-  nodeAt,
-  uid,
-} from "../story/world-engine";
+import { keepEntries } from "../kit/dialogs";
+import { html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { plainProse } from "../kit/reply-text";
+import { dialog, field } from "../kit/world-ui";
+import { inviteFrom } from "../library/invitations";
+import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
 import { hasFreeAction, latestTurn } from "../story/world-scene";
-import { plainProse } from "./reply-text";
 import { registerPerson } from "./world-options";
-import { dialog, field } from "./world-ui";
 
 /** The save in front of the user, and where its reader can go. */
 export interface ReaderPlace {
@@ -52,7 +42,7 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
       const name = readText(form, "name");
       if (!name) throw new Error("请填写名称");
       save.checkpoints ??= [];
-      await addRecord(ctx, save.checkpoints, { id: uid(), turnId: turn.id, name });
+      await ctx.writes.insert(save.checkpoints, { id: uid(), turnId: turn.id, name });
       ctx.toast("检查点已保存");
       nav.redraw();
     },
@@ -172,7 +162,7 @@ async function enterBranch(
   const choice = choiceIndex === undefined ? undefined : availableChoices(branch)[choiceIndex];
   if (choice) advance(branch, choice, turnId);
   else branch.input = draft;
-  await addRecord(ctx, ctx.db.saves, branch);
+  await ctx.writes.insert(ctx.db.saves, branch);
   nav.read(branch.id);
 }
 
@@ -180,7 +170,7 @@ async function enterBranch(
 export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string): void {
   const known = ctx.db.bonds.find(bond => bond.saveId === save.id && bond.character.id === characterId);
   if (known && !known.archived) {
-    openBond(ctx, known.id);
+    ctx.openBond(known.id);
     return;
   }
   const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
@@ -202,9 +192,8 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
         character.shared || `${save.identity}与${character.name}在「${turn.title}」相遇。`
       }</blockquote>`,
     async () => {
-      const bond = invite(ctx.db.bonds, save, characterId);
-      await ctx.save();
-      openBond(ctx, bond.id);
+      const bond = await inviteFrom(ctx, save, characterId);
+      ctx.openBond(bond.id);
     },
     "建立羁绊",
   );

@@ -1,8 +1,9 @@
 import type { Save } from "../../contract/library";
-import { html, type Markup, nothing } from "../shell/markup";
+import { html, type Markup, nothing } from "../kit/markup";
+import { controls, type PageResult, pageState, paginate } from "../kit/world-pagination";
+import { redraw } from "../kit/world-redraw";
+import { button } from "../kit/world-ui";
 import type { ReaderPlace } from "./reader-dialogs";
-import { controls, type PageResult, pageState, paginate } from "./world-pagination";
-import { redraw } from "./world-redraw";
 import {
   type ButtonMaker,
   type Timelines,
@@ -11,7 +12,6 @@ import {
   turnRow,
   worldTimelines,
 } from "./world-timelines";
-import { button } from "./world-ui";
 
 /** The reader's page, with the history as it was drawn last. */
 export interface HistoryPlace extends ReaderPlace {

@@ -1,9 +1,9 @@
 import type { Save } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { avatar, button, empty } from "../kit/world-ui";
 import type { Meeting } from "../story/replica-relationships";
 import { encountersIn } from "../story/world-engine";
-import { avatar, button, empty } from "./world-ui";
 
 /** Saves whose turns have been searched for meetings, with the number of people whom the player had registered. */
 const searched = new WeakMap<Save, number | "running">();

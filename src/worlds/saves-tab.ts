@@ -1,10 +1,10 @@
 import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
-import { html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { lastTitle, titleOf } from "../kit/world-titles";
+import { button, dialog, dotted, empty, field, versionLabel, when } from "../kit/world-ui";
 import { branchedFrom } from "./world-detail";
-import { lastTitle, titleOf } from "./world-titles";
-import { button, dialog, dotted, empty, field, versionLabel, when } from "./world-ui";
 
 /** All saves of all worlds, then the novels made from them. */
 export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {

@@ -1,9 +1,9 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
+import { html, type Markup } from "../kit/markup";
+import { worldStyle } from "../kit/world-atmosphere";
+import { lastTitle, titleOf, verticalTitle } from "../kit/world-titles";
+import { bookArt, button, empty } from "../kit/world-ui";
 import { type ShelfCriteria, shelfScopes, shelfSorts } from "./shelf-searches";
-import { worldStyle } from "./world-atmosphere";
-import { lastTitle, titleOf, verticalTitle } from "./world-titles";
-import { bookArt, button, empty } from "./world-ui";
 
 /** How the shelf shows its books. */
 export interface ShelfDisplay {

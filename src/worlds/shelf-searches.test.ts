@@ -1,11 +1,13 @@
 import { expect, test } from "vitest";
 import type { Library } from "../../contract/library";
+import { createWrites } from "../library/writes";
 import { changeShelfSearch, describeCriteria, type ShelfSearch, shelfCriteria } from "./shelf-searches";
 
 function shelf(names: string[] = [], save = async () => {}) {
   const settings: Record<string, unknown> = {};
   if (names.length) settings.shelfSearches = names.map(name => ({ id: name, name, criteria: shelfCriteria({}) }));
-  return { db: { settings } as unknown as Library, save, settings };
+  const db = { settings } as unknown as Library;
+  return { db, writes: createWrites(db, save), settings };
 }
 const namesOn = ({ settings }: { settings: Record<string, unknown> }) =>
   (settings.shelfSearches as ShelfSearch[] | undefined)?.map(({ name }) => name);
@@ -33,10 +35,10 @@ test("a search is replaced in its place, under its own name too", async () => {
 });
 
 test("quick changes build on one another, and one that can't be saved leaves nothing behind", async () => {
-  let writes = 0;
+  let saves = 0;
   const ctx = shelf([], async () => {
-    writes += 1;
-    if (writes === 2) throw new Error("磁盘已满。");
+    saves += 1;
+    if (saves === 2) throw new Error("磁盘已满。");
   });
   const results = await Promise.allSettled(
     ["一", "二", "三"].map(name => changeShelfSearch(ctx, { name, criteria: {} })),

@@ -1,11 +1,9 @@
 import type { Settings } from "../../contract/library";
-import { failureText } from "../shell/failures";
-import { inTurn } from "../shell/in-turn";
-import { html, type Markup, runActs } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
-import { replaceSetting } from "../shell/replace-setting";
-import { redraw } from "./world-redraw";
-import { type Acts, button, dialog, dotted } from "./world-ui";
+import { failureText } from "../kit/failures";
+import { html, type Markup, runActs } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { redraw } from "../kit/world-redraw";
+import { type Acts, button, dialog, dotted } from "../kit/world-ui";
 
 export const shelfScopes = ["全部", "网站作品", "已游玩", "收藏", "归档"] as const;
 export const shelfSorts = ["推荐顺序", "最近游玩", "最近添加"] as const;
@@ -45,11 +43,13 @@ export function shelfCriteria(value: unknown): ShelfCriteria {
 }
 
 /** Changes follow one another, each on the list that the one before has left. */
-export function changeShelfSearch(ctx: Pick<PageContext, "db" | "save">, change: ShelfSearchChange): Promise<void> {
-  const { settings } = ctx.db;
-  return inTurn(settings, async () => {
-    await replaceSetting(ctx, "shelfSearches", changedSearches(storedSearches(settings), change));
-  });
+export function changeShelfSearch(
+  { db, writes }: Pick<PageContext, "db" | "writes">,
+  change: ShelfSearchChange,
+): Promise<void> {
+  return writes.turn(writes =>
+    writes.setSetting("shelfSearches", changedSearches(storedSearches(db.settings), change)),
+  );
 }
 
 function storedSearches({ shelfSearches }: Settings): ShelfSearch[] {

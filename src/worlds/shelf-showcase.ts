@@ -1,10 +1,10 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
+import { html, type Markup } from "../kit/markup";
+import { worldStyle } from "../kit/world-atmosphere";
+import { lastTitle, titleClass, titleOf, verticalTitle } from "../kit/world-titles";
+import { bookArt, button, dotted } from "../kit/world-ui";
 import { isWrittenStory, type ShelfLists } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
-import { worldStyle } from "./world-atmosphere";
-import { lastTitle, titleClass, titleOf, verticalTitle } from "./world-titles";
-import { bookArt, button, dotted } from "./world-ui";
 
 interface Showcase {
   /** At most five. */

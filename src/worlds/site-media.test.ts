@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { Asset, Book } from "../../contract/library";
-import { element } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { element } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import { smallBook } from "../story/fixtures";
 import { playMotionCover, sceneArtwork } from "./site-media";
 

@@ -1,9 +1,9 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { pictureAddress } from "../kit/picture-address";
+import { dialog, mediaUrl } from "../kit/world-ui";
 import { nodeAt } from "../story/world-engine";
-import { pictureAddress } from "./picture-address";
-import { dialog, mediaUrl } from "./world-ui";
 
 type Kind = "image" | "video";
 

@@ -1,13 +1,13 @@
 import type { Book, Save, StoryNode } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { worldStyle } from "../kit/world-atmosphere";
+import { lastTitle, titleClass, titleOf } from "../kit/world-titles";
+import { bookArt, button, dotted, versionLabel, when } from "../kit/world-ui";
 import { interpolate } from "../story/placeholders";
 import { openingOf } from "../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
-import { worldStyle } from "./world-atmosphere";
 import { turnNumber } from "./world-timelines";
-import { lastTitle, titleClass, titleOf } from "./world-titles";
-import { bookArt, button, dotted, versionLabel, when } from "./world-ui";
 
 /** The page of one world. Its timelines come newest first, without the archived ones. */
 export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Markup {

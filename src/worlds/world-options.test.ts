@@ -2,7 +2,8 @@
 // @vitest-environment-options { "settings": { "enableIframePageLoading": true } }
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Book, Choice, Flags, Library, Save } from "../../contract/library";
-import type { PageContext } from "../shell/page-context";
+import type { PageContext } from "../kit/page-context";
+import { createWrites } from "../library/writes";
 import { smallBook, smallSave } from "../story/fixtures";
 import { choiceReason, prefs, readOptions, registerPerson, startDialog, statePanels } from "./world-options";
 
@@ -59,8 +60,10 @@ const context = () => {
       { id: "b", name: "", model: "m2" },
     ],
   };
+  const db = { saves, settings } as unknown as Library;
   return {
-    db: { saves, settings } as unknown as Library,
+    db,
+    writes: createWrites(db, write),
     save: write,
     toast,
     api: { createWidget: async () => "about:blank", closeWidget: async () => true },

@@ -1,17 +1,16 @@
 import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
-import { addRecord } from "../shell/add-record";
-import { keepEntries } from "../shell/dialogs";
-import { html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { keepEntries } from "../kit/dialogs";
+import { html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
+import { worldStyle } from "../kit/world-atmosphere";
+import { bookArt, button, dialog, field } from "../kit/world-ui";
 import { startOf } from "../story/plain-text";
 import { narrativeId } from "../story/replica-relationships";
 import { siteConfig } from "../story/site-story";
 import { openingOf, permits, startSave } from "../story/world-engine";
 import { fillIdentity, identityInput } from "./identity-form";
-import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "./site-widget";
-import { worldStyle } from "./world-atmosphere";
-import { bookArt, button, dialog, field } from "./world-ui";
 
 /** How one world is read, with the marks that the shelf keeps beside it. */
 export interface ReadingPreferences {
@@ -227,7 +226,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
       </div>`,
     async form => {
       const save = createSave(form);
-      await addRecord(ctx, ctx.db.saves, save);
+      await ctx.writes.insert(ctx.db.saves, save);
       open(save.id);
     },
     "进入故事",

@@ -2,8 +2,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Book, Library, Save } from "../../contract/library";
-import { html } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { createWrites } from "../library/writes";
 import { smallBook, smallSave } from "../story/fixtures";
 import { extend, startSave } from "../story/world-engine";
 import { renderReader } from "./world-reader";
@@ -25,8 +26,10 @@ beforeEach(() => {
       request.signal?.addEventListener("abort", () => reject(new DOMException("已停止", "AbortError")));
     });
   };
+  const db = { saves: [], bonds: [], settings: { connections: [{ id: "a", model: "m" }] } } as unknown as Library;
   ctx = {
-    db: { saves: [], bonds: [], settings: { connections: [{ id: "a", model: "m" }] } } as unknown as Library,
+    db,
+    writes: createWrites(db, write),
     root: document.body.firstElementChild as HTMLElement,
     save: write,
     toast,
@@ -238,7 +241,7 @@ test("an archived bond is restored by inviting once more", async () => {
   const save = open();
   await press("tab", "people");
   await press("invite", "wen");
-  ctx.go = vi.fn();
+  ctx.openBond = vi.fn();
   await submit();
   expect(ctx.db.bonds).toHaveLength(1);
   const [bond] = ctx.db.bonds;

@@ -1,7 +1,14 @@
 import type { Save, Turn } from "../../contract/library";
-import { displayLabel } from "../shell/localize";
-import { fill, html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { fill, html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { pictureAddress } from "../kit/picture-address";
+import { plainProse } from "../kit/reply-text";
+import { openSiteWidget } from "../kit/site-widget";
+import { worldStyle } from "../kit/world-atmosphere";
+import { pageActions, pageState } from "../kit/world-pagination";
+import { redraw } from "../kit/world-redraw";
+import { type Acts, bookArt, button, mediaUrl, saveDraft, stage, versionLabel, when } from "../kit/world-ui";
+import { displayLabel } from "../languages/localize";
 import { advance, availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded } from "../story/world-scene";
 import { actionPanels, draftLimit } from "./action-panels";
@@ -23,7 +30,6 @@ import {
   turnHead,
 } from "./ordinary-session";
 import { applyOrdinaryTheme } from "./ordinary-theme";
-import { pictureAddress } from "./picture-address";
 import {
   branchHere,
   identifyPerson,
@@ -38,14 +44,8 @@ import {
 import { drawTurns, findTurns, type HistoryPlace, historyTab, readHistory } from "./reader-history";
 import { meetingButtons, meetingsOf, peopleTab } from "./reader-people";
 import { holdEnd, keepInView, newestTurn, showNewest } from "./reader-scroll";
-import { plainProse } from "./reply-text";
 import { nodeMedia, sceneArtwork } from "./site-media";
-import { openSiteWidget } from "./site-widget";
-import { worldStyle } from "./world-atmosphere";
 import { describeFlag, prefs, readOptions, startDialog, statePanels } from "./world-options";
-import { pageActions, pageState } from "./world-pagination";
-import { redraw } from "./world-redraw";
-import { type Acts, bookArt, button, mediaUrl, saveDraft, stage, versionLabel, when } from "./world-ui";
 
 declare global {
   interface Document {

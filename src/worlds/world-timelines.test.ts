@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { Save } from "../../contract/library";
-import { element, html } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { element, html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import { smallBook, smallSave } from "../story/fixtures";
 import { branchFrom } from "../story/world-engine";
 import { timelineRail, turnRow, worldTimelines } from "./world-timelines";

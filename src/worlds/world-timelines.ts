@@ -1,7 +1,7 @@
 import type { Save, Turn } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
-import { icon } from "./world-ui";
+import { html, type Markup } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { icon } from "../kit/world-ui";
 
 /** Every save of one world, as a forest of branches. */
 export interface Timelines {

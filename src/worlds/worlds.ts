@@ -1,8 +1,12 @@
+import { studioRouteId } from "../../contract/guest";
 import type { Book, Library, Save } from "../../contract/library";
-import { studioRouteId } from "../service/replica";
-import { addRecord } from "../shell/add-record";
-import { html, type Markup, nothing } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, type Markup, nothing } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { pageActions, pageState } from "../kit/world-pagination";
+import { redraw } from "../kit/world-redraw";
+import { titleOf } from "../kit/world-titles";
+import { type Acts, button, stage } from "../kit/world-ui";
+import { novelRequest, savedNovelRequest } from "../service/save-novel";
 import { startSave } from "../story/world-engine";
 import {
   type BooksTab,
@@ -16,7 +20,6 @@ import {
 } from "./books-tab";
 import { compareSaves } from "./compare-saves";
 import { manageBook } from "./manage-book";
-import { novelRequest, savedNovelRequest } from "./save-novel";
 import { archiveSave, filterSaves, renameSave, savesTab } from "./saves-tab";
 import { hasTag, isWrittenStory, shelfLists } from "./shelf-lists";
 import {
@@ -29,11 +32,7 @@ import {
 import { playMotionCover } from "./site-media";
 import { worldDetail } from "./world-detail";
 import { startDialog } from "./world-options";
-import { pageActions, pageState } from "./world-pagination";
 import { renderReader } from "./world-reader";
-import { redraw } from "./world-redraw";
-import { titleOf } from "./world-titles";
-import { type Acts, button, stage } from "./world-ui";
 
 export { compareSaves, manageBook };
 
@@ -342,7 +341,7 @@ async function startNow(ctx: PageContext, book: Book, read: (saveId: string) => 
   const save = startSave(book, `${titleOf(book)} · 第 ${round} 周目`, book.playerIdentity || "旅人", book.opening);
   shelf.isStarting = true;
   try {
-    await addRecord(ctx, db.saves, save);
+    await ctx.writes.insert(db.saves, save);
   } finally {
     shelf.isStarting = false;
   }

@@ -1,12 +1,12 @@
 import type { Book, Character } from "../../contract/library";
-import { openDialog, SENT, whileResting } from "../shell/dialogs";
-import { showFailure } from "../shell/failures";
-import { html, type Markup, nothing, trusted } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { openDialog, SENT, whileResting } from "./dialogs";
+import { showFailure } from "./failures";
+import { html, type Markup, nothing, trusted } from "./markup";
+import type { PageContext } from "./page-context";
 import { pictureAddress } from "./picture-address";
 import { worldJacket } from "./world-atmosphere";
 
-export { type Acts, esc, stage } from "../shell/markup";
+export { type Acts, esc, stage } from "./markup";
 
 /** Style names of a button; several can stand together, as in "small text". */
 export type ButtonKind = string;

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Library, ReplyMedia, Save, Settings, Turn } from "../../contract/library";
 import type { NovelChapter, OpenedNovel } from "../../contract/novel";
+import { createWrites } from "../library/writes";
 import { smallBook, smallSave } from "../story/fixtures";
 import { novelRequest, polishPieces, prose, savedNovelRequest, sourceChapters } from "./save-novel";
 
@@ -112,7 +113,9 @@ function desk(...saves: Save[]) {
   const save = vi.fn(async () => {});
   const chat = vi.fn(async ({ messages }: ChatRequest) => `润色：${JSON.parse(messages[1]?.content ?? "").当前片段}`);
   const saveText = vi.fn(async (_file: { name: string; text: string }): Promise<string | null> => "/书稿");
-  const ctx = { db, save, api: { chat, saveText } } as unknown as Parameters<typeof novelRequest>[0];
+  const ctx = { db, writes: createWrites(db, save), api: { chat, saveText } } as unknown as Parameters<
+    typeof novelRequest
+  >[0];
   const ask = (data: object, signal?: AbortSignal) => novelRequest(ctx, saves[0], data, signal);
   const open = () => ask({ action: "open" }) as Promise<OpenedNovel>;
   return { db, ctx, save, chat, saveText, ask, open };

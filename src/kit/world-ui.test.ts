@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { html } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html } from "./markup";
+import type { PageContext } from "./page-context";
 import { controls, pageActions, pageState, paginate } from "./world-pagination";
 import { button, dialog, mediaUrl, stage, versionLabel, when } from "./world-ui";
 

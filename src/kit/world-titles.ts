@@ -1,6 +1,6 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup } from "../shell/markup";
 import { latestTurn } from "../story/world-scene";
+import { html, type Markup } from "./markup";
 
 /** A book from elsewhere may have no title, and still has to be found and opened. */
 export const titleOf = (book: Pick<Book, "title">): string => book.title.trim() || "未命名世界";

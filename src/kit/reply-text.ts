@@ -1,4 +1,4 @@
-import { html, type Markup, trusted } from "../shell/markup";
+import { html, type Markup, trusted } from "./markup";
 import { messageWidget, type WidgetSource } from "./site-widget";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */

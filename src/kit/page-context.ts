@@ -15,6 +15,7 @@ export interface PageContext {
   api: PageApi;
   /** Settles with the outcome of the first write that holds the caller's change. */
   save(): Promise<void>;
+  writes: Writes;
   go(key: PageKey): void;
   /** Opens conversational play or the studio in a window of its own; absent where there are no such windows. */
   openReplica?: (input: ReplicaInput) => Promise<void>;
@@ -27,6 +28,8 @@ export interface PageContext {
   prefs(): void;
   /** Draws the page again. */
   refresh(): void;
+  /** Shows the chat with somebody whom the reader has taken along. */
+  openBond(bondId: string): void;
   openChapterEditor(draft: Draft): void;
   /** Without a source the user picks a file. Gives the shelf's book, or null when nothing came in. */
   importWorld(source?: TextFile): Promise<Book | null>;
@@ -50,4 +53,33 @@ export interface ModalOptions {
   onConfirm?(dialog: HTMLDialogElement): unknown;
   /** "关闭" when absent; an empty text leaves the button out. */
   cancelLabel?: string;
+}
+
+/**
+ * Changes of the library, each saved at once and taken back when the save fails. They follow one another in one chain,
+ * whichever page or window asks.
+ */
+export interface Writes {
+  /**
+   * Runs a task once everything begun before it has ended. What the task changes through its own `writes` is saved
+   * within the turn; through any other, it would wait for itself.
+   */
+  turn<Result>(task: (writes: Writes) => Promise<Result>): Promise<Result>;
+  /**
+   * Appends an item and gives it back. An entry that passes the test is given instead, and nothing changes: a repeated
+   * request is answered with what the first one made.
+   */
+  insert<Item>(list: Item[], item: Item, isSame?: (entry: Item) => boolean): Promise<Item>;
+  /** Takes an item out of its list. */
+  remove<Item>(list: Item[], item: Item): Promise<void>;
+  /**
+   * Assigns the members of a patch. The guard sees the record as the writes before have left it: it may refuse with an
+   * error of its own, and it may add to the patch. A member that is undefined goes.
+   */
+  change<Target extends object>(
+    target: Target,
+    patch: Partial<Target>,
+    guard?: (patch: Partial<Target>) => void,
+  ): Promise<void>;
+  setSetting(name: string, value: unknown): Promise<void>;
 }

@@ -1,10 +1,10 @@
 import type { Book } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
-import { failureText, showFailure } from "../shell/failures";
-import { element, html } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
+import { failureText, showFailure } from "./failures";
+import { element, html } from "./markup";
+import type { PageContext } from "./page-context";
 import widgetRuntime from "./widget-runtime.js?raw";
 import { button, dialog } from "./world-ui";
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options { "settings": { "enableIframePageLoading": true } }
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PageContext } from "../shell/page-context";
+import type { PageContext } from "./page-context";
 import { buildDocument, fieldValues, messageWidget, openSiteWidget, type WidgetUse } from "./site-widget";
 
 const replies: [reply: string, widget: ReturnType<typeof messageWidget>][] = [

@@ -2,9 +2,8 @@ import type { Chat } from "../../contract/chat";
 import type { Library, Save, Settings, Turn } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
-import { inTurn } from "../shell/in-turn";
-import { html, trusted } from "../shell/markup";
-import type { PageContext } from "../shell/page-context";
+import { html, trusted } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
 import { validAssetURL } from "../story/package-world";
 import { endOf, startOf, withoutThinking } from "../story/plain-text";
 
@@ -31,7 +30,7 @@ interface Illustration {
 /** By turn id. */
 type Illustrations = Map<string, Illustration[]>;
 
-type Context = Pick<PageContext, "db" | "save" | "api">;
+type Context = Pick<PageContext, "db" | "writes" | "api">;
 
 interface Sources {
   ctx: Context;
@@ -368,23 +367,15 @@ function readExcluded(excluded: unknown, images: Illustrations): IllustrationPla
 }
 
 /** Stores the novel unless another window was faster, and gives its new revision. */
-function commit({ db, save }: Context, novel: Manuscript): Promise<number> {
-  const { settings } = db;
-  return inTurn(settings, async () => {
-    const before = settings.novelManuscripts;
-    const manuscripts = manuscriptsIn(settings);
+function commit({ db, writes }: Context, novel: Manuscript): Promise<number> {
+  return writes.turn(async writes => {
+    const manuscripts = manuscriptsIn(db.settings);
     const stored = manuscripts.find(one => one.saveId === novel.saveId);
     if ((stored?.revision ?? 0) !== novel.revision)
       throw new Error("另一窗口已保存新版本，请复制本次修改并重新打开小说。");
     const revision = novel.revision + 1;
-    const after = [...manuscripts.filter(one => one !== stored), { ...novel, revision }];
-    settings.novelManuscripts = after;
-    try {
-      await save();
-    } catch (error) {
-      if (settings.novelManuscripts === after) settings.novelManuscripts = before;
-      throw error;
-    }
+    const others = manuscripts.filter(one => one !== stored);
+    await writes.setSetting("novelManuscripts", [...others, { ...novel, revision }]);
     return revision;
   });
 }

@@ -1,6 +1,5 @@
 import type { Book } from "../../contract/library";
-import { inTurn } from "../shell/in-turn";
-import type { PageContext } from "../shell/page-context";
+import type { PageContext } from "../kit/page-context";
 import { portableWorld } from "../story/author-model";
 import { type ConflictClass, conflictOf } from "../story/package-world";
 
@@ -20,20 +19,12 @@ export async function classify(books: Book[], world: Book): Promise<ConflictClas
  * Puts a version onto the shelf; false when it is there already. Commits follow one another, so that each is held
  * against the shelf that the one before has left.
  */
-export function commitBook(ctx: Pick<PageContext, "db" | "save">, world: Book): Promise<boolean> {
-  return inTurn(ctx.db, () => commitVersion(ctx, world));
-}
-
-async function commitVersion({ db, save }: Pick<PageContext, "db" | "save">, world: Book): Promise<boolean> {
-  const conflict = await classify(db.books, world);
-  if (conflict === "identical") return false;
-  if (conflict === "collision") throw new Error("这个版本已存在，请为更新填写新的版本号。");
-  db.books.push(world);
-  try {
-    await save();
-  } catch (error) {
-    db.books = db.books.filter(book => book !== world);
-    throw error;
-  }
-  return true;
+export function commitBook({ db, writes }: Pick<PageContext, "db" | "writes">, world: Book): Promise<boolean> {
+  return writes.turn(async writes => {
+    const conflict = await classify(db.books, world);
+    if (conflict === "identical") return false;
+    if (conflict === "collision") throw new Error("这个版本已存在，请为更新填写新的版本号。");
+    await writes.insert(db.books, world);
+    return true;
+  });
 }

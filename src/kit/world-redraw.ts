@@ -1,4 +1,4 @@
-import type { Markup } from "../shell/markup";
+import type { Markup } from "./markup";
 
 /** The element or text on the page that was made from a node of markup. */
 const drawn = new WeakMap<Node, ChildNode>();

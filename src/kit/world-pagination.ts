@@ -1,4 +1,4 @@
-import { html, type Markup, nothing } from "../shell/markup";
+import { html, type Markup, nothing } from "./markup";
 import type { Acts } from "./world-ui";
 
 export interface PageState {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { html, type Markup } from "../shell/markup";
+import { html, type Markup } from "./markup";
 import { redraw } from "./world-redraw";
 
 function drawn(...steps: Markup[]): { page: HTMLElement; next(markup: Markup): HTMLElement } {

@@ -1,0 +1,58 @@
+/** What host, main window and guest pages agree on about guest windows. */
+
+export const GUEST_ORIGIN = "ltxy-site://app";
+
+/** A step of a streamed answer. */
+export interface StreamEvent {
+  event: string;
+  data: unknown;
+}
+
+/** The body of every answer that isn't streamed. A failure says its sentence three times, under each name in use. */
+export type Envelope = { code: 0; data: unknown } | { code: number; error: string; message: string; msg: string };
+
+/** A page that a guest window may show: the studio's catalogue, one work in it, or one world being played. */
+export const isGuestPage = (path: string): boolean => /^\/(?:studio|(?:studio|play)\/[A-Za-z0-9_.-]+)\/?$/.test(path);
+
+/** Routes whose answer is written piece by piece. */
+export const isStreamed = (method: string, path: string): boolean =>
+  method === "POST" && /^\/(?:apps\/chat-messages|my\/apps\/[^/]+\/preview)\/?$/.test(path);
+
+const PLAIN_ID = /^[A-Za-z0-9_.-]+$/;
+const PLAY = "desktop-id-";
+const STUDIO = "lt-edit-";
+
+/** The form in which a book's id stands in the address of its play page. */
+export const playRouteId = (bookId: string): string =>
+  isPlain(bookId) && !bookId.startsWith(PLAY) ? bookId : `${PLAY}${toBase64Url(bookId)}`;
+
+/** The form in which a draft's id stands in an address of the studio. */
+export const studioRouteId = (draftId: string): string =>
+  isPlain(draftId) && !draftId.startsWith(STUDIO) ? draftId : `${STUDIO}${toBase64Url(draftId)}`;
+
+/** The id behind an address of either kind. */
+export function idOfRoute(routeId: string): string {
+  const prefix = [PLAY, STUDIO].find(one => routeId.startsWith(one));
+  if (!prefix) return routeId;
+  const id = fromBase64Url(routeId.slice(prefix.length));
+  // Each id has one address.
+  if (!id || (prefix === PLAY ? playRouteId(id) : studioRouteId(id)) !== routeId) throw new Error("作品标识无效。");
+  return id;
+}
+
+const isPlain = (id: string): boolean => PLAIN_ID.test(id) && id !== "." && id !== "..";
+
+function toBase64Url(text: string): string {
+  const binary = Array.from(new TextEncoder().encode(text), byte => String.fromCharCode(byte)).join("");
+  return btoa(binary).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "");
+}
+
+/** Nothing for what isn't readable. */
+function fromBase64Url(text: string): string | undefined {
+  try {
+    const binary = atob(text.replaceAll("-", "+").replaceAll("_", "/"));
+    return new TextDecoder("utf-8", { fatal: true }).decode(Uint8Array.from(binary, char => char.charCodeAt(0)));
+  } catch {
+    return undefined;
+  }
+}
