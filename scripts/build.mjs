@@ -22,6 +22,7 @@ await build({
   },
 });
 await buildClassicScript("novel-editor", "LtxyNovel");
+await buildSite();
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
 
 // Library records name these pictures at run time.
@@ -60,6 +61,23 @@ async function buildClassicScript(script, pageObject) {
       reportCompressedSize: false,
     },
   });
+}
+
+/** Guest windows load the application by fixed names, from the root of their own address. */
+async function buildSite() {
+  await build({
+    ...plain,
+    define: { "process.env.NODE_ENV": '"production"' },
+    build: {
+      lib: { entry: "site/main.tsx", formats: ["es"], fileName: () => "application.js", cssFileName: "application" },
+      outDir: join(out, "assets", "site-ui"),
+      target: "chrome128",
+      emptyOutDir: false,
+      assetsInlineLimit: 0,
+      reportCompressedSize: false,
+    },
+  });
+  cpSync(join(root, "site", "index.html"), join(out, "assets", "site-ui", "index.html"));
 }
 
 /** A window that is open during a build may still load what it started with, so only files of earlier days go. */

@@ -8,7 +8,17 @@ import { fileURLToPath } from "node:url";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
-const sources = ["contract", "desktop", "src", "assets", "scripts", "index.html", "vite.config.ts", "package.json"];
+const sources = [
+  "contract",
+  "desktop",
+  "src",
+  "site",
+  "assets",
+  "scripts",
+  "index.html",
+  "vite.config.ts",
+  "package.json",
+];
 
 export function prepare() {
   checkNode();
