@@ -22,7 +22,12 @@ export async function benchBackup(): Promise<Figure[]> {
   const library = openLibrary(folder);
   const backups = createBackups({
     library,
-    desktop: { askForPath: async () => path, openFolder: async () => "", revealFile: async () => {} },
+    desktop: {
+      askForPath: async () => path,
+      askForPaths: async () => [],
+      openFolder: async () => "",
+      revealFile: async () => {},
+    },
     places,
     recovery: createRecovery(places),
     catalogRevision: "",

@@ -24,7 +24,12 @@ beforeEach(() => {
   const places = { appRoot: folder, dataFolder: folder };
   backups = createBackups({
     library: store,
-    desktop: { askForPath: async () => chosen, openFolder: async () => "", revealFile: async () => {} },
+    desktop: {
+      askForPath: async () => chosen,
+      askForPaths: async () => [],
+      openFolder: async () => "",
+      revealFile: async () => {},
+    },
     places,
     recovery: createRecovery(places),
     catalogRevision: "now",

@@ -79,6 +79,7 @@ test("an installer is shown once, after a snapshot; only a completed check chang
     library,
     desktop: {
       askForPath: async () => chosen,
+      askForPaths: async () => [],
       openFolder: async () => "",
       revealFile: async path => void shown.push(path),
     },

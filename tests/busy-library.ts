@@ -14,6 +14,7 @@ const backups = createBackups({
   library,
   desktop: {
     askForPath: async () => join(folder, "mine.ltbackup"),
+    askForPaths: async () => [],
     openFolder: async () => "",
     revealFile: async () => {},
   },

@@ -18,6 +18,16 @@ describe.skipIf(process.platform !== "linux")("on Linux", () => {
     await expect(systemDesktop().askForPath(question)).rejects.toThrow("没有可用的显示器");
   });
 
+  test("several files are chosen at once, beginning in a folder", async () => {
+    provide("zenity", 'printf "%s\\n" "$3" "/home/潮/一 二.txt"');
+    expect(await systemDesktop().askForPaths({ folder: "/home/潮" })).toEqual([
+      "--filename=/home/潮/",
+      "/home/潮/一 二.txt",
+    ]);
+    provide("zenity", "exit 1");
+    expect(await systemDesktop().askForPaths({})).toEqual([]);
+  });
+
   test("without the usual dialogs the browser's own opens a file, and saving says what is missing", async () => {
     const desktop = systemDesktop(async extensions => `/picked.${extensions}`);
     expect(await desktop.askForPath(question)).toBe("/picked.ltworld");

@@ -21,50 +21,67 @@ Add-Type -AssemblyName System.Windows.Forms
 $box = switch ($env:ASK_KIND) {
   'folder' { New-Object Windows.Forms.FolderBrowserDialog }
   'save' { New-Object Windows.Forms.SaveFileDialog }
-  default { New-Object Windows.Forms.OpenFileDialog }
+  default { New-Object Windows.Forms.OpenFileDialog -Property @{ Multiselect = $env:ASK_KIND -eq 'several' } }
 }
-if ($env:ASK_KIND -eq 'folder') { $box.Description = $env:ASK_TITLE }
-else { $box.Title = $env:ASK_TITLE; $box.FileName = $env:ASK_NAME; $box.Filter = $env:ASK_FILTER }
+if ($env:ASK_KIND -eq 'folder') { $box.Description = $env:ASK_TITLE; $box.SelectedPath = $env:ASK_FOLDER }
+else {
+  $box.Title = $env:ASK_TITLE; $box.FileName = $env:ASK_NAME; $box.Filter = $env:ASK_FILTER
+  $box.InitialDirectory = $env:ASK_FOLDER
+}
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
-if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileName } }`;
+if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileNames } }`;
+
+/** "several" opens more than one file. */
+type DialogQuestion = Omit<FileQuestion, "kind"> & { kind: FileQuestion["kind"] | "several" };
+
+/** The two ways to ask, over a dialog that gives the chosen paths. */
+const questionsFor = (
+  choose: (question: DialogQuestion) => Promise<string[]>,
+): Pick<Desktop, "askForPath" | "askForPaths"> => ({
+  askForPath: async question => (await choose(question))[0] ?? null,
+  askForPaths: question => choose({ ...question, kind: "several" }),
+});
 
 const windowsDesktop: Desktop = {
-  async askForPath(question) {
-    const { kind, title = "", name = "" } = question;
+  ...questionsFor(async question => {
+    const { kind, title = "", name = "", folder = "" } = question;
     const filter = `${typeName(question)}|${patterns(question).join(";") || "*.*"}`;
     const script = Buffer.from(WINDOWS_DIALOG, "utf16le").toString("base64");
-    return readPath(
+    return readPaths(
       await runTool("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", script], {
         ASK_KIND: kind,
         ASK_TITLE: title,
         ASK_NAME: name,
         ASK_FILTER: filter,
+        ASK_FOLDER: folder,
       }),
     );
-  },
+  }),
   openFolder: path => open("explorer.exe", [path]),
   revealFile: path =>
     showFolderOf(path, open("explorer.exe", [`/select,"${path}"`], { windowsVerbatimArguments: true })),
 };
 
-const MAC_DIALOG = `function run([kind, withPrompt, defaultName, ...ofType]) {
+const MAC_DIALOG = `function run([kind, withPrompt, defaultName, folder, ...ofType]) {
   const app = Application.currentApplication();
   app.includeStandardAdditions = true;
   app.activate();
-  const filter = ofType.length ? { ofType } : {};
   try {
-    if (kind === "save") return String(app.chooseFileName({ withPrompt, defaultName }));
-    if (kind === "folder") return String(app.chooseFolder({ withPrompt }));
-    return String(app.chooseFile({ withPrompt, ...filter }));
+    const place = folder ? { defaultLocation: Path(folder) } : {};
+    if (kind === "save") return String(app.chooseFileName({ withPrompt, defaultName, ...place }));
+    if (kind === "folder") return String(app.chooseFolder({ withPrompt, ...place }));
+    const types = ofType.length ? { ofType } : {};
+    if (kind !== "several") return String(app.chooseFile({ withPrompt, ...types, ...place }));
+    return app.chooseFile({ withPrompt, ...types, ...place, multipleSelectionsAllowed: true }).map(String).join("\\n");
   } catch { return ""; }
 }`;
 
 const macDesktop: Desktop = {
-  async askForPath({ kind, title = "", name = "", extensions = [] }) {
-    return readPath(
-      await runTool("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, ...extensions]),
-    );
-  },
+  ...questionsFor(async ({ kind, title = "", name = "", folder = "", extensions = [] }) =>
+    readPaths(
+      await runTool("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, folder, ...extensions]),
+    ),
+  ),
   openFolder: path => open("open", [path]),
   revealFile: path => showFolderOf(path, open("open", ["-R", path])),
 };
@@ -76,17 +93,19 @@ const LINUX_DIALOGS = [
 ];
 
 /** Other systems' dialogs have titles of their own; zenity would show its name. */
-const LINUX_TITLES = { open: "打开", save: "另存为", folder: "选择文件夹" };
+const LINUX_TITLES = { open: "打开", several: "打开", save: "另存为", folder: "选择文件夹" };
 
 const linuxDesktop = (pickFile?: FilePicker): Desktop => ({
-  async askForPath(question) {
+  ...questionsFor(async question => {
     for (const { command, argumentsFor } of LINUX_DIALOGS) {
       const answer = await runTool(command, argumentsFor(question));
-      if (answer) return readPath(answer);
+      if (answer) return readPaths(answer);
     }
-    if (question.kind === "open" && pickFile) return pickFile(question.extensions ?? []);
-    throw new Error("系统没有文件对话框，请安装 zenity 或 kdialog 后重试。");
-  },
+    const isOpening = question.kind === "open" || question.kind === "several";
+    if (!isOpening || !pickFile) throw new Error("系统没有文件对话框，请安装 zenity 或 kdialog 后重试。");
+    const path = await pickFile(question.extensions ?? []);
+    return path === null ? [] : [path];
+  }),
   openFolder: path => open("xdg-open", [path]),
   async revealFile(path) {
     const items = `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`;
@@ -103,35 +122,38 @@ const SHOW_ITEMS = [
   "org.freedesktop.FileManager1.ShowItems",
 ];
 
-function zenityArguments(question: FileQuestion): string[] {
-  const { kind, title = LINUX_TITLES[kind], name = "" } = question;
+function zenityArguments(question: DialogQuestion): string[] {
+  const { kind, title = LINUX_TITLES[kind], name = "", folder } = question;
   const args = ["--file-selection", `--title=${title}`];
+  if (kind === "save") args.push("--save", "--confirm-overwrite", `--filename=${join(folder ?? homedir(), name)}`);
+  // Only with a separator at its end does the dialog open the folder itself.
+  else if (folder) args.push(`--filename=${join(folder, "/")}`);
   if (kind === "folder") return [...args, "--directory"];
-  if (kind === "save") args.push("--save", "--confirm-overwrite", `--filename=${join(homedir(), name)}`);
+  if (kind === "several") args.push("--multiple", "--separator=\n");
   const types = patterns(question);
   return types.length ? [...args, `--file-filter=${typeName(question)} | ${types.join(" ")}`] : args;
 }
 
-function kdialogArguments(question: FileQuestion): string[] {
-  const { kind, title = LINUX_TITLES[kind], name = "" } = question;
-  const action = { open: "--getopenfilename", save: "--getsavefilename", folder: "--getexistingdirectory" }[kind];
-  const args = ["--title", title, action, join(homedir(), kind === "save" ? name : "")];
+function kdialogArguments(question: DialogQuestion): string[] {
+  const { kind, title = LINUX_TITLES[kind], name = "", folder = homedir() } = question;
+  const action = { save: "--getsavefilename", folder: "--getexistingdirectory", open: "", several: "" }[kind];
+  const args = ["--title", title, action || "--getopenfilename", join(folder, kind === "save" ? name : "")];
+  if (kind === "several") args.unshift("--multiple", "--separate-output");
   const types = patterns(question);
   return types.length && kind !== "folder" ? [...args, `${typeName(question)} (${types.join(" ")})`] : args;
 }
 
 /** Some systems tell capitals apart. */
-const patterns = ({ extensions = [] }: FileQuestion) =>
+const patterns = ({ extensions = [] }: DialogQuestion) =>
   extensions.flatMap(extension => [`*.${extension}`, `*.${extension.toUpperCase()}`]);
-const typeName = (question: FileQuestion) => question.typeName ?? "文件";
+const typeName = (question: DialogQuestion) => question.typeName ?? "文件";
 
-/** The path that a dialog has printed, or null when it was cancelled. */
-function readPath(answer: ToolAnswer | null): string | null {
+/** The paths that a dialog has printed, a line each; none when it was cancelled. */
+function readPaths(answer: ToolAnswer | null): string[] {
   if (!answer) throw new Error("系统的文件对话框无法打开。");
   // zenity ends with the code of a cancelled dialog when it has no display.
   if (/cannot open display/i.test(answer.problem)) throw new Error("没有可用的显示器，文件对话框无法打开。");
-  const path = answer.output.replace(/\r?\n$/, "");
-  return answer.code === 0 && path ? path : null;
+  return answer.code === 0 ? answer.output.split(/\r?\n/).filter(Boolean) : [];
 }
 
 /** Gives the failure text, empty on success. A program that stays open has succeeded. */

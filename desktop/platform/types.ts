@@ -138,12 +138,16 @@ export interface FileQuestion {
   extensions?: string[];
   /** Name of the file type in the filter, "文件" when absent. */
   typeName?: string;
+  /** Where the dialog begins; the user's own folder when absent. */
+  folder?: string;
 }
 
 /** The system's dialogs and file manager. Tests pass scripted ones. */
 export interface Desktop {
   /** Gives the chosen path, or null when cancelled. */
   askForPath(question: FileQuestion): Promise<string | null>;
+  /** Lets the user open several files at once; none when cancelled. */
+  askForPaths(question: Omit<FileQuestion, "kind">): Promise<string[]>;
   /** Opens a folder in the file manager; gives its failure text, empty on success. */
   openFolder(path: string): Promise<string>;
   /** Shows a file selected in the file manager. */
