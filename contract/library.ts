@@ -166,6 +166,8 @@ export interface Book {
   sceneArt?: string;
   sceneArtMobile?: string;
   motionCover?: string;
+  /** Id of an asset. */
+  bgm?: string;
   publishedMods?: PublishedMod[];
   /** The work that an imported book was made from. */
   source?: { id: string; title: string; author?: string; version?: string | number };
@@ -353,7 +355,44 @@ export interface Draft {
   /** A restore point of the book. */
   checkpoint?: Book;
   testSession?: Save;
+  /** The conversations of its private preview. */
+  replicaPreviewSaves?: Save[];
+  /** The people of its scenes, as they are in that preview. */
+  sceneCharacters?: ScenePerson[];
   [field: string]: unknown;
+}
+
+/** Who is on stage, for pictures of a scene. */
+export interface ScenePerson {
+  name: string;
+  appearance: string;
+}
+
+/** What conversational play keeps for a book. */
+export interface PlayRecord {
+  archives: ArchiveItem[];
+  /** 1 to 10; 0 for none. */
+  rating: number;
+  sceneCharacters?: ScenePerson[];
+}
+
+/** A copy of a conversation that the player put aside. */
+export interface ArchiveItem {
+  id: string;
+  app_id: string;
+  /** The save that it was made from. */
+  conversation_id: string;
+  title: string;
+  /** Unix seconds. */
+  created_at: number;
+  author_name: string;
+  views: number;
+  like_count: 0 | 1;
+  char_card: 0;
+  source_type: "interactive";
+  snapshot?: Save;
+  /** In place of a snapshot, in archives from elsewhere. */
+  messages?: { query?: string; answer?: string }[];
 }
 
 /** The office's own records; the shell creates it empty. */
@@ -428,6 +467,8 @@ export interface Settings {
   authorEditor?: { draftId: string; tab?: string; node?: string };
   /** Reading preferences and shelf marks, by book id. */
   worldLibrary?: Record<string, Record<string, unknown>>;
+  /** By "book:" and the encoded id of the book. */
+  replicaPlayRecords?: Record<string, PlayRecord>;
   /** Novels made from saves; their form belongs to the manuscript module. */
   novelManuscripts?: unknown;
   /** Other modules keep records of their own here. */

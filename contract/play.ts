@@ -1,5 +1,5 @@
-import type { WorldHit } from "./library";
-import type { WorkConfig } from "./site-config";
+import type { ArchiveItem, RelationshipEvent, ReplyMedia, ScenePerson, WorldHit } from "./library";
+import type { CgImage, FormField, QuickCommand, RegexRule, WorkConfig } from "./site-config";
 
 /** What the pages of guest windows and the local service say to each other about playing. */
 
@@ -21,7 +21,8 @@ export interface WorldApp {
   audience: string;
   tags: { id: string; name: string }[];
   is_deleted: 0;
-  rating_count?: number;
+  /** 1 once the player has rated the work, with the rating as the sum. Only in the answer of "/apps/<id>". */
+  rating_count?: 0 | 1;
   rating_sum?: number;
 }
 
@@ -35,9 +36,18 @@ export interface WorldAnswer {
 /** The settings of a work with what playing needs, every medium as an address that the page may load. */
 export interface PlayConfig extends WorkConfig {
   opening_statement: string;
+  /** In a scripted book the labels of the open choices. */
   suggested_questions: string[];
+  pre_chat_form: FormField[];
+  preset_chats: string[];
+  quick_commands: QuickCommand[];
+  regex_replaces: RegexRule[];
+  /** Addresses, empty where there is none. */
   bg_image: string;
   bg_mobile: string;
+  bgm_url: string;
+  char_avatar: string;
+  cg_images: CgImage[];
   workflow_billing: { enabled: boolean; extra_steps: number; covered_by_free_reply: false };
   /** Only in the answer for a conversation. */
   memory_enabled?: boolean;
@@ -45,6 +55,7 @@ export interface PlayConfig extends WorkConfig {
 
 export interface ConfigAnswer {
   config: PlayConfig;
+  /** Name of the model that wrote the latest reply, else the author's; empty when the settings decide. */
   model: string;
   app_mode: "advanced" | "chat";
   app?: WorldApp;
@@ -67,6 +78,25 @@ export interface Conversation {
   preview_version?: number;
 }
 
+/** The query of "/conversations/messages", where every value is a text. */
+export interface MessagesQuery {
+  conversation_id: string;
+  /** Gives only so many turns, the latest ones. Absent, all of them. */
+  turns?: number;
+  /** Gives the turns before that of this message. */
+  before?: string;
+  /** Goes back at least as far as this message, whatever `turns` says. */
+  reach?: string;
+}
+
+export interface MessagesAnswer {
+  items: MessageRow[];
+  /** There are older messages than these. */
+  more: boolean;
+  /** The picture behind the story, also when its message isn't among the items. */
+  backdrop: { message: string; item: string } | null;
+}
+
 /** A turn gives at most two: what the player did (`query`), and the reply (`answer`). The other text is empty. */
 export interface MessageRow {
   id: string;
@@ -86,11 +116,14 @@ export interface MessageRow {
   output_cost: 0;
   truncated: 0;
   refunded: 0;
+  /** Of what the player did: the id of the request that sent it, or an empty text. */
   request_id?: string;
   edited?: boolean;
+  /** Of a reply: it can be written anew. */
   refreshable?: boolean;
+  /** Of a reply: the pictures placed into it. */
   illustrations?: { id: string; name: string }[];
-  /** Id of the picture that lies behind the story from here on. */
+  /** Of a reply: id of its picture that lies behind the whole story, or an empty text. */
   backdrop?: string;
 }
 
@@ -156,3 +189,132 @@ export interface FailedEnd {
   finish_reason: "error";
   err_msg: string;
 }
+
+/** One for each model connection, in the answer of "/system/models". */
+export interface ModelOffer {
+  /** Id of the connection. */
+  id: string;
+  label: string;
+  model: string;
+  provider: string;
+  price: "自定";
+}
+
+/** The body of "/messages/edit". */
+export interface EditRequest {
+  id: string;
+  content: string;
+  kind?: "query" | "answer";
+  /** For the reply that is written anew. */
+  byok_id?: string;
+  model?: string;
+}
+
+export type EditAnswer =
+  /** Changed in its place. `refreshed` is the new reply to an edited action, or an empty text. */
+  | { message_id: string; refreshed: string }
+  /** The action is played again in a conversation of its own; the message is the action there. */
+  | { branch_id: string; message_id: string };
+
+/** What a save remembers of itself. A type, not an interface, so that it fits the save's looser record. */
+export type SaveMemory = {
+  /** The save's id. */
+  conversation_id: string;
+  /** Numbered lines. */
+  summary: string;
+  /** Notes on the relationships. */
+  world: string;
+  summary_on: 0 | 1;
+  world_on: 0 | 1;
+  /** Rises with every change, so that two editors notice each other. */
+  revision: number;
+  /** Seconds since 1970. */
+  updated_at: number;
+};
+
+export interface RelationshipGraph {
+  nodes: { id: string; name: string; isPlayer: boolean }[];
+  /** One for each ordered pair of people; the label is that of their latest event. */
+  edges: { source: string; target: string; count: number; label: string }[];
+  events: GraphEvent[];
+}
+
+export interface GraphEvent extends RelationshipEvent {
+  id: string;
+  /** From 1. */
+  turn: number;
+  turnId: string;
+  /** The reply that tells of it. */
+  messageId: string;
+}
+
+export type MemoryView = SaveMemory & {
+  graph: RelationshipGraph;
+  /** A model is still reading the latest turns. */
+  graphPending: boolean;
+};
+
+export interface MemoryAnswer {
+  memory: MemoryView;
+}
+
+/** The body of "/conversations/memory". What is left out stays. */
+export interface MemoryEdit extends Partial<Pick<SaveMemory, "summary" | "world" | "summary_on" | "world_on">> {
+  conversation_id: string;
+  /** Refuses when the memory has changed since. */
+  expected_revision?: number;
+}
+
+export interface GuestList {
+  people: { id: string; name: string /** Title of the turn of the first meeting. */; chapter: string }[];
+  saveName: string;
+  /** Id of the turn on which the story stands. */
+  anchor: string;
+}
+
+export interface GuestInvited {
+  name: string;
+  bondId: string;
+  /** This person had been invited from here before. */
+  existing: boolean;
+}
+
+export interface SearchHit {
+  conversation_id: string;
+  name: string;
+  /** ISO 8601, UTC. */
+  updated_at: string;
+  kind: "title" | "query" | "answer";
+  /** Null when the conversation's name matches. */
+  message_id: string | null;
+  excerpt: string;
+}
+
+export interface SearchAnswer {
+  items: SearchHit[];
+  /** Offset of the next page. */
+  next: number | null;
+}
+
+/** The answer of "/messages/<id>/media". */
+export interface MediaAnswer {
+  items: ReplyMedia[];
+  /** The people whom the book's scenes share. */
+  characters: ScenePerson[];
+  /** What the reply tells, without tags and choices. */
+  scene: string;
+}
+
+/** What "/conversations/import" tells of a text before it is imported. */
+export interface TranscriptPreview {
+  /** Turns. */
+  count: number;
+  /** Turns that lack one side. */
+  partial: number;
+  /** The first eight of them. */
+  warnings: { round: number; missing: "玩家输入" | "AI 回复" }[];
+  first: { query: string; answer: string };
+}
+
+/** An archived conversation in a list, without what it holds. */
+export type ArchiveEntry = Omit<ArchiveItem, "snapshot" | "messages">;

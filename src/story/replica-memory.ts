@@ -1,24 +1,9 @@
 import type { Chat } from "../../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../../contract/library";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
+import type { SaveMemory } from "../../contract/play";
 import { endOf, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
-
-/** What a save remembers of itself. A type, not an interface, so that it fits the save's looser record. */
-export type SaveMemory = {
-  /** The save's id. */
-  conversation_id: string;
-  /** Numbered lines. */
-  summary: string;
-  /** Notes on the relationships. */
-  world: string;
-  summary_on: Switch;
-  world_on: Switch;
-  /** Rises with every change, so that two editors notice each other. */
-  revision: number;
-  /** Seconds since 1970. */
-  updated_at: number;
-};
 
 type Switch = 0 | 1;
 

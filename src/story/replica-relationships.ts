@@ -1,6 +1,7 @@
 import type { Chat } from "../../contract/chat";
 import { compactJson } from "../../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../../contract/library";
+import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { startOf, withoutThinking } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
@@ -12,21 +13,6 @@ export interface Meeting {
   turn: Turn;
   /** The passages that show it, by turn, in story order; none where only the author's scene says so. */
   visits: Map<Turn, string[]>;
-}
-
-export interface RelationshipGraph {
-  nodes: { id: string; name: string; isPlayer: boolean }[];
-  /** One for each ordered pair of people; the label is that of their latest event. */
-  edges: { source: string; target: string; count: number; label: string }[];
-  events: GraphEvent[];
-}
-
-export interface GraphEvent extends RelationshipEvent {
-  id: string;
-  /** From 1. */
-  turn: number;
-  turnId: string;
-  messageId: string;
 }
 
 /** The id of a person met only in the narration. Whoever registers that name uses it too, or one person becomes two. */
