@@ -1,5 +1,6 @@
 import type { Book, Library } from "./library";
 import type { CommonGround, LibraryChanges, SavedRevision } from "./library-changes";
+import type { Ask, OfficeActions, ScriptTestActions } from "./office";
 
 /** What the host gives the main window's page: one member for each channel of its table. */
 export interface DesktopBridge {
@@ -36,8 +37,8 @@ export interface DesktopBridge {
   answerCompanion(answer: { id: string; value?: unknown; error?: string }): Promise<void>;
   openReplica(input: ReplicaInput): Promise<void>;
   replicaReply(reply: ReplicaReply): Promise<void>;
-  office(action: string, data?: unknown): Promise<unknown>;
-  jsTests(action: string, data?: unknown): Promise<unknown>;
+  office: Ask<OfficeActions>;
+  jsTests: Ask<ScriptTestActions>;
   /** Gives the window's state; switches only for true or false. */
   fullscreen(enabled?: boolean): Promise<boolean>;
 

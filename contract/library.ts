@@ -395,7 +395,7 @@ export interface ArchiveItem {
   messages?: { query?: string; answer?: string }[];
 }
 
-/** The office's own records; the shell creates it empty. */
+/** The office as it is stored; the shell creates it empty. Its page works with the exact records of `Office`. */
 export interface OfficeStore {
   appointments?: Record<string, unknown>[];
   spaces?: Record<string, unknown>[];
