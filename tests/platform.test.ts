@@ -317,6 +317,52 @@ test("the browser's own file dialog gives the real path", async () => {
   expect(await platform.pickFile(["ts"])).toBe(import.meta.filename);
 });
 
+test("a page with unsaved work is left only when the user agrees", async () => {
+  const answers: boolean[] = [];
+  let asked = 0;
+  const askBeforeLeaving = async () => {
+    asked++;
+    await until(() => answers.length > 0);
+    return answers.shift() ?? false;
+  };
+  const allowNavigation = (url: string, isMain: boolean) => !isMain || url.includes("/other");
+  const window = await openWindow({ askBeforeLeaving, allowNavigation });
+  expect(await window.hasUnsavedWork()).toBe(false);
+  const type = "globalThis.typed = 1; onbeforeunload = event => event.preventDefault();";
+  await run(window, type);
+  expect(await window.hasUnsavedWork()).toBe(true);
+
+  const userCloses = () => void window.page.send("Page.close").catch(() => {});
+  userCloses();
+  await until(() => asked === 1);
+  userCloses();
+  await pause(200);
+  answers.push(false);
+  await until(() => answers.length === 0);
+  expect(await run(window, "return typed")).toBe(1);
+  expect(asked).toBe(1);
+
+  await run(window, "location.href = '/other'");
+  await until(() => asked === 2);
+  expect(await run(window, "return typed")).toBe(1);
+  answers.push(true);
+  await until(() => window.url.endsWith("/other"));
+
+  await run(window, type);
+  await window.load("ltxy://app/other/2");
+  expect(asked).toBe(2);
+  await run(window, type);
+  answers.push(false, true);
+  expect([await window.close(), await window.close(), window.isClosed]).toEqual([false, true, true]);
+});
+
+test("a maximised window knows its normal size", async () => {
+  const window = await openWindow({ width: 900, height: 700 });
+  await window.maximize();
+  expect([await window.isMaximized(), await window.normalSize()]).toEqual([true, { width: 900, height: 700 }]);
+  await window.destroy();
+});
+
 test("a crashed or hanging page can be closed", async () => {
   const crashing = await openWindow();
   const crashed = nextEvent(crashing, "crashed");

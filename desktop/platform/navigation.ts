@@ -17,8 +17,10 @@ interface Navigation {
   /** Logical address of the main frame. */
   url(): string;
   isMainFrame(frameId: string): boolean;
-  /** The main frame is on its way to another document. */
-  isUnderway(): boolean;
+  /** Page address of the document that the main frame is on its way to; empty while it stays. */
+  destination(): string;
+  /** The page isn't left after all. */
+  stay(): void;
   /** Settles once the document has loaded. */
   load(url: string): Promise<void>;
   start(): Promise<unknown>;
@@ -30,10 +32,13 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
   let mainFrame = targetId;
   /** The address that the main frame keeps to, without a fragment. */
   let home = "";
-  let isUnderway = false;
+  let destination = "";
   let isOver = false;
 
   const isMainFrame = (frameId: string) => frameId === mainFrame;
+  const stay = () => {
+    destination = "";
+  };
 
   function isAllowed(pageUrl: string, isMain: boolean): boolean {
     const url = schemes.toLogical(pageUrl);
@@ -75,12 +80,12 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
     changes.emit("changed");
   });
   for (const event of ["Page.frameRequestedNavigation", "Page.frameStartedNavigating"] as const) {
-    page.on(event, ({ frameId }) => {
-      if (isMainFrame(frameId)) isUnderway = true;
+    page.on(event, ({ frameId, url }) => {
+      if (isMainFrame(frameId)) destination = url;
     });
   }
   page.on("Page.frameStoppedLoading", ({ frameId }) => {
-    if (isMainFrame(frameId)) isUnderway = false;
+    if (isMainFrame(frameId)) stay();
   });
   page.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
     const isMain = isMainFrame(frameId);
@@ -89,7 +94,7 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
       page.send("Fetch.continueRequest", { requestId }).catch(() => {});
     } else {
       // An aborted navigation leaves the page as it is.
-      if (isMain) isUnderway = false;
+      if (isMain) stay();
       page.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
     }
   });
@@ -117,7 +122,8 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
   return {
     url: () => document.url,
     isMainFrame,
-    isUnderway: () => isUnderway,
+    destination: () => destination,
+    stay,
     load,
     start: () =>
       Promise.all([

@@ -264,7 +264,7 @@ function guardPage({ asksBeforeClose }) {
     if (event.key === "Control") addEventListener("wheel", keepZoom, { passive: false });
   });
   for (const type of ["keyup", "blur"]) addEventListener(type, () => removeEventListener("wheel", keepZoom));
-  if (asksBeforeClose) addEventListener("beforeunload", event => event.preventDefault());
+  if (asksBeforeClose) addEventListener("beforeunload", event => event.isTrusted && event.preventDefault());
 }
 
 /**

@@ -5,19 +5,31 @@ import type { Bounds } from "./protocol";
 /** Where a window stands on the screen, and in which state. */
 export interface Placement {
   read(): Promise<Bounds>;
+  /** The last size that isn't the whole screen's; where a window was before it filled the screen, the browser doesn't say. */
+  normalSize(): Promise<{ width: number; height: number }>;
   set(bounds: Bounds): Promise<void>;
   /** Keeps trying until the bounds hold: those set while a window is still being restored are lost. */
   settle(bounds: Bounds): Promise<void>;
 }
 
 export function createPlacement(browser: Session, windowId: number): Placement {
-  const read = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds;
+  let normal = { width: 0, height: 0 };
+  const read = async () => {
+    const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
+    const { windowState, width = 0, height = 0 } = bounds;
+    if (windowState === "normal") normal = { width, height };
+    return bounds;
+  };
   const set = async (bounds: Bounds) => {
     await browser.send("Browser.setWindowBounds", { windowId, bounds });
   };
   return {
     read,
     set,
+    async normalSize() {
+      await read();
+      return normal;
+    },
     async settle(bounds) {
       for (let tries = 0; tries < 20; tries++) {
         await set(bounds);

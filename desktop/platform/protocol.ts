@@ -41,8 +41,8 @@ export interface Events {
   "Fetch.requestPaused": { requestId: string; frameId: string; request: { url: string } };
   "Inspector.targetCrashed": object;
   "Page.frameNavigated": { frame: Frame };
-  "Page.frameRequestedNavigation": { frameId: string };
-  "Page.frameStartedNavigating": { frameId: string };
+  "Page.frameRequestedNavigation": { frameId: string; url: string };
+  "Page.frameStartedNavigating": { frameId: string; url: string };
   "Page.frameStoppedLoading": { frameId: string };
   "Page.javascriptDialogOpening": { type: string; hasBrowserHandler: boolean };
   "Page.lifecycleEvent": { frameId: string; name: string; loaderId: string };

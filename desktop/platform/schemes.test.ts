@@ -88,3 +88,21 @@ test("a policy names origins as pages know them", async () => {
   const reply = await ask(widget, { "Sec-Fetch-Site": "cross-site", "Sec-Fetch-Dest": "iframe" });
   expect(reply?.policy).toBe(`img-src data:; frame-src ${new URL(widget).origin} ${app}; frame-ancestors ${app}`);
 });
+
+test("a body over its limit is refused while it is read, and the page hears of it", async () => {
+  schemes.handle("ltxy://posts", async ({ body }) => ({
+    status: await body(1000).then(
+      () => 200,
+      ({ status }) => status,
+    ),
+  }));
+  const post = (size: number) =>
+    new Promise<number | undefined>((done, fail) => {
+      const headers = { "Sec-Fetch-Site": "same-origin" };
+      const asked = request({ port, path: schemes.toPage("ltxy://posts/"), method: "POST", headers }, reply => {
+        done(reply.resume().statusCode);
+      });
+      asked.on("error", fail).end(Buffer.alloc(size));
+    });
+  expect([await post(1000), await post(3_000_000)]).toEqual([200, 413]);
+});

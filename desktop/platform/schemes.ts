@@ -144,9 +144,13 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
 async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
   const parts: Buffer[] = [];
   let length = 0;
-  for await (const part of request as AsyncIterable<Buffer>) {
+  // Ending the request with the reading would also end the connection, and the page would get no answer.
+  for await (const part of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
     length += part.length;
-    if (length > limit) throw new Error("内容超过允许的大小。");
+    if (length > limit) {
+      request.resume();
+      throw Object.assign(new Error("内容超过允许的大小。"), { status: 413 });
+    }
     parts.push(part);
   }
   return Buffer.concat(parts);

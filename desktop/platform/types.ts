@@ -43,7 +43,7 @@ export interface SchemeRequest {
   headers: IncomingHttpHeaders;
   /** Aborted when the page stops reading. */
   signal: AbortSignal;
-  /** Fails when the body holds more bytes. */
+  /** Fails with the member status 413 as soon as more bytes have come. */
   body(limit: number): Promise<Buffer>;
 }
 
@@ -78,6 +78,13 @@ export interface WindowOptions {
   bridge?: { bridge: string; requests: Record<string, string>; events: Record<string, string> };
   /** True keeps the window open and emits "close". */
   askBeforeClose?(): boolean;
+  /**
+   * Asked when the page objects to being left, because it holds unsaved work: true leaves it. The answer may take as
+   * long as the user does. Without it such a page is left like any other.
+   */
+  askBeforeLeaving?(): Promise<boolean>;
+  /** Takes a file that the page has made and offers for download. Without it nothing can be downloaded. */
+  takeDownload?(file: Download): Promise<void>;
   /** Without it the main frame keeps to the address that was loaded first. */
   allowNavigation?(url: string, isMain: boolean): boolean;
   allowMicrophone?(): Promise<boolean>;
@@ -85,8 +92,17 @@ export interface WindowOptions {
   fullscreenKeys?: boolean;
 }
 
+export interface Download {
+  /** As the page proposes it. */
+  name: string;
+  /** A temporary file, which goes when takeDownload has settled. */
+  path: string;
+  /** In bytes. */
+  size: number;
+}
+
 export interface WindowEvents {
-  /** The user wants to close the window, and askBeforeClose kept it open. */
+  /** The user wants to close the window, and askBeforeClose has kept it open. */
   close: [];
   closed: [];
   crashed: [];
@@ -114,6 +130,15 @@ export interface AppWindow {
   show(): Promise<void>;
   focus(): Promise<void>;
   minimize(): Promise<void>;
+  maximize(): Promise<void>;
+  isMaximized(): Promise<boolean>;
+  /** Its size while it is neither maximised nor in full screen. */
+  normalSize(): Promise<{ width: number; height: number }>;
+  /** Whether the page objects to being left, because it holds unsaved work. */
+  hasUnsavedWork(): Promise<boolean>;
+  /** Closes it unless its page objects and askBeforeLeaving gives false; gives whether it has closed. */
+  close(): Promise<boolean>;
+  /** Closes it without a question. */
   destroy(): Promise<void>;
   setFullscreen(on: boolean): Promise<void>;
   isFullscreen(): Promise<boolean>;

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter, once } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import { openBlankWindow } from "./blank-window";
 import type { Channels, PageLink } from "./channels";
 import type { Session } from "./devtools";
@@ -50,10 +51,29 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   const navigation = createNavigation({ page, targetId, schemes, options, emit });
   const placement = createPlacement(devtools, windowId);
   const microphone = createMicrophone(devtools, options.allowMicrophone);
+  let isClosing = false;
+  /** The host or the user has agreed to another document. */
   let isLeaving = false;
   let wasShown = false;
+  /** Further attempts to leave, while the user still thinks about the first one, are the same question. */
+  let leavingQuestion: Promise<boolean> | undefined;
 
   const closePage = () => void page.send("Page.close").catch(() => {});
+
+  async function mayLeave(): Promise<boolean> {
+    if (!options.askBeforeLeaving) return true;
+    leavingQuestion ??= options.askBeforeLeaving().finally(() => {
+      leavingQuestion = undefined;
+    });
+    return leavingQuestion;
+  }
+
+  async function leaveFor(go: () => Promise<unknown>): Promise<void> {
+    isLeaving = true;
+    await go().finally(() => {
+      isLeaving = false;
+    });
+  }
 
   const window: OpenWindow = {
     id: ++lastId,
@@ -68,7 +88,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     on: (event, listener) => void events.on(event, listener),
     once: (event, listener) => void events.once(event, listener),
     tell: (channel, payload) => channels.tell(link, channel, payload),
-    load: navigation.load,
+    load: url => leaveFor(() => navigation.load(url)),
     async show(place) {
       if ((await placement.read()).windowState === "minimized") await placement.set({ windowState: "normal" });
       if (!wasShown) await placement.settle(place ?? (await middleOfScreen(page, options)));
@@ -77,9 +97,18 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     },
     focus: () => window.show(),
     minimize: () => placement.set({ windowState: "minimized" }),
+    maximize: () => placement.set({ windowState: "maximized" }),
+    isMaximized: async () => (await placement.read()).windowState === "maximized",
+    normalSize: placement.normalSize,
+    hasUnsavedWork: async () => !window.isClosed && (await objectsToLeaving(page)),
+    async close() {
+      if ((await window.hasUnsavedWork()) && !(await mayLeave())) return false;
+      await window.destroy();
+      return true;
+    },
     async destroy() {
       if (window.isClosed) return;
-      isLeaving = true;
+      isClosing = true;
       closePage();
       // A page that hangs doesn't close; one that has crashed does.
       const timer = setTimeout(() => void page.send("Page.crash").catch(() => {}), HANGING_TIME_MS);
@@ -108,21 +137,33 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     },
   };
 
+  async function askAndLeave(url: string): Promise<void> {
+    if (!(await mayLeave())) return;
+    if (url) await leaveFor(() => page.send("Page.navigate", { url }));
+    else await window.destroy();
+  }
+
   page.onEnded(() => {
     closed.abort();
     emit("closed");
   });
   page.on("Inspector.targetCrashed", () => {
-    if (isLeaving) closePage();
+    if (isClosing) closePage();
     else emit("crashed");
   });
   page.on("Page.windowOpen", ({ url }) => emit("popup", schemes.toLogical(url)));
   page.on("Page.javascriptDialogOpening", ({ type }) => {
     if (type !== "beforeunload") return;
     // A close and a navigation ask the same question, but only a navigation is announced first.
-    const stays = !navigation.isUnderway() && !isLeaving && !!options.askBeforeClose?.();
+    const url = navigation.destination();
+    const asksHost = !url && !!options.askBeforeClose?.();
+    const stays = !isClosing && !isLeaving && (asksHost || !!options.askBeforeLeaving);
+    // The browser's own box shows until this answer, which therefore can't wait for the user.
     page.send("Page.handleJavaScriptDialog", { accept: !stays }).catch(() => {});
-    if (stays) emit("close");
+    if (!stays) return;
+    navigation.stay();
+    if (asksHost) emit("close");
+    else void askAndLeave(url).catch(() => {}); // the window has closed meanwhile
   });
   // A recording ends with its document.
   for (const event of ["navigated", "closed"] as const) window.on(event, () => microphone.takeBack().catch(() => {}));
@@ -152,6 +193,18 @@ function scriptFor({ binding }: PageLink, { title, bridge, fullscreenKeys, askBe
     text.replace(/^export /gm, "").replace(/^import [^;]+;/gm, ""),
   );
   return `(() => { ${modules.join("\n")}\ninstallPage(${JSON.stringify(setup)}); })()`;
+}
+
+/** Asks as the browser does before a page goes, without leaving it. One that can't answer may hold something. */
+async function objectsToLeaving(page: Session): Promise<boolean> {
+  const answer = page.evaluate(`(() => {
+    const question = document.createEvent("BeforeUnloadEvent");
+    question.initEvent("beforeunload", false, true);
+    dispatchEvent(question);
+    return question.defaultPrevented || !!question.returnValue;
+  })()`);
+  const isCrashed = () => false;
+  return !!(await Promise.race([answer.catch(isCrashed), pause(HANGING_TIME_MS, true, { ref: false })]));
 }
 
 /** The browser enforces no smallest size, so the window springs back. */
