@@ -63,6 +63,8 @@ export const config: PlayConfig = {
   pre_chat_form: [],
   bg_image: "",
   bg_mobile: "",
+  bgm_url: "",
+  char_avatar: "",
   cg_images: [],
   workflow_billing: { enabled: false, extra_steps: 0, covered_by_free_reply: false },
   memory_enabled: true,

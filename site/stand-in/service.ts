@@ -1,6 +1,14 @@
 import type { Envelope, StreamEvent } from "../../contract/guest";
 import { isStreamed } from "../../contract/guest";
-import type { ChatEvent, ChatTurnRequest, ConfigAnswer, Conversation, WorldAnswer } from "../../contract/play";
+import type {
+  ChatEvent,
+  ChatTurnRequest,
+  ConfigAnswer,
+  Conversation,
+  MessagesAnswer,
+  MessagesQuery,
+  WorldAnswer,
+} from "../../contract/play";
 import { newRecord, type Record, turnRows } from "./record";
 
 interface Call {
@@ -80,9 +88,7 @@ const routes: Routes = {
   "GET /apps/*": ({ record }): WorldAnswer => ({ app: record.app, cfg: record.config, config: record.config }),
   "POST /apps/chat-messages": reply,
   "POST /apps/chat-stop": () => ({}),
-  "GET /conversations/messages": ({ record, members }) => ({
-    items: record.messages.get(String(members.conversation_id)) ?? [],
-  }),
+  "GET /conversations/messages": ({ record, members }) => latestMessages(record, members as unknown as MessagesQuery),
   "POST /conversations/delete"({ record, members }) {
     record.conversations = record.conversations.filter(one => one.id !== members.conversation_id);
     return {};
@@ -114,6 +120,13 @@ const routes: Routes = {
 const user = { id: "local", name: "本地创作者", nickname: "本地创作者", avatar: "", role: "user", level: 1, points: 0 };
 const seconds = () => Math.floor(Date.now() / 1000);
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
+
+function latestMessages(record: Record, { conversation_id, turns, before }: MessagesQuery): MessagesAnswer {
+  const rows = record.messages.get(conversation_id) ?? [];
+  const end = before ? rows.findIndex(row => row.id === before) : rows.length;
+  const start = turns ? Math.max(0, end - 2 * Number(turns)) : 0;
+  return { items: rows.slice(start, end), more: start > 0, backdrop: null };
+}
 
 /** An action that contains "失败" fails, so that pages can show it. */
 async function reply({ record, members, signal, onEvent }: Call): Promise<void> {
