@@ -1,7 +1,10 @@
+import type { SiteConfig } from "./library";
+import { type Fields, isRecord, textOf } from "./loose-values";
+
 /**
  * The story settings of a work as the studio writes them: what the model is told, what the reader sees, and how the
- * story plays. A member that is absent leaves that to the application. What a book holds is looser (`SiteConfig`) and
- * is read into this form once.
+ * story plays. A member that is absent leaves that to the application. What a book holds is looser (`SiteConfig`):
+ * `readSiteConfig` makes this form of it.
  */
 export interface WorkConfig {
   // what the service keeps of the work itself
@@ -91,9 +94,12 @@ export interface WorldBookRow {
   category?: string;
   /** Sent with every turn, whatever the player says. */
   always?: Switch;
-  trigger_scope?: string | number;
-  match_mode?: string | number;
-  impact_scope?: string | number;
+  /** The side on which its words are looked for: "user", "ai" or "all". */
+  trigger_scope?: string;
+  /** "and": every word must occur. */
+  match_mode?: string;
+  /** Where it stands in the prompt: "prompt", "pre", "post". Empty means "prompt". */
+  impact_scope?: string[];
   /** Per cent. */
   probability?: number;
   priority?: number;
@@ -140,7 +146,7 @@ export interface CgImage {
   name?: string;
   image?: string;
   keywords?: string[] | string;
-  match_mode?: string | number;
+  match_mode?: string;
   region?: string;
   [key: string]: unknown;
 }
@@ -164,3 +170,76 @@ export interface FormField {
   condition?: { field?: string; equals?: unknown };
   [key: string]: unknown;
 }
+
+/**
+ * The exact form of what a book holds. A member of the wrong kind is left out, numeric texts count as numbers, and
+ * members that aren't ours travel unchanged.
+ */
+export const readSiteConfig = (stored: SiteConfig): WorkConfig => readMembers(stored, configMembers);
+
+type Reader = (value: unknown) => unknown;
+type Readers = ReadonlyMap<string, Reader>;
+
+function readMembers(record: Fields, readers: Readers): Fields {
+  const members: [string, unknown][] = [];
+  for (const [key, written] of Object.entries(record)) {
+    const read = readers.get(key);
+    const value = read ? read(written) : written;
+    if (value !== undefined) members.push([key, value]);
+  }
+  return Object.fromEntries(members);
+}
+
+const text: Reader = value => (isScalar(value) ? String(value) : undefined);
+const code: Reader = value => (typeof value === "string" ? value : undefined);
+const number: Reader = value => {
+  const written = textOf(value).trim();
+  return written && Number.isFinite(Number(written)) ? Number(written) : undefined;
+};
+const exactNumber: Reader = value => (Number.isFinite(value) ? value : undefined);
+/** On, unless the value counts as none. */
+const option: Reader = value => (isSwitch(value) ? value : value ? true : undefined);
+/** Says nothing, unless it is a switch. */
+const mark: Reader = value => (isSwitch(value) ? value : undefined);
+const texts: Reader = value => (Array.isArray(value) ? value.filter(one => typeof one === "string") : undefined);
+const words: Reader = value => (Array.isArray(value) ? value.map(textOf) : undefined);
+const keywords: Reader = value => words(value) ?? text(value);
+const rows =
+  (members: Readers): Reader =>
+  value =>
+    Array.isArray(value) ? value.filter(isRecord).map(row => readMembers(row, members)) : undefined;
+
+const isScalar = (value: unknown): boolean => ["string", "number", "boolean"].includes(typeof value);
+const isSwitch = (value: unknown): value is Switch => typeof value === "boolean" || Number.isFinite(value);
+
+const named = (...groups: [reader: Reader, names: string][]): Readers =>
+  new Map(groups.flatMap(([reader, names]) => names.split(" ").map((name): [string, Reader] => [name, reader])));
+
+/** A member means the same in every kind of row. */
+const rowMembers = named(
+  [text, "name content category prompt model trigger_scope match_mode target replacement flags command image region"],
+  [text, "id key label type placeholder css html"],
+  [code, "pattern"],
+  [number, "probability priority scan_depth insert_sort min max step"],
+  [mark, "always enabled"],
+  [option, "display_only required use_regex"],
+  [keywords, "keywords keys"],
+  [words, "impact_scope options"],
+);
+
+const paramMembers = named(
+  [number, "context"],
+  [exactNumber, "temperature top_p max_tokens frequency_penalty presence_penalty top_k seed thinking_budget"],
+);
+
+const configMembers = named(
+  [text, "source_mode source_description source_audience source_collection source_cover model_name"],
+  [text, "pre_prompt pre_text post_text opening_statement ai_opening_statements custom_css form_html form_css form_js"],
+  [text, "bg_image bg_mobile bgm_url char_avatar char_voice_id"],
+  [number, "source_mod_permission source_age_rating goal_score memory_limit memory_type preset_type"],
+  [number, "pre_prompt_sort pre_text_sort post_text_sort"],
+  [option, "source_is_anonymous suggest_after_answer ai_summary_enabled disable_css_mod bgm_autoplay"],
+  [texts, "banned_words suggested_questions preset_chats world_categories"],
+  [rows(rowMembers), "world_book knowledge_base workflow quick_commands regex_replaces cg_images pre_chat_form"],
+  [value => (isRecord(value) ? readMembers(value, paramMembers) : undefined), "completion_params"],
+);

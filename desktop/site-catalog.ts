@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { compactJson } from "../contract/compact-json";
+import { readDataAddress } from "../contract/data-address";
 import type { Book, Library } from "../contract/library";
 import { isLongText } from "../contract/long-texts";
 import { isRecord, isRecords } from "../contract/loose-values";
@@ -79,15 +80,15 @@ export function mergeCatalog({ books, settings }: Library, catalog: Catalog): bo
   return true;
 }
 
-const dataAddress = /^data:(image\/[\w.+-]+|video\/mp4|audio\/[\w.+-]+);base64,/;
+const comparedTypes = /^(?:image\/|audio\/|video\/mp4$)/;
 
 /** The same for two books that tell the same, however their members are ordered and their media are kept. */
 export function storySignature(book: Book): string {
   const byContents = mapMedia(book, text => {
     const [, hash, extension = ""] = mediaPath.exec(text) ?? [];
     if (hash) return `site-binary:${mediaTypes[extension]}:${hash}`;
-    const [start, type] = dataAddress.exec(text) ?? [];
-    return start ? `site-binary:${type}:${sha256(Buffer.from(text.slice(start.length), "base64"))}` : text;
+    const { type = "", base64 = "" } = readDataAddress(text) ?? {};
+    return comparedTypes.test(type) ? `site-binary:${type}:${sha256(Buffer.from(base64, "base64"))}` : text;
   });
   return sha256(compactJson(sortMembers(byContents)));
 }

@@ -1,3 +1,4 @@
+import { type DataAddress, readDataAddress } from "../../contract/data-address";
 import { base64Decoder } from "../story/media-bytes";
 
 const LONGEST = 4096;
@@ -10,19 +11,18 @@ const addresses = new Map<string, string>();
  * address of its own: markup is built, read and compared at every draw, and a shelf of covers would be megabytes of it.
  */
 export function pictureAddress(address: string): string {
-  if (address.length < LONGEST || !address.startsWith("data:")) return address;
-  const short = addresses.get(address) ?? shorten(address);
+  const medium = address.length < LONGEST ? null : readDataAddress(address);
+  if (!medium) return address;
+  const short = addresses.get(address) ?? shorten(medium) ?? address;
   addresses.set(address, short);
   return short;
 }
 
-function shorten(address: string): string {
-  const comma = address.indexOf(",");
-  const type = address.slice("data:".length, address.indexOf(";"));
+function shorten({ type, base64 }: DataAddress): string | null {
   try {
-    return URL.createObjectURL(new Blob([base64Decoder()(address.slice(comma + 1))], { type }));
+    return URL.createObjectURL(new Blob([base64Decoder()(base64)], { type }));
   } catch {
     // Not quite base64. The picture fails to load, as it should.
-    return address;
+    return null;
   }
 }

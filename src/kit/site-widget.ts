@@ -58,9 +58,8 @@ export function messageWidget(text: string): WidgetSource | null {
 
 /** The form with which an author opens a story. */
 export function openingWidget(book: Book): WidgetSource | null {
-  const { form_html, form_css, form_js } = siteConfig(book) ?? {};
-  const markup = textOf(form_html);
-  return markup.trim() ? { html: markup, css: textOf(form_css), js: textOf(form_js) } : null;
+  const { form_html: html, form_css: css, form_js: js } = siteConfig(book) ?? {};
+  return html?.trim() ? { html, css, js } : null;
 }
 
 const baseStyle = `:root{color-scheme:dark}

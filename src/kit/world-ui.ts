@@ -1,3 +1,4 @@
+import { readDataAddress } from "../../contract/data-address";
 import type { Book, Character } from "../../contract/library";
 import { openDialog, SENT, whileResting } from "./dialogs";
 import { showFailure } from "./failures";
@@ -29,19 +30,18 @@ export function button(
 export function mediaUrl(value: unknown, kinds = "image"): string {
   if (typeof value !== "string") return "";
   if (/^(?:\.?\/)?assets\/[A-Za-z0-9_./-]+$/.test(value) && !value.includes("..")) return value;
-  const comma = value.indexOf(",");
-  const head = /^data:([a-z]+)\/[a-z0-9_.+-]+;base64$/i.exec(value.slice(0, Math.min(comma, 200)));
-  const isAllowed = !!head && kinds.split("|").includes(head[1]?.toLowerCase() ?? "");
-  return isAllowed && isBase64(value, comma + 1) ? value : "";
+  const medium = readDataAddress(value);
+  const [kind = ""] = medium?.type.toLowerCase().split("/") ?? [];
+  return medium && kinds.split("|").includes(kind) && isShowable(value, medium.base64) ? value : "";
 }
 
 /** Decided once for each text: pages ask for the same pictures at every draw. */
 const checked = new Map<string, boolean>();
 
-function isBase64(address: string, from: number): boolean {
+function isShowable(address: string, base64: string): boolean {
   let isValid = checked.get(address);
   if (isValid === undefined) {
-    isValid = /^[A-Za-z0-9+/=\s]*$/.test(address.slice(from));
+    isValid = /^[A-Za-z0-9+/=\s]*$/.test(base64);
     if (checked.size > 100) checked.clear();
     checked.set(address, isValid);
   }

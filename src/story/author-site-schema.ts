@@ -1,3 +1,4 @@
+import { isBase64, readDataAddress } from "../../contract/data-address";
 import type { SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, isWhole, pick } from "../../contract/loose-values";
 
@@ -195,8 +196,10 @@ const areRows = (rows: unknown, keys: string[]): boolean =>
       }),
   );
 
+const mediaTypes = /^(?:image\/(?:jpeg|png|webp|gif)|audio\/(?:mpeg|mp4|ogg|wav))$/;
+
 function isEmbeddedMedium(value: unknown, kind: unknown): boolean {
-  if (typeof value !== "string" || value.length > largestMedium || !value.startsWith(`data:${kind}/`)) return false;
-  const head = /^data:(?:image\/(?:jpeg|png|webp|gif)|audio\/(?:mpeg|mp4|ogg|wav));base64,/.exec(value);
-  return head !== null && /^[A-Za-z0-9+/]+={0,2}$/.test(value.slice(head[0].length));
+  if (typeof value !== "string" || value.length > largestMedium) return false;
+  const medium = readDataAddress(value);
+  return !!medium?.type.startsWith(`${kind}/`) && mediaTypes.test(medium.type) && isBase64(medium.base64);
 }

@@ -1,4 +1,5 @@
 import { compactJson } from "../../contract/compact-json";
+import { isBase64, readDataAddress } from "../../contract/data-address";
 import type { Book } from "../../contract/library";
 import {
   type Fields,
@@ -408,8 +409,8 @@ export async function mediaManifest(book: Book): Promise<MediaRow[]> {
   const pause = createPause();
   const rows: MediaRow[] = [];
   for (const { id, name, data } of media) {
-    const bytes = decode(data.slice(data.indexOf(",") + 1));
-    const type = data.slice("data:".length, data.indexOf(";"));
+    const { type, base64 } = readDataAddress(data) ?? { type: "", base64: "" };
+    const bytes = decode(base64);
     rows.push({ id, name, type, size: bytes.length, sha256: await sha256(bytes) });
     await pause();
   }
@@ -419,10 +420,14 @@ export async function mediaManifest(book: Book): Promise<MediaRow[]> {
 /** Whether the text is a data address of that type with well-formed base64 in it. */
 export function validAssetURL(data: unknown, type: unknown): data is string {
   if (typeof data !== "string" || data.length > MAX_ADDRESS_LENGTH) return false;
-  if (typeof type !== "string" || !mimeTypes.includes(type)) return false;
-  const head = `data:${type};base64,`;
-  const length = data.length - head.length;
-  return data.startsWith(head) && length % 4 === 0 && /^[A-Za-z0-9+/]+={0,2}$/.test(data.slice(head.length));
+  const medium = readDataAddress(data);
+  return (
+    !!medium &&
+    medium.type === type &&
+    mimeTypes.includes(type) &&
+    medium.base64.length % 4 === 0 &&
+    isBase64(medium.base64)
+  );
 }
 
 /** Whether a picture may be shown: none at all, or one that is embedded. */

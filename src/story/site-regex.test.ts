@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { readSiteConfig } from "../../contract/site-config";
 import { boundedReplace, type RewriteTarget, rewriteQuickly, rewriteText, ruleRegex, rulesFor } from "./site-regex";
 
 const replacements: [pattern: string, text: string, replacement: string, result: string][] = [
@@ -16,7 +17,7 @@ for (const [pattern, text, replacement, result] of replacements)
 test("only four flags take effect", () => expect(ruleRegex({ pattern: "a", flags: "gimsuyi" }).flags).toBe("gimsu"));
 
 test("a rule serves its target while it is switched on and within its limits", () => {
-  const config = {
+  const config = readSiteConfig({
     regex_replaces: [
       { pattern: "default" },
       { pattern: "user", target: "user" },
@@ -27,7 +28,7 @@ test("a rule serves its target while it is switched on and within its limits", (
       { pattern: "long", replacement: "a".repeat(4001) },
       "none",
     ],
-  };
+  });
   const patterns = (target: RewriteTarget) => rulesFor(config, target).map(rule => rule.pattern);
   expect([patterns("ai"), patterns("user"), patterns("display")]).toEqual([
     ["default", "all"],

@@ -1,5 +1,4 @@
-import type { SiteConfig } from "../../contract/library";
-import { isRecord, textOf } from "../../contract/loose-values";
+import type { WorkConfig } from "../../contract/site-config";
 
 /** An author's replacement rule that is switched on and within its limits. */
 export interface RegexRule {
@@ -25,18 +24,15 @@ const fullBudget = (): RewriteBudget => ({ characters: 1_000_000 });
 /** The site's own templates use these two in nearly every book. */
 const cataloguePatterns = ["【状态】\\s*", "(^|[|｜])(\\s*)(名字|性别|年龄)\\s*[:：]"];
 
-export function rulesFor(config: SiteConfig | null | undefined, target: RewriteTarget): RegexRule[] {
-  const rows = Array.isArray(config?.regex_replaces) ? config.regex_replaces.filter(isRecord) : [];
+export function rulesFor(config: WorkConfig | null | undefined, target: RewriteTarget): RegexRule[] {
   const rules: RegexRule[] = [];
-  for (const row of rows) {
-    const { pattern } = row;
-    const replacement = textOf(row.replacement);
+  for (const row of config?.regex_replaces ?? []) {
+    const { pattern, replacement = "", flags = "" } = row;
     const applies = row.display_only
       ? target === "display"
       : target !== "display" && (row.target === "all" || (row.target || "ai") === target);
-    if (!applies || row.enabled === false || typeof pattern !== "string" || !pattern) continue;
-    if (pattern.length <= 1000 && replacement.length <= 4000)
-      rules.push({ pattern, replacement, flags: textOf(row.flags) });
+    if (!applies || row.enabled === false || !pattern) continue;
+    if (pattern.length <= 1000 && replacement.length <= 4000) rules.push({ pattern, replacement, flags });
   }
   return rules;
 }

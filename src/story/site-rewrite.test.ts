@@ -1,6 +1,7 @@
 import { Worker as NodeWorker } from "node:worker_threads";
 import { build } from "vite";
 import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import type { RegexRule } from "../../contract/site-config";
 import { smallBook } from "./fixtures";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
 import { siteDisplay } from "./site-story";
@@ -41,7 +42,7 @@ describe("slow replacement rules", () => {
     return worker;
   }
 
-  const config = (...regex_replaces: object[]) => ({ regex_replaces });
+  const config = (...regex_replaces: RegexRule[]) => ({ regex_replaces });
   const endless = { pattern: "(a+)+b", target: "all" };
 
   test("are applied in a thread of their own, in the author's order", async () => {

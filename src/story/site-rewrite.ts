@@ -1,4 +1,4 @@
-import type { SiteConfig } from "../../contract/library";
+import type { WorkConfig } from "../../contract/site-config";
 import { type RewriteTarget, rewriteQuickly, rulesFor } from "./site-regex";
 
 const slowRuleLimitMs = 1500;
@@ -8,7 +8,7 @@ export type RegexWorker = Pick<Worker, "onmessage" | "onerror" | "postMessage" |
 
 /** A text after all the author's rules for its target. Slow patterns run in a thread of their own that can be ended. */
 export async function rewriteSiteText(
-  config: SiteConfig | null,
+  config: WorkConfig | null,
   text: string,
   target: RewriteTarget,
   signal?: AbortSignal,

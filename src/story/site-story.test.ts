@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Book, SiteConfig, Turn } from "../../contract/library";
+import { readSiteConfig } from "../../contract/site-config";
 import { smallBook, smallSave } from "./fixtures";
 import { generateSiteStory, siteAction, siteConfig, siteLore, siteMessages, siteParams } from "./site-story";
 
@@ -73,7 +74,7 @@ describe("lore", () => {
         { content: "设定", ...row },
         { content: "", always: true },
       ];
-      expect(siteLore({ world_book }, "丁", turns)).toHaveLength(triggered ? 1 : 0);
+      expect(siteLore(readSiteConfig({ world_book }), "丁", turns)).toHaveLength(triggered ? 1 : 0);
     });
 
   test("doesn't hold up the page, however many keywords a book has", () => {
@@ -88,7 +89,8 @@ describe("lore", () => {
   test("with probabilities is drawn by chance, one row a turn", () => {
     const rows = [{ probability: 100 }, {}, { probability: "300" }, { probability: 0 }];
     const world_book = rows.map((row, index) => ({ content: `${index}`, always: true, ...row }));
-    const drawn = (ticket: number) => siteLore({ world_book }, "", turns, () => ticket).map(row => row.content);
+    const config = readSiteConfig({ world_book });
+    const drawn = (ticket: number) => siteLore(config, "", turns, () => ticket).map(row => row.content);
     expect([0, 0.24, 0.26, 0.999].map(drawn)).toEqual([["0"], ["0"], ["2"], ["2"]]);
   });
 });
@@ -201,9 +203,9 @@ describe("the history", () => {
 });
 
 test("sampling parameters stay in their ranges", () => {
-  const config = {
+  const config = readSiteConfig({
     completion_params: { temperature: 1, top_p: "0.5", max_tokens: 40_000, presence_penalty: -3, seed: 7 },
-  };
+  });
   expect(siteParams(config)).toEqual({ temperature: 1, max_tokens: 32_768, presence_penalty: -2 });
   expect(siteParams(config, { temperature: "0.5", max_tokens: 0.4 })).toEqual({ max_tokens: 1, presence_penalty: -2 });
 });

@@ -1,8 +1,9 @@
 import type { ModelMessage, ModelParams } from "../../contract/bridge";
 import type { Chat, ChatRequest } from "../../contract/chat";
 import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../../contract/library";
-import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
+import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { paramNames, withinRange } from "../../contract/model-params";
+import { readSiteConfig, type WorkConfig, type WorldBookRow } from "../../contract/site-config";
 import { matchedEntries } from "./author-rules";
 import { keywordSearch } from "./keyword-search";
 import { interpolate, templateFiller } from "./placeholders";
@@ -33,11 +34,8 @@ export interface StoryRequest extends Pick<ChatRequest, "connectionId" | "signal
   /** Steps and books name connections by id or model. */
   connections?: Pick<ModelConnection, "id" | "model">[];
   /** Receives the lore that the turn called up. */
-  onLore?(rows: LoreRow[]): void;
+  onLore?(rows: WorldBookRow[]): void;
 }
-
-/** A row of the author's lore as the configuration holds it. */
-export type LoreRow = Fields;
 
 interface SiteMessageOptions {
   /** The player's text, ready to be sent. */
@@ -55,16 +53,24 @@ interface SiteMessageOptions {
 interface ArchivedConfig {
   entries: Book["worldEntries"];
   style: string | undefined;
-  config: SiteConfig | null;
+  config: WorkConfig | null;
 }
 
 /** Configurations read from world entries, for as long as their book lives. */
 const archivedConfigs = new WeakMap<Book, ArchivedConfig>();
 
+/** Books' own configurations as they were read. Whoever edits one puts a new record in its place. */
+const readConfigs = new WeakMap<SiteConfig, WorkConfig>();
+
 /** The web studio's settings of a book: its own record, or the text that an import keeps in private world entries. */
-export function siteConfig(book: Book | null | undefined): SiteConfig | null {
+export function siteConfig(book: Book | null | undefined): WorkConfig | null {
   if (!book) return null;
-  if (isRecord(book.siteConfig)) return book.siteConfig;
+  const stored = book.siteConfig;
+  if (isRecord(stored)) {
+    const config = readConfigs.get(stored) ?? readSiteConfig(stored);
+    readConfigs.set(stored, config);
+    return config;
+  }
   if (!isRecord(book.source) || (book.catalogKind !== "world" && book.catalogKind !== "character")) return null;
   const entries = book.worldEntries;
   const style = book.narration?.style;
@@ -76,14 +82,15 @@ export function siteConfig(book: Book | null | undefined): SiteConfig | null {
 }
 
 /** The configuration by which a book is played. Character cards are always continued natively. */
-export const playedConfig = (book: Book): SiteConfig | null =>
+export const playedConfig = (book: Book): WorkConfig | null =>
   book.catalogKind === "character" ? null : siteConfig(book);
 
-function readArchivedConfig(book: Book): SiteConfig | null {
+function readArchivedConfig(book: Book): WorkConfig | null {
   try {
     const config: unknown = JSON.parse(joinChunks(book, "source-configuration"));
     if (!isRecord(config)) return null;
-    return { ...config, pre_prompt: config.pre_prompt ?? (book.narration?.style || joinChunks(book, "author-prompt")) };
+    const prompt = config.pre_prompt ?? (book.narration?.style || joinChunks(book, "author-prompt"));
+    return readSiteConfig({ ...config, pre_prompt: prompt });
   } catch {
     return null;
   }
@@ -103,17 +110,15 @@ function joinChunks(book: Book, name: string): string {
 }
 
 /** The action to play: banned words are refused, and a quick command becomes what it stands for. */
-export function siteAction(config: SiteConfig, text: string): string {
+export function siteAction(config: WorkConfig, text: string): string {
   const action = text.trim();
-  const banned = Array.isArray(config.banned_words) ? config.banned_words : [];
-  if (banned.some(word => typeof word === "string" && word && action.includes(word)))
+  if (config.banned_words?.some(word => word && action.includes(word)))
     throw new Error("该行动包含本作品的屏蔽词，请调整后再试。");
-  const command = rowsOf(config, "quick_commands").find(row => {
-    const name = textOf(row.command).trim();
+  const called = config.quick_commands?.find(({ command }) => {
+    const name = command?.trim();
     return name && (action === name || action === `/${name}`);
   });
-  const content = textOf(command?.content);
-  return content.trim() ? content : action;
+  return called?.content?.trim() ? called.content : action;
 }
 
 /** What the player said of themselves, under every name by which an author may call it. */
@@ -127,27 +132,28 @@ function identityInputs(save: Save): Map<string, string> {
 }
 
 /** The lore rows that a turn calls up. When rows with a probability are among them, chance picks one and only that. */
-export function siteLore(config: SiteConfig, userText: string, turns: Turn[], random = Math.random): LoreRow[] {
+export function siteLore(config: WorkConfig, userText: string, turns: Turn[], random = Math.random): WorldBookRow[] {
   const textFor = scannedTexts(userText, turns);
   const occurs = keywordSearch();
-  const isTriggered = (row: LoreRow) => {
+  const isTriggered = (row: WorldBookRow) => {
     if (row.always === true || row.always === 1) return true;
     const isFound = (keyword: string) => occurs(textFor(row), keyword);
     const keywords = keywordsOf(row);
     return row.match_mode === "and" ? keywords.length > 0 && keywords.every(isFound) : keywords.some(isFound);
   };
-  const triggered = contentRows(config, "world_book").filter(isTriggered);
-  const weighted = triggered.filter(row => numberOf(row.probability) > 0);
-  let ticket = random() * weighted.reduce((sum, row) => sum + numberOf(row.probability), 0);
-  for (const row of weighted) if ((ticket -= numberOf(row.probability)) < 0) return [row];
+  const triggered = withContent(config.world_book).filter(isTriggered);
+  const weightOf = ({ probability = 0 }: WorldBookRow) => probability;
+  const weighted = triggered.filter(row => weightOf(row) > 0);
+  let ticket = random() * weighted.reduce((sum, row) => sum + weightOf(row), 0);
+  for (const row of weighted) if ((ticket -= weightOf(row)) < 0) return [row];
   return weighted.length ? weighted.slice(-1) : triggered;
 }
 
 /** The text in which a row looks for its keywords. Many rows look equally far back, so each text is made once. */
-function scannedTexts(userText: string, turns: Turn[]): (row: LoreRow) => string {
+function scannedTexts(userText: string, turns: Turn[]): (row: WorldBookRow) => string {
   const texts = new Map<string, string>();
   return ({ scan_depth, trigger_scope: scope }) => {
-    const depth = clamp(numberOf(scan_depth) || 1, 1, 100);
+    const depth = clamp(scan_depth || 1, 1, 100);
     const key = `${depth} ${scope === "ai" || scope === "all" ? scope : "user"}`;
     let text = texts.get(key);
     if (text === undefined) {
@@ -160,16 +166,14 @@ function scannedTexts(userText: string, turns: Turn[]): (row: LoreRow) => string
   };
 }
 
-function keywordsOf(row: LoreRow): string[] {
-  const written = row.keywords === undefined || row.keywords === "" ? row.keys : row.keywords;
-  const keywords = Array.isArray(written) ? written.map(textOf) : textOf(written).split(/[,，、|｜\s]+/);
+function keywordsOf(row: WorldBookRow): string[] {
+  const written = (row.keywords === "" ? undefined : row.keywords) ?? row.keys ?? "";
+  const keywords = typeof written === "string" ? written.split(/[,，、|｜\s]+/) : written;
   return keywords.filter(keyword => keyword.trim());
 }
 
-const isPlacedAt = (row: LoreRow, place: string): boolean => {
-  const places = row.impact_scope;
-  return Array.isArray(places) && places.length ? places.includes(place) : place === "prompt";
-};
+const isPlacedAt = ({ impact_scope: places }: WorldBookRow, place: string): boolean =>
+  places?.length ? places.includes(place) : place === "prompt";
 
 /** The prompt of a site-configured book, in the order that its authors rely on; null for every other book. */
 export function siteMessages(
@@ -183,7 +187,7 @@ export function siteMessages(
 }
 
 function buildMessages(
-  config: SiteConfig,
+  config: WorkConfig,
   save: Save,
   action: string,
   preferences: StoryPreferences,
@@ -197,15 +201,12 @@ function buildMessages(
   options.onLore?.(lore);
 
   const fill = templateFiller(identityInputs(save));
-  const fillRows = (rows: Fields[]) => rows.map(row => fill(`${titleOf(row)}${textOf(row.content)}`)).join("\n");
+  const fillRows = (rows: LoreText[]) => rows.map(row => fill(`${titleOf(row)}${row.content}`)).join("\n");
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const occurs = keywordSearch();
-  const isNamed = (row: Fields) => {
-    const name = textOf(row.name);
-    return name !== "" && (occurs(query, name) || occurs(turn.text, name));
-  };
+  const isNamed = ({ name }: LoreText) => !!name && (occurs(query, name) || occurs(turn.text, name));
   const hasOwnConfig = isRecord(book.siteConfig);
-  const knowledge = contentRows(config, "knowledge_base").filter(
+  const knowledge = withContent(config.knowledge_base).filter(
     row => !hasOwnConfig || row.always !== false || isNamed(row),
   );
   const entries = matchedEntries(book, `${turn.text}\n${query}`, turn.flags, { audience: "model" });
@@ -214,12 +215,12 @@ function buildMessages(
   const postText = fill(config.post_text);
   const mainPrompt =
     options.override ||
-    fill(textOf(config.pre_prompt) || narration?.style) ||
+    fill(config.pre_prompt || narration?.style) ||
     "作为互动叙事主持人，根据玩家的行动继续当前故事。";
   const authorTexts = [
-    { text: preText, place: numberOf(config.pre_text_sort) },
-    { text: mainPrompt, place: numberOf(config.pre_prompt_sort) },
-    { text: postText, place: numberOf(config.post_text_sort) },
+    { text: preText, place: config.pre_text_sort ?? 0 },
+    { text: mainPrompt, place: config.pre_prompt_sort ?? 0 },
+    { text: postText, place: config.post_text_sort ?? 0 },
   ];
   const isOrdered = authorTexts.some(({ place }) => place !== 0);
   const authorBlock = isOrdered
@@ -238,7 +239,7 @@ function buildMessages(
     [narration?.perspective, narration?.structure, under("篇幅：", textOf(preferences.length))]
       .filter(Boolean)
       .join("。"),
-    under("【世界书】\n", fillRows(contentRows(config, "world_book"))),
+    under("【世界书】\n", fillRows(withContent(config.world_book))),
     under("【知识库】\n", fillRows(knowledge)),
     under("【本次已触发世界书条目】\n", loreAt("prompt")),
     entries
@@ -255,16 +256,19 @@ function buildMessages(
     loreAt("post"),
     options.extra,
   ]);
-  const context = numberOf(preferences.context ?? paramsOf(config).context);
+  const context = numberOf(preferences.context ?? config.completion_params?.context);
   const history = contextMessages(
     turns.slice(-memoryWindow(config, book, preferences)),
     context > 0 ? Math.floor(context * 1.2) : 0,
-    numberOf(config.memory_type) === 2,
+    config.memory_type === 2,
   );
   return [{ role: "system", content: system }, ...history, { role: "user", content: user }];
 }
 
-const titleOf = (row: Fields): string => (textOf(row.name) ? `「${textOf(row.name)}」：` : "");
+/** What the author wrote down of the world, under a name or without one. */
+type LoreText = Pick<WorldBookRow, "name" | "content">;
+
+const titleOf = ({ name }: LoreText): string => (name ? `「${name}」：` : "");
 const under = (heading: string, text: string | undefined): string => (text ? heading + text : "");
 const paragraphs = (parts: (string | undefined)[]): string => parts.filter(Boolean).join("\n\n");
 
@@ -279,12 +283,8 @@ function describeFlags(book: Book, flags: Flags): string {
 const isArchivedEntry = (id: string): boolean =>
   /^(?:world_book-|knowledge_base-|workflow-|author-prompt(?:-|$)|pre_text$|post_text$)/.test(id);
 
-const memoryWindow = (config: SiteConfig, book: Book, preferences: StoryPreferences): number =>
-  clamp(
-    numberOf(preferences.memory) || numberOf(config.memory_limit) || numberOf(book.narration?.memoryBudget) || 6,
-    1,
-    100,
-  );
+const memoryWindow = (config: WorkConfig, book: Book, preferences: StoryPreferences): number =>
+  clamp(numberOf(preferences.memory) || config.memory_limit || numberOf(book.narration?.memoryBudget) || 6, 1, 100);
 
 /** What the player did, if anything, and what came of it. */
 export const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
@@ -311,17 +311,15 @@ function contextMessages(turns: Turn[], budget: number, isCompact: boolean): Mod
 }
 
 /** The sampling parameters to send: the reader's, else the author's. */
-export function siteParams(config: SiteConfig, preferences: StoryPreferences = {}): ModelParams {
+export function siteParams(config: WorkConfig, preferences: StoryPreferences = {}): ModelParams {
   const params: ModelParams = {};
   for (const name of paramNames) {
-    const value = preferences[name] ?? paramsOf(config)[name];
+    const value = preferences[name] ?? config.completion_params?.[name];
     if (typeof value !== "number" || !Number.isFinite(value)) continue;
     params[name] = withinRange(name, name === "max_tokens" ? Math.round(value) : value);
   }
   return params;
 }
-
-const paramsOf = (config: SiteConfig): Fields => (isRecord(config.completion_params) ? config.completion_params : {});
 
 /** A turn's text as it can be shown at once; `siteDisplayAsync` applies the slow rules too. */
 export const siteDisplay = (book: Book, text: string): string =>
@@ -340,7 +338,7 @@ export async function generateSiteStory(
   const { signal } = request;
   const config = siteConfig(save.book) ?? {};
   const rawAction = siteAction(config, action);
-  const connectionNamed = (name: unknown) =>
+  const connectionNamed = (name?: string) =>
     name ? request.connections?.find(one => one.id === name || one.model === name)?.id : undefined;
   const mainConnection = request.connectionId || connectionNamed(config.model_name);
   const ask: Chat = async call => {
@@ -370,12 +368,12 @@ export async function generateSiteStory(
 
 /** Runs the author's steps one after another. The last one isn't run: it becomes the prompt of the story itself. */
 async function runWorkflow(
-  config: SiteConfig,
+  config: WorkConfig,
   action: string,
   ask: Chat,
-  connectionNamed: (name: unknown) => string | undefined,
+  connectionNamed: (name?: string) => string | undefined,
 ): Promise<Pick<SiteMessageOptions, "override" | "extra">> {
-  const steps = rowsOf(config, "workflow").filter(step => step.enabled !== false);
+  const steps = config.workflow?.filter(step => step.enabled !== false) ?? [];
   const lastStep = steps.at(-1);
   if (config.source_mode !== "advanced" || !lastStep || steps.length < 2) return {};
   const inputs = new Map([
@@ -395,7 +393,7 @@ async function runWorkflow(
       ],
     });
     if (output) inputs.set("prev", output);
-    extra += `\n【步骤「${textOf(step.name) || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;
+    extra += `\n【步骤「${step.name || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;
   }
   return { override: interpolate(lastStep.prompt, inputs), extra };
 }
@@ -420,11 +418,7 @@ async function summarise(turns: Turn[], ask: Chat, signal: AbortSignal | undefin
   }
 }
 
-const rowsOf = (config: SiteConfig, list: string): Fields[] => {
-  const rows = config[list];
-  return Array.isArray(rows) ? rows.filter(isRecord) : [];
-};
-const contentRows = (config: SiteConfig, list: string): Fields[] =>
-  rowsOf(config, list).filter(row => textOf(row.content));
+/** Rows without a text say nothing. */
+const withContent = <Row extends LoreText>(rows: Row[] = []): Row[] => rows.filter(row => row.content);
 
 export const clamp = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));

@@ -1,9 +1,9 @@
 import type { IdentityField } from "../../contract/library";
-import { isRecord, textOf } from "../../contract/loose-values";
+import type { WorkConfig } from "../../contract/site-config";
 import { html, type Markup } from "../kit/markup";
 import type { WidgetFields } from "../kit/site-widget";
 
-export function identityInput(field: IdentityField, name: string, config: Record<string, unknown> | null): Markup {
+export function identityInput(field: IdentityField, name: string, config: WorkConfig | null): Markup {
   const { label, required, options, defaultValue } = field;
   const title = html`<span><span translate="no">${label}</span>${required && " *"}</span>`;
   const mark = required && "required";
@@ -16,10 +16,8 @@ export function identityInput(field: IdentityField, name: string, config: Record
     <input name="${name}" maxlength="700" value="${defaultValue}" placeholder="${placeholderOf(field, config)}" ${mark}></label>`;
 }
 
-function placeholderOf({ id, sourceKey }: IdentityField, config: Record<string, unknown> | null): string {
-  const rows = Array.isArray(config?.pre_chat_form) ? config.pre_chat_form : [];
-  return textOf(rows.filter(isRecord).find(row => row.key === (sourceKey || id))?.placeholder);
-}
+const placeholderOf = ({ id, sourceKey }: IdentityField, config: WorkConfig | null): string | undefined =>
+  config?.pre_chat_form?.find(row => row.key === (sourceKey || id))?.placeholder;
 
 /** Authors name the same answer differently. */
 const aliases = [

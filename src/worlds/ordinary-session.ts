@@ -1,5 +1,5 @@
-import type { Book, Save, SiteConfig, Turn } from "../../contract/library";
-import { isRecord } from "../../contract/loose-values";
+import type { Book, Save, Turn } from "../../contract/library";
+import type { WorkConfig } from "../../contract/site-config";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { type FormattedReply, formatReply, soFar, takeStates } from "../kit/reply-text";
@@ -152,7 +152,7 @@ function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Mar
     presets.length > 0 &&
     html`<details class="wr-fold wr-presets"><summary>选择一段开场白</summary>
       <div class="wr-suggest">${
-        Number(config.preset_type) === 2
+        config.preset_type === 2
           ? button("preset", "随机开场", "random", "small")
           : presets.map((text, index) => words("preset", index, text))
       }</div></details>`
@@ -163,7 +163,7 @@ function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Mar
 }
 
 export interface SessionSettings {
-  config: SiteConfig;
+  config: WorkConfig;
   /** Lines with which a story may begin. */
   presets: string[];
   commands: { command: string; content: string }[];
@@ -171,14 +171,13 @@ export interface SessionSettings {
 
 export function sessionSettings(book: Book): SessionSettings {
   const config = siteConfig(book) ?? {};
-  const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-  const rows = (list: unknown): unknown[] => (Array.isArray(list) ? list : []);
+  const { preset_chats = [], quick_commands = [] } = config;
   return {
     config,
-    presets: rows(config.preset_chats).filter(isText),
-    commands: rows(config.quick_commands)
-      .filter(isRecord)
-      .flatMap(({ command, content }) => (typeof command === "string" && isText(content) ? { command, content } : [])),
+    presets: preset_chats.filter(text => text.trim()),
+    commands: quick_commands.flatMap(({ command, content }) =>
+      command !== undefined && content?.trim() ? { command, content } : [],
+    ),
   };
 }
 
@@ -218,8 +217,7 @@ export const arrivingReply = (book: Book, text: string): Markup =>
 /** Applies the author's slow display rules to the replies on the page, and draws again once when one has changed. */
 export async function prepareDisplay(save: Save, host: Element, redraw: () => void): Promise<void> {
   const { book } = save;
-  const rules = siteConfig(book)?.regex_replaces;
-  if (!Array.isArray(rules) || !rules.some(rule => isRecord(rule) && rule.display_only)) return;
+  if (!siteConfig(book)?.regex_replaces?.some(rule => rule.display_only)) return;
   let hasChanged = false;
   for (const turn of save.turns.slice(-visibleCount(save))) {
     const shown = shownReplies.get(turn);

@@ -18,7 +18,7 @@ const palettes = new WeakMap<Book, { css: string; palette: Palette }>();
 export function applyOrdinaryTheme(root: HTMLElement, book: Book): void {
   const main = root.matches(".ordinary-main") ? root : root.querySelector<HTMLElement>(".ordinary-main");
   const css = siteConfig(book)?.custom_css;
-  if (!main || typeof css !== "string" || css.length > 200_000) return;
+  if (!main || !css || css.length > 200_000) return;
   let known = palettes.get(book);
   if (known?.css !== css) palettes.set(book, (known = { css, palette: readPalette(css) }));
   if (!known.palette.size) return;

@@ -1,5 +1,6 @@
 import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } from "../../contract/library";
-import { isRecord, textOf } from "../../contract/loose-values";
+import { type Fields, textOf } from "../../contract/loose-values";
+import type { WorkConfig } from "../../contract/site-config";
 import { keepEntries } from "../kit/dialogs";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -146,9 +147,8 @@ function modelOptions(ctx: PageContext, book: Book): Option[] {
   return [["", "使用轮回默认模型"], ...connections.map(({ id, name, model }): Option => [id, name || model, "no"])];
 }
 
-function parameterFields(save: Save, config: Record<string, unknown>): Markup {
-  const defaults = { ...(isRecord(config.completion_params) ? config.completion_params : {}) };
-  defaults.memory = config.memory_limit;
+function parameterFields(save: Save, config: WorkConfig): Markup {
+  const defaults: Fields = { ...config.completion_params, memory: config.memory_limit };
   return html`
     <details class="wr-parameters">
       <summary>本次会话的模型参数</summary>
