@@ -37,6 +37,16 @@ test("takes back what couldn't be saved, unless somebody else has changed it sin
   expect(db.settings).toEqual({ shelf: "typed meanwhile" });
 });
 
+test("keeps a list that somebody has added to while it couldn't be saved", async () => {
+  const save = { turns: ["一"] };
+  const writes = createWrites({ settings: settings() }, async () => {
+    save.turns.push("三");
+    throw new Error("voll");
+  });
+  await expect(writes.change(save, { turns: ["一", "二"] })).rejects.toThrow("voll");
+  expect(save.turns).toEqual(["一", "二", "三"]);
+});
+
 test("a turn sees what the one before has left, and writes within itself", async () => {
   const db = { settings: settings() };
   const writes = createWrites(db, () => new Promise(done => setTimeout(done, 1)));

@@ -59,12 +59,14 @@ async function change<Target extends object>(
   const names = Object.keys(patch) as (keyof Target)[];
   const before = names.map(name => (Object.hasOwn(target, name) ? { value: target[name] } : undefined));
   for (const name of names) assign(target, name, patch[name]);
+  const lists = names.map(name => listIn(patch[name])?.slice());
   try {
     await save();
   } catch (error) {
     names.forEach((name, index) => {
-      // Somebody who doesn't go through this chain may have put another value there meanwhile.
-      if (target[name] === patch[name]) assign(target, name, before[index]?.value);
+      // Somebody who doesn't go through this chain may have put another value there, or more into the list.
+      const isUntouched = target[name] === patch[name] && isSameList(listIn(patch[name]), lists[index]);
+      if (isUntouched) assign(target, name, before[index]?.value);
     });
     throw error;
   }
@@ -74,3 +76,8 @@ function assign<Target extends object>(target: Target, name: keyof Target, value
   if (value === undefined) delete target[name];
   else target[name] = value;
 }
+
+const listIn = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? value : undefined);
+
+const isSameList = (list: unknown[] = [], copy: unknown[] = []): boolean =>
+  list.length === copy.length && list.every((entry, index) => entry === copy[index]);

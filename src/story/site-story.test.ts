@@ -4,6 +4,7 @@ import type { Book, SiteConfig, Turn } from "../../contract/library";
 import { readSiteConfig } from "../../contract/site-config";
 import { smallBook, smallSave } from "./fixtures";
 import { generateSiteStory, siteAction, siteConfig, siteLore, siteMessages, siteParams } from "./site-story";
+import { storyMessages } from "./world-engine";
 
 const siteSave = (config: SiteConfig, turns: (string | Partial<Turn>)[] = ["雾很浓。"], book: Partial<Book> = {}) =>
   smallSave(turns, { book: smallBook({ siteConfig: config, ...book }) });
@@ -159,6 +160,12 @@ test("the prompt stands in the order that authors rely on", () => {
   ]);
   expect(lore).toHaveLength(3);
   expect(siteMessages(siteSave({}, ["雾"], { catalogKind: "character" }), "走")).toBeNull();
+});
+
+test("a reply that was deleted or never came leaves no empty message in a prompt", () => {
+  const turns = ["雾很浓。", { action: "敲钟", text: "" }];
+  for (const messages of [siteMessages(siteSave({}, turns), "再敲"), storyMessages(smallSave(turns), "再敲")])
+    expect(messages?.slice(1).map(({ content }) => content)).toEqual(["雾很浓。", "敲钟", "再敲"]);
 });
 
 test("a book can't fill its prompt without end", () => {

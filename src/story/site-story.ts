@@ -286,10 +286,10 @@ const isArchivedEntry = (id: string): boolean =>
 const memoryWindow = (config: WorkConfig, book: Book, preferences: StoryPreferences): number =>
   clamp(numberOf(preferences.memory) || config.memory_limit || numberOf(book.narration?.memoryBudget) || 6, 1, 100);
 
-/** What the player did, if anything, and what came of it. */
+/** What the player did and what came of it, as far as there is either: services refuse an empty message. */
 export const dialogueOf = ({ action, text }: Pick<Turn, "action" | "text">): ModelMessage[] => [
   ...(action ? [{ role: "user" as const, content: action }] : []),
-  { role: "assistant", content: text },
+  ...(text ? [{ role: "assistant" as const, content: text }] : []),
 ];
 
 /** The latest turns as a dialogue that fits into a number of characters; 0 sets no limit. */

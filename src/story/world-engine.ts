@@ -95,10 +95,11 @@ export function permits(requirement: Requirement | undefined, flags: Flags): boo
 }
 
 /** The choices that may be played now. */
-export function availableChoices(save: Pick<Save, "book" | "turns">): Choice[] {
-  const node = nodeAt(save);
-  if (sceneEnded(node) || sceneMode(save.book, node) === "free") return [];
-  const { flags } = latestTurn(save);
+export const availableChoices = (save: Pick<Save, "book" | "turns">): Choice[] =>
+  choicesAt(save.book, nodeAt(save), latestTurn(save).flags);
+
+export function choicesAt(book: Book, node: StoryNode, flags: Flags): Choice[] {
+  if (sceneEnded(node) || sceneMode(book, node) === "free") return [];
   return (node.choices ?? []).filter(choice => permits(choice.requires, flags));
 }
 
