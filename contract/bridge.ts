@@ -211,4 +211,6 @@ export interface ReplicaReply {
   error?: string;
   status?: number;
   event?: unknown;
+  /** Names of the stored texts whose paths stand in the data or the event. */
+  media?: string[];
 }

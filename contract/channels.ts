@@ -58,7 +58,12 @@ export const channels = {
   reader: {
     bridge: "readerWindow",
     requests: { fullscreen: "reader:fullscreen" },
-    events: { onFullscreen: "reader:fullscreen-changed" },
+    events: { onFullscreen: "reader:fullscreen-changed", onLibraryChanged: "replica:library-changed" },
+  },
+  studio: {
+    bridge: "studioWindow",
+    requests: {},
+    events: { onLibraryChanged: "replica:library-changed" },
   },
 } as const;
 

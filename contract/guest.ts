@@ -1,3 +1,5 @@
+import { mediaTypes } from "./media-path";
+
 /** What host, main window and guest pages agree on about guest windows. */
 
 export const GUEST_ORIGIN = "ltxy-site://app";
@@ -17,6 +19,25 @@ export const isGuestPage = (path: string): boolean => /^\/(?:studio|(?:studio|pl
 /** Routes whose answer is written piece by piece. */
 export const isStreamed = (method: string, path: string): boolean =>
   method === "POST" && /^\/(?:apps\/chat-messages|my\/apps\/[^/]+\/preview)\/?$/.test(path);
+
+/**
+ * The library's own pictures and sounds cross to a guest page as paths, which only the window that was given them can
+ * load. A page treats them like any other address and sends them back as they are; the service puts the data addresses
+ * in their place. Frames see them no more than other files.
+ */
+const STORED_MEDIUM = /^\/assets\/stored\/([0-9a-f]{64})\.[a-z0-9]+$/;
+
+/** Nothing for a type that stays a data address. The name is the SHA-256 under which the host keeps the text. */
+export function storedMediumPath(name: string, type: string): string | undefined {
+  const extension = extensions.get(type);
+  return extension && `/assets/stored/${name}.${extension}`;
+}
+
+export const nameOfStoredMedium = (path: string): string | undefined => STORED_MEDIUM.exec(path)?.[1];
+
+const extensions = new Map(
+  [...Object.entries(mediaTypes), ["webm", "video/webm"] as const].map(([extension, type]) => [type, extension]),
+);
 
 const PLAIN_ID = /^[A-Za-z0-9_.-]+$/;
 const PLAY = "desktop-id-";

@@ -13,26 +13,27 @@ export const MISSING_TEXT = "资料库中的一份图片或声音缺失。";
 export const isLongText = (text: string): boolean =>
   text.length >= SHORTEST && text.startsWith("data:") && text.isWellFormed();
 
-/**
- * A copy of the value in which `nameOf` has replaced long texts; a text without a name stays whole.
- * Lists and records without such texts are shared with the original.
- */
-export function foldTexts<T>(
+/** A copy of the value in which `nameOf` has replaced long texts; a text without a name stays whole. */
+export const foldTexts = <T>(
   value: T,
   nameOf: (text: string) => string | null | undefined,
   isLong: (text: string) => boolean = isLongText,
-): T {
-  const fold = (item: unknown): unknown => {
-    if (typeof item === "string") {
-      if (item.startsWith(REFERENCE)) return ESCAPED + item;
-      const name = isLong(item) && nameOf(item);
-      return name ? REFERENCE + name : item;
-    }
+): T =>
+  replaceTexts(value, text => {
+    if (text.startsWith(REFERENCE)) return ESCAPED + text;
+    const name = isLong(text) && nameOf(text);
+    return name ? REFERENCE + name : text;
+  });
+
+/** A copy with other texts. Lists and records in which nothing has changed are shared with the original. */
+export function replaceTexts<T>(value: T, replace: (text: string) => string): T {
+  const copyOf = (item: unknown): unknown => {
+    if (typeof item === "string") return replace(item);
     if (typeof item !== "object" || item === null) return item;
     if (Array.isArray(item)) {
       let copy: unknown[] | undefined;
       for (let at = 0; at < item.length; at++) {
-        const member = fold(item[at]);
+        const member = copyOf(item[at]);
         if (member !== item[at]) (copy ??= item.slice())[at] = member;
       }
       return copy ?? item;
@@ -40,12 +41,12 @@ export function foldTexts<T>(
     let copy: Record<string, unknown> | undefined;
     for (const key in item) {
       const old = (item as Record<string, unknown>)[key];
-      const member = fold(old);
+      const member = copyOf(old);
       if (member !== old) (copy ??= { ...item })[key] = member;
     }
     return copy ?? item;
   };
-  return fold(value) as T;
+  return copyOf(value) as T;
 }
 
 /** Puts the texts back, in place. `textOf` fails for a name that it doesn't know. */

@@ -1,8 +1,7 @@
-import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { mediaPath } from "../contract/media-path";
-import type { SchemeHandler, SchemeReply } from "./platform/types";
+import { fileReply } from "./file-reply";
+import type { SchemeHandler } from "./platform/types";
 
 const types = new Map([
   [".woff2", "font/woff2"],
@@ -30,9 +29,10 @@ export function serveApplication(appRoot: string, dataFolder: string): SchemeHan
     if (!path || !type) return { status: 404 };
     const places = [join(appRoot, path)];
     if (mediaPath.test(path)) places.push(join(dataFolder, "site-media", basename(path)));
+    const sent = { "Content-Type": type, "Content-Security-Policy": policy, "X-Content-Type-Options": "nosniff" };
     for (const place of places) {
-      const size = await sizeOf(place);
-      if (size !== null) return fileReply(place, size, type, headers.range);
+      const reply = await fileReply(place, sent, headers.range);
+      if (reply) return reply;
     }
     return { status: 404 };
   };
@@ -45,40 +45,4 @@ function readPath(pathname: string): string | null {
   } catch {
     return null;
   }
-}
-
-async function sizeOf(path: string): Promise<number | null> {
-  const info = await stat(path).catch(() => null);
-  return info?.isFile() ? info.size : null;
-}
-
-/** Video and sound can only seek when a part of the file can be asked for. */
-function fileReply(path: string, size: number, type: string, range: string | undefined): SchemeReply {
-  const headers = {
-    "Content-Type": type,
-    "Content-Security-Policy": policy,
-    "X-Content-Type-Options": "nosniff",
-    "Accept-Ranges": "bytes",
-  };
-  const part = range === undefined ? null : readRange(range, size);
-  if (part === "outside") return { status: 416, headers: { ...headers, "Content-Range": `bytes */${size}` } };
-  const { start, end } = part ?? { start: 0, end: size - 1 };
-  return {
-    status: part ? 206 : 200,
-    headers: {
-      ...headers,
-      "Content-Length": String(end - start + 1),
-      ...(part && { "Content-Range": `bytes ${start}-${end}/${size}` }),
-    },
-    body: size === 0 ? "" : createReadStream(path, { start, end }),
-  };
-}
-
-/** Several ranges at once, or another unit, are answered with the whole file. */
-function readRange(range: string, size: number): { start: number; end: number } | "outside" | null {
-  const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];
-  if (!from && !to) return null;
-  const start = from ? Number(from) : Math.max(0, size - Number(to));
-  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
-  return start > end ? "outside" : { start, end };
 }

@@ -6,14 +6,14 @@ import { createRecovery, registerBackups } from "./backups";
 import { checkedChannels, HOME } from "./channels";
 import { registerCompanion } from "./companion";
 import { readTextFile } from "./files";
+import { registerReplica } from "./guest/replica";
 import { saveDailySnapshot, updateLibrary } from "./library-start";
 import { askForMicrophone } from "./microphone-question";
 import { registerModels } from "./models";
-import { registerOffice } from "./office/office";
+import { registerOffice } from "./office";
 import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";
 import { createReaderWindows } from "./reader-window";
 import { registerReleases } from "./release";
-import { registerReplica } from "./replica";
 import { readCatalog } from "./site-catalog";
 import { openLibrary } from "./storage";
 import { registerWidgets } from "./widgets";
@@ -67,7 +67,17 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
 
   platform.schemes.handle("ltxy://app", serveApplication(appRoot, dataFolder));
   const companion = registerCompanion({ ipc, platform, mainWindow: () => (state.hasAgreed ? null : main) });
-  registerReplica({ ipc });
+  const bindReaderWindow = createReaderWindows(platform);
+  const guests = registerReplica({
+    ipc,
+    platform,
+    desktop,
+    library,
+    mainWindow,
+    bindReaderWindow,
+    appRoot,
+    dataFolder,
+  });
   const widgets = registerWidgets({ schemes: platform.schemes, ipc });
   let shown: Promise<void> | undefined;
   /** A large library takes a while, and the page can say so only when it is seen. */
@@ -79,12 +89,11 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   registerBackups({ ipc, library, desktop, places, recovery, catalogRevision: catalog.revision });
   registerReleases({ ipc, library, desktop, recovery, version });
   registerModels({ ipc, library, credentials, desktop });
-  registerOffice({ ipc, desktop, ask: platform.ask, dataFolder });
+  registerOffice({ ipc });
   updated.then(
     () => saveDailySnapshot(start, opened),
     () => {},
   );
-  const bindReaderWindow = createReaderWindows(platform);
 
   const books: string[] = [];
   const window = await platform.open({
@@ -106,6 +115,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   ipc.handle("app:ready", () => {
     state.isReady = true;
     setOpened(true);
+    void guests.resume();
     return deliverBooks();
   });
   ipc.handle("app:finishClose", async (_request, choice) => {
@@ -116,10 +126,12 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     // The answer must reach the page before the page is gone.
     setImmediate(() => void window.destroy());
   });
-  window.on("close", () => {
+  window.on("close", async () => {
     if (state.isAsking) return;
     state.isAsking = true;
-    window.tell("app:beforeClose");
+    // The other windows close with this one.
+    if (await guests.mayClose()) window.tell("app:beforeClose");
+    else state.isAsking = false;
   });
   window.on("navigating", () => {
     // The next document starts anew: until it is ready it can neither be asked nor receive files.
@@ -127,6 +139,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     state.isAsking = false;
     widgets.clear();
     companion.close();
+    guests.suspend();
   });
 
   let delivery = Promise.resolve();

@@ -50,6 +50,8 @@ export interface LibraryStore {
   load(): Promise<StoredLibrary | null>;
   /** The settings alone: a model call must not wait for a large library. */
   settings(): Settings | null;
+  /** One long text by its name; null when nothing refers to it any more. */
+  text(name: string): string | null;
   save(library: unknown): SavedRevision;
   /** Takes references to stored texts and to the given ones, and places of unchanged elements in a known revision. */
   saveChanges(changes: unknown, common: CommonGround): SavedRevision;
@@ -292,6 +294,7 @@ function openStore(folder: string, path: string): LibraryStore {
         const json = row.get("settings");
         return json === undefined ? null : (JSON.parse(json) as Settings);
       }),
+    text: name => use(() => longText.get(name) ?? null),
     save(library) {
       const folded = foldLibrary(library as Library);
       return saveChanges(folded.library, { revision: "", texts: folded.texts });

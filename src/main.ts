@@ -28,7 +28,7 @@ import {
 import { create } from "./create/create";
 import { importWorld } from "./create/world-files";
 import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./office/office";
-import { connectReplica } from "./service/replica";
+import { connectReplica } from "./service/replica-router";
 import { boot } from "./shell/shell";
 import { seedBooks } from "./story/seed";
 import { showImportedWorld, worlds } from "./worlds/worlds";

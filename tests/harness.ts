@@ -26,6 +26,8 @@ export interface Driven {
   resize(width: number, height?: number): Promise<void>;
   /** Another page of the application, such as a message box, by a part of its title or text. */
   otherPage(text: string): Promise<Page>;
+  /** The page of a guest window, by a part of its address. */
+  guestPage(address: string): Promise<Page>;
   /** Closes the application as a user does and waits until the library is shut. The profile stays. */
   close(): Promise<void>;
   /** Ends everything at once and removes the profile. */
@@ -82,6 +84,7 @@ export async function drive({ profile = newProfile(), args = [] }: DriveOptions 
       await page.setViewportSize({ width, height });
     },
     otherPage: text => findPage(browser, async one => one !== page && (await one.innerText("body")).includes(text)),
+    guestPage: address => findPage(browser, one => one !== page && one.url().includes(address)),
     async close() {
       await page.close({ runBeforeUnload: true });
       await application.ended;

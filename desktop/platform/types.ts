@@ -152,8 +152,6 @@ export interface MessageBox {
   buttons: string[];
   /** Index of the button that Escape and closing stand for. */
   cancel: number;
-  /** Closes the box, as Escape does. */
-  signal?: AbortSignal;
 }
 
 export interface FileQuestion {

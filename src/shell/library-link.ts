@@ -7,6 +7,9 @@ import { foldTexts, MISSING_TEXT, unfoldTexts } from "../../contract/long-texts"
 export interface LibraryLink {
   load(): Promise<LoadedLibrary>;
   save(library: Library): Promise<void>;
+  /** The lasting name of a long text that the host has stored. */
+  nameOf(text: string): string | undefined;
+  textOf(name: string): string | undefined;
 }
 
 /** An element of the library as the host has it. */
@@ -107,6 +110,8 @@ export function createLibraryLink(desktop: Pick<DesktopBridge, "load" | "save">)
         await send(library);
       }
     },
+    nameOf: text => common.names.get(text) || undefined,
+    textOf: name => [...common.names].find(entry => entry[1] === name)?.[0],
   };
 }
 

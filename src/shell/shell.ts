@@ -12,7 +12,7 @@ import { inTurn } from "../library/in-turn";
 import { createWrites } from "../library/writes";
 import { createClosing, type OfficeWork } from "./closing";
 import { acceptDroppedBooks } from "./incoming";
-import { createLibraryLink } from "./library-link";
+import { createLibraryLink, type LibraryLink } from "./library-link";
 import { createModelCalls } from "./model-calls";
 import { quick } from "./quick";
 import { createSaveQueue } from "./save-queue";
@@ -39,7 +39,7 @@ export interface ShellParts {
   openCharacterLibrary(ctx: PageContext): void;
   mountCharacterStudio(ctx: PageContext, host: HTMLElement): void;
   connectCompanion(ctx: PageContext, refreshBonds: () => void): void;
-  connectReplica(ctx: PageContext, desktop: DesktopBridge, refresh: () => void): void;
+  connectReplica(ctx: PageContext, desktop: DesktopBridge, refresh: () => void, texts: LibraryLink): void;
   watchLetters(ctx: PageContext): void;
 }
 
@@ -208,7 +208,7 @@ async function start(parts: ShellParts): Promise<void> {
   desktop.onIncoming(file => void importWorld(file));
   desktop.onClose(() => void closing.ask());
   acceptDroppedBooks(importWorld, toast);
-  parts.connectReplica(ctx, desktop, refreshWhenActive("worlds", "create"));
+  parts.connectReplica(ctx, desktop, refreshWhenActive("worlds", "create"), link);
   prefs();
   const { lastPage } = db.settings;
   go(pages.find(page => page.key === lastPage && page.key !== "create")?.key ?? "worlds");

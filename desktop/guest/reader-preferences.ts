@@ -1,0 +1,109 @@
+import { createHash } from "node:crypto";
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isFilledText, isRecord, isWhole } from "../../contract/loose-values";
+import { atomicWrite } from "../atomic-write";
+
+/** How a reader wants to read one book. Absent members stand for the page's own defaults. */
+interface ReaderSettings {
+  background?: boolean;
+  customBubbles?: boolean;
+  toolbar?: boolean;
+  messageActions?: boolean;
+  streaming?: boolean;
+  /** 0 to 100. */
+  opacity?: number;
+  commands?: QuickCommand[];
+}
+
+interface QuickCommand {
+  id: string;
+  name: string;
+  text: string;
+}
+
+export type ReaderPreferences = (book: string, patch?: Record<string, unknown>) => Promise<ReaderSettings>;
+
+const switches = ["background", "customBubbles", "toolbar", "messageActions", "streaming"] as const;
+
+/** One small file for each book, shared by all its windows. Gives the settings, with a patch those after the change. */
+export function readerPreferences(dataFolder: string): ReaderPreferences {
+  const folder = join(dataFolder, "reader-preferences");
+  /** By file: what the next call waits for. It never fails. */
+  const ends = new Map<string, Promise<unknown>>();
+
+  return (book, patch) => {
+    const path = join(folder, `${createHash("sha256").update(book).digest("hex")}.json`);
+    const result = (ends.get(path) ?? Promise.resolve()).then(async () => {
+      const settings = await readSettings(path);
+      if (!patch) return settings;
+      applyPatch(settings, patch);
+      await mkdir(folder, { recursive: true });
+      atomicWrite(path, JSON.stringify(settings));
+      return settings;
+    });
+    const end = result
+      .catch(() => {})
+      .then(() => {
+        if (ends.get(path) === end) ends.delete(path);
+      });
+    ends.set(path, end);
+    return result;
+  };
+}
+
+async function readSettings(path: string): Promise<ReaderSettings> {
+  const text = await readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return "{}";
+    throw error;
+  });
+  const settings: unknown = JSON.parse(text);
+  if (!isRecord(settings)) throw new Error("阅读设置文件已损坏。");
+  return settings;
+}
+
+function applyPatch(settings: ReaderSettings, patch: Record<string, unknown>): void {
+  for (const name of switches) {
+    const value = patch[name];
+    if (typeof value === "boolean") settings[name] = value;
+  }
+  if (isWhole(patch.opacity, 0, 100)) settings.opacity = patch.opacity as number;
+  if (patch.put !== undefined || patch.remove !== undefined)
+    settings.commands = changeCommands(settings.commands ?? [], patch);
+}
+
+function changeCommands(commands: QuickCommand[], { put, remove }: Record<string, unknown>): QuickCommand[] {
+  const id = commandId({ put, remove });
+  if (typeof id !== "string" || !/^[\w-]{1,80}$/.test(id)) throw new Error("无效的指令编号。");
+  if (put === undefined) return commands.filter(command => command.id !== id);
+  const { name, text } = isRecord(put) ? put : {};
+  if (!isFilledText(name, 40) || !isFilledText(text, 5000)) throw new Error("指令名称或内容超出限制。");
+  if (commands.some(command => command.name === name && command.id !== id)) throw new Error("这部作品已有同名指令。");
+  const command = { id, name, text };
+  const isKnown = commands.some(one => one.id === id);
+  return isKnown ? commands.map(one => (one.id === id ? command : one)) : [...commands, command];
+}
+
+const commandId = ({ put, remove }: Record<string, unknown>): unknown => (isRecord(put) && put.id) || remove;
+
+/**
+ * The fields of a change that are newer than what the window has seen of the same page: its requests can overtake one
+ * another. Each quick command counts by itself.
+ */
+export function newerFields(
+  change: Record<string, unknown>,
+  page: string,
+  seen: Map<string, number>,
+): Record<string, unknown> {
+  const order = change.order as number;
+  const kept: Record<string, unknown> = {};
+  for (const name of [...switches, "opacity", "put", "remove"]) {
+    if (!Object.hasOwn(change, name)) continue;
+    const slot = name === "put" || name === "remove" ? `command:${commandId(change)}` : name;
+    const key = `${page}:${slot}`;
+    if ((seen.get(key) ?? 0) >= order) continue;
+    seen.set(key, order);
+    kept[name] = change[name];
+  }
+  return kept;
+}

@@ -1,0 +1,218 @@
+import { createHash, randomUUID } from "node:crypto";
+import { copyFile } from "node:fs/promises";
+import { extname } from "node:path";
+import type { ReplicaRequest } from "../../contract/bridge";
+import { channels } from "../../contract/channels";
+import { GUEST_ORIGIN, idOfRoute, isGuestPage, playRouteId } from "../../contract/guest";
+import { isRecord } from "../../contract/loose-values";
+import type { ChannelRegistry } from "../channels";
+import { selectSave } from "../files";
+import type { AppWindow, Desktop, Download, Platform } from "../platform/types";
+import type { BindReaderWindow } from "../reader-window";
+import type { LibraryStore } from "../storage";
+import { readerPreferences } from "./reader-preferences";
+import { createRelay, type Guest } from "./relay";
+import { serveSite } from "./site-scheme";
+
+interface ReplicaParts {
+  ipc: ChannelRegistry;
+  platform: Platform;
+  desktop: Desktop;
+  library: Pick<LibraryStore, "text">;
+  mainWindow(): AppWindow | null;
+  bindReaderWindow: BindReaderWindow;
+  appRoot: string;
+  dataFolder: string;
+}
+
+export interface GuestWindows {
+  /** The main window's page has gone: nobody answers until the next one is ready. */
+  suspend(): void;
+  /** A new page of the main window listens. What the guest windows show may be out of date. */
+  resume(): Promise<void>;
+  /** Asks once for all windows that hold unsaved work; false when the user wants to stay. */
+  mayClose(): Promise<boolean>;
+}
+
+type SessionInfo = ReplicaRequest["sessionInfo"];
+
+interface GuestWindow extends Guest {
+  owner: AppWindow;
+  window: AppWindow;
+}
+
+const STAY = 0;
+
+/** Conversational play and the studio: each page in a window of its own, with a storage of its own. */
+export function registerReplica(parts: ReplicaParts): GuestWindows {
+  const { ipc, platform, desktop, mainWindow } = parts;
+  const tell = (channel: string, payload: unknown) => mainWindow()?.tell(channel, payload);
+  const relay = createRelay(tell);
+  const preferences = readerPreferences(parts.dataFolder);
+  const site = { ...parts, relay, preferences, storedText: parts.library.text };
+  /** By window key. A window that is still opening counts, so that nobody opens a second one meanwhile. */
+  const windows = new Map<string, Promise<GuestWindow>>();
+  const guests = new Set<GuestWindow>();
+
+  async function open(route: string, given: SessionInfo, owner: AppWindow): Promise<void> {
+    const url = new URL(route, GUEST_ORIGIN);
+    if (!isSitePage(url)) throw new Error("无法打开这个作品页面。");
+    const sessionInfo = factsOf(url, given);
+    const key = `${url.pathname}${url.search}#${sessionInfo.saveId ?? ""}`;
+    const known = windows.get(key);
+    if (known) {
+      const { window } = await known;
+      await window.show();
+      return window.focus();
+    }
+    const opening = openWindow(url, key, sessionInfo, owner);
+    windows.set(key, opening);
+    opening.catch(() => windows.delete(key));
+    await opening;
+  }
+
+  async function openWindow(url: URL, key: string, sessionInfo: SessionInfo, owner: AppWindow): Promise<GuestWindow> {
+    const isPlay = url.pathname.startsWith("/play/");
+    const partition = `persist:ltxy-replica-${createHash("sha256").update(key).digest("hex").slice(0, 24)}`;
+    const identity: Guest = { id: randomUUID(), sessionInfo, media: new Set() };
+    const removeSite = platform.schemes.handle(GUEST_ORIGIN, serveSite(site, identity), partition);
+    const [{ width, height }, isMaximized] = await Promise.all([owner.normalSize(), owner.isMaximized()]);
+    const window = await platform.open({
+      partition,
+      width: Math.max(890, width),
+      height: Math.max(650, height),
+      minWidth: 640,
+      minHeight: 490,
+      title: "澜庭汐屿",
+      bridge: isPlay ? channels.reader : channels.studio,
+      fullscreenKeys: isPlay,
+      askBeforeClose: () => true,
+      askBeforeLeaving: () => mayLeave([guest, ...ownedBy(guest.window)]),
+      takeDownload: file => saveDownload(desktop, file),
+      allowNavigation(address, isMain) {
+        const target = new URL(address);
+        if (!isMain) return isSite(target) && target.pathname.startsWith("/__frames/");
+        // The page has been asked already.
+        if (isSite(target) && target.pathname === "/__return") void guest.window.destroy();
+        return isSitePage(target);
+      },
+    });
+    const guest: GuestWindow = Object.assign(identity, { owner, window });
+    guests.add(guest);
+    if (isPlay) parts.bindReaderWindow(window, address => address.startsWith(`${GUEST_ORIGIN}/play/`));
+    window.on("close", () => void closeWithOwned(guest));
+    window.on("popup", address => {
+      // The page sees only that no window has appeared.
+      if (address) open(address, sessionInfo, window).catch(() => {});
+    });
+    window.once("closed", () => {
+      guests.delete(guest);
+      windows.delete(key);
+      relay.abandon(guest);
+      removeSite();
+      tell("replica:closed", guest.id);
+      for (const owned of ownedBy(window)) void owned.window.destroy();
+    });
+    owner.once("closed", () => void window.destroy());
+    if (owner.isClosed) await window.destroy();
+
+    try {
+      await window.load(url.href);
+    } catch (error) {
+      if (!window.isClosed) {
+        await window.destroy();
+        throw error;
+      }
+    }
+    if (!window.isClosed) await window.show();
+    if (!window.isClosed && isMaximized) await window.maximize();
+    return guest;
+  }
+
+  const ownedBy = (owner: AppWindow): GuestWindow[] =>
+    [...guests].filter(guest => guest.owner === owner).flatMap(guest => [guest, ...ownedBy(guest.window)]);
+
+  async function closeWithOwned(guest: GuestWindow): Promise<void> {
+    if (await mayLeave([guest, ...ownedBy(guest.window)])) await guest.window.destroy();
+  }
+
+  let question: Promise<boolean> | undefined;
+
+  /** One question at a time, however often the user tries. */
+  async function mayLeave(leaving: GuestWindow[]): Promise<boolean> {
+    const answers = await Promise.all(leaving.map(({ window }) => window.hasUnsavedWork()));
+    const unsaved = leaving.filter((_, index) => answers[index]);
+    if (unsaved.length === 0) return true;
+    question ??= askToLeave(unsaved).finally(() => {
+      question = undefined;
+    });
+    return question;
+  }
+
+  async function askToLeave(unsaved: GuestWindow[]): Promise<boolean> {
+    const [first] = unsaved;
+    await first?.window.show();
+    const answer = await platform.ask({
+      message: unsaved.length > 1 ? `${unsaved.length} 个作品窗口里有未保存的内容` : "这个窗口里有未保存的内容",
+      detail: "离开后，这些内容可能会丢失。",
+      buttons: ["留下", "离开"],
+      cancel: STAY,
+    });
+    return answer !== STAY;
+  }
+
+  ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
+  ipc.handle("replica:open", ({ window }, input) => {
+    const { route, sessionInfo } = readInput(input);
+    return open(route, sessionInfo, window);
+  });
+
+  return {
+    suspend: relay.suspend,
+    async resume() {
+      relay.resume();
+      for (const { window } of [...guests])
+        if (await window.hasUnsavedWork()) window.tell("replica:library-changed");
+        else if (!window.isClosed) await window.load(window.url).catch(() => {});
+    },
+    mayClose: () => mayLeave([...guests]),
+  };
+}
+
+const isSite = (url: URL): boolean =>
+  `${url.protocol}//${url.host}` === GUEST_ORIGIN && url.username === "" && url.password === "";
+
+const isSitePage = (url: URL): boolean => isSite(url) && isGuestPage(url.pathname);
+
+/** What travels with every request of the window. */
+function factsOf(url: URL, given: SessionInfo): SessionInfo {
+  const [, routeId] = /^\/play\/([^/]+)/.exec(url.pathname) ?? [];
+  if (!routeId) return given;
+  const bookId = routeId === given.routeId && given.bookId ? given.bookId : idOfRoute(routeId);
+  return { ...given, bookId, routeId, preview: !!url.searchParams.get("preview") };
+}
+
+function readInput(input: unknown): { route: string; sessionInfo: SessionInfo } {
+  const { kind, editorId, bookId, saveId } = isRecord(input) ? input : {};
+  if (kind === "studio") {
+    if (editorId === undefined) return { route: "/studio", sessionInfo: {} };
+    if (!isPathSafe(editorId, 1024)) throw new Error("创作作品标识无效。");
+    return { route: `/studio/${editorId}`, sessionInfo: {} };
+  }
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what an id must not hold
+  const isBook = typeof bookId === "string" && /^[^\u0000-\u001f]{1,180}$/.test(bookId) && bookId.trim() !== "";
+  if (kind !== "play" || !isBook) throw new Error("作品标识无效。");
+  const routeId = playRouteId(bookId);
+  const path = `/play/${routeId}`;
+  if (typeof saveId !== "string" || !/^[\w.-]{1,180}$/.test(saveId))
+    return { route: path, sessionInfo: { bookId, routeId } };
+  return { route: `${path}?desktopSave=${encodeURIComponent(saveId)}`, sessionInfo: { bookId, routeId, saveId } };
+}
+
+const isPathSafe = (id: unknown, most: number): id is string =>
+  typeof id === "string" && id.length <= most && /^[\w.-]+$/.test(id) && id !== "." && id !== "..";
+
+async function saveDownload(desktop: Desktop, { name, path }: Download): Promise<void> {
+  const target = await selectSave(desktop, name, [extname(name).slice(1)]);
+  if (target) await copyFile(path, target);
+}

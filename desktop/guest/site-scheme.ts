@@ -1,0 +1,183 @@
+import { randomUUID } from "node:crypto";
+import { basename, extname, join } from "node:path";
+import type { ReplicaRequest } from "../../contract/bridge";
+import { readDataAddress } from "../../contract/data-address";
+import { isGuestPage, nameOfStoredMedium } from "../../contract/guest";
+import { isRecord, isWhole } from "../../contract/loose-values";
+import { mediaPath } from "../../contract/media-path";
+import { bytesReply, fileReply } from "../file-reply";
+import type { SchemeHandler, SchemeReply, SchemeRequest } from "../platform/types";
+import { failure, json } from "./envelope";
+import { newerFields, type ReaderPreferences } from "./reader-preferences";
+import type { Guest, Relay } from "./relay";
+import { readBody } from "./request-body";
+
+interface SiteParts {
+  appRoot: string;
+  dataFolder: string;
+  relay: Relay;
+  preferences: ReaderPreferences;
+  /** A picture or sound of the library as a data address; null when nothing refers to it any more. */
+  storedText(name: string): string | null;
+}
+
+const MAX_BODY_BYTES = 44 * 1024 * 1024;
+const MAX_FRAME_BYTES = 4 * 1024 * 1024;
+const MAX_SETTINGS_BYTES = 64_000;
+const MAX_FRAMES = 128;
+
+const types = new Map([
+  [".html", "text/html; charset=utf-8"],
+  [".js", "text/javascript; charset=utf-8"],
+  [".css", "text/css; charset=utf-8"],
+  [".png", "image/png"],
+  [".svg", "image/svg+xml"],
+  [".jpeg", "image/jpeg"],
+  [".jpg", "image/jpeg"],
+  [".webp", "image/webp"],
+  [".gif", "image/gif"],
+  [".ico", "image/x-icon"],
+  [".woff2", "font/woff2"],
+  [".woff", "font/woff"],
+  [".wav", "audio/wav"],
+  [".ogg", "audio/ogg"],
+  [".mp3", "audio/mpeg"],
+  [".m4a", "audio/mp4"],
+  [".mp4", "video/mp4"],
+  [".webmanifest", "application/manifest+json"],
+  [".json", "application/json"],
+]);
+
+/** Of the application's own files a guest page gets these; all others come from the site's folder. */
+const sharedFile =
+  /^assets\/(?:(?:mist-harbor|observatory|dunes|sky|jacket-(?:city|nocturne|orchard|river|tide))\.webp|app\.png|fonts\/.+)$/;
+
+const pagePolicy =
+  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; media-src 'self' blob: data:; frame-src 'self'; object-src 'none'; base-uri 'none'; connect-src 'self'; frame-ancestors 'none'; form-action 'none'";
+const framePolicy =
+  "sandbox allow-scripts allow-forms; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; media-src data: blob:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'self'";
+
+/** Everything that one guest window can load or ask. What it holds goes with the window. */
+export function serveSite({ appRoot, dataFolder, relay, preferences, storedText }: SiteParts, guest: Guest) {
+  /** Documents that the page puts into frames, by their ticket, oldest first. */
+  const frames = new Map<string, Buffer>();
+  /** The newest change of reader settings that each of the window's pages has made. */
+  const settingsSeen = new Map<string, number>();
+
+  const answer: SchemeHandler = async request => {
+    const path = decodeURIComponent(request.url.pathname);
+    const isGet = request.method === "GET";
+    if (path.startsWith("/__reader-settings/"))
+      return readerSettings(path.slice("/__reader-settings/".length), request);
+    if (path === "/__scene-image" && isGet) return sceneImage(request);
+    if (path === "/__frames" && request.method === "POST") return keepFrame(await request.body(MAX_FRAME_BYTES));
+    if (path.startsWith("/__frames/") && isGet) return showFrame(path.slice("/__frames/".length));
+    if (path.startsWith("/api/")) return relayed(path.slice("/api".length), request);
+    if (!isGet && request.method !== "HEAD") return failure(405, "不支持的请求。");
+    return storedMedium(path, request) ?? staticFile(path, request);
+  };
+
+  async function readerSettings(scope: string, { method, body }: SchemeRequest): Promise<SchemeReply> {
+    const { routeId, bookId } = guest.sessionInfo;
+    if (!/^[\w.-]{1,1024}$/.test(scope) || (routeId && scope !== routeId)) return failure(403, "作品不匹配。");
+    const book = bookId || scope;
+    if (method === "GET") return json(await preferences(book));
+    if (method !== "PATCH") return failure(405, "不支持的请求。");
+    const change: unknown = JSON.parse((await body(MAX_SETTINGS_BYTES)).toString());
+    const { client, order } = isRecord(change) ? change : {};
+    const isPage = typeof client === "string" && /^[\da-f-]{36}$/i.test(client);
+    if (!isRecord(change) || !isPage || !isWhole(order, 1, Number.MAX_SAFE_INTEGER))
+      return failure(400, "阅读设置版本无效。");
+    return json(await preferences(book, newerFields(change, `${client}:${scope}`, settingsSeen)));
+  }
+
+  /** A picture that belongs to a reply of the story, for pages that show it by its address. */
+  async function sceneImage({ url, signal }: SchemeRequest): Promise<SchemeReply> {
+    const message = url.searchParams.get("message");
+    const item = url.searchParams.get("item") ?? "";
+    if (message === null || message.length > 1024 || !/^[\w-]{1,80}$/.test(item)) return failure(400, "插图标识无效。");
+    const path = `/messages/${encodeURIComponent(message)}/media`;
+    const reply = await relay.dispatch(guest, { method: "GET", path, query: { image_id: item }, body: {} }, signal);
+    if (reply.status !== 200) return reply;
+    const { data } = JSON.parse(String(reply.body)) as { data?: unknown };
+    const address = isRecord(data) && typeof data.url === "string" ? data.url : "";
+    const name = nameOfStoredMedium(address);
+    const medium = readMedium(name ? storedText(name) : address);
+    if (!isRecord(data) || !medium || medium.type !== data.type || !/^image\/(?:png|jpeg|webp|gif)$/.test(medium.type))
+      return failure(404, "图片不可用。");
+    return bytesReply(medium.bytes, mediumHeaders(medium.type));
+  }
+
+  function keepFrame(document: Buffer): SchemeReply {
+    const [oldest] = frames.keys();
+    if (oldest && frames.size >= MAX_FRAMES) frames.delete(oldest);
+    const ticket = randomUUID();
+    frames.set(ticket, document);
+    return json({ url: `/__frames/${ticket}` });
+  }
+
+  function showFrame(ticket: string): SchemeReply {
+    const document = frames.get(ticket);
+    if (!document) return failure(404, "互动页面已关闭。");
+    const headers = {
+      "Content-Type": "text/html; charset=utf-8",
+      "Content-Security-Policy": framePolicy,
+      "Cache-Control": "no-store",
+      "X-Content-Type-Options": "nosniff",
+    };
+    return { headers, body: document };
+  }
+
+  async function relayed(path: string, request: SchemeRequest): Promise<SchemeReply> {
+    const { method, url, signal } = request;
+    const body = await readBody(request, MAX_BODY_BYTES);
+    const req: ReplicaRequest["req"] = { method, path, query: Object.fromEntries(url.searchParams), body };
+    return relay.dispatch(guest, req, signal);
+  }
+
+  function storedMedium(path: string, { headers }: SchemeRequest): SchemeReply | undefined {
+    const name = nameOfStoredMedium(path);
+    if (!name) return undefined;
+    const medium = guest.media.has(name) ? readMedium(storedText(name)) : undefined;
+    return medium ? bytesReply(medium.bytes, mediumHeaders(medium.type), headers.range) : failure(404, "文件不存在。");
+  }
+
+  async function staticFile(path: string, { headers }: SchemeRequest): Promise<SchemeReply> {
+    const file = isGuestPage(path) ? "index.html" : path.slice(1);
+    const isPlain = /^[\w./-]+$/.test(file) && !file.split("/").some(part => ["", ".", ".."].includes(part));
+    if (!isPlain) return failure(404, "页面不存在。");
+    const type = types.get(extname(file).toLowerCase());
+    if (!type) return failure(404, "文件不存在。");
+    const isOwn = mediaPath.test(file) || sharedFile.test(file);
+    const places = [isOwn ? join(appRoot, file) : join(appRoot, "assets", "site-ui", file)];
+    if (mediaPath.test(file)) places.push(join(dataFolder, "site-media", basename(file)));
+    const sent = { "Content-Type": type, "Content-Security-Policy": pagePolicy, "X-Content-Type-Options": "nosniff" };
+    for (const place of places) {
+      const reply = await fileReply(place, sent, headers.range);
+      if (reply) return reply;
+    }
+    return failure(404, "文件不存在。");
+  }
+
+  const handler: SchemeHandler = async request => {
+    try {
+      return await answer(request);
+    } catch (error) {
+      return failure(isRecord(error) && error.status === 413 ? 413 : 400, "请求无法处理。");
+    }
+  };
+  return handler;
+}
+
+const mediumHeaders = (type: string) => ({
+  "Content-Type": type,
+  "Content-Security-Policy": "default-src 'none'; sandbox",
+  "X-Content-Type-Options": "nosniff",
+});
+
+function readMedium(address: string | null): { type: string; bytes: Buffer } | undefined {
+  const medium = readDataAddress(address);
+  return medium && /^(?:image|audio|video)\//.test(medium.type)
+    ? { type: medium.type, bytes: Buffer.from(medium.base64, "base64") }
+    : undefined;
+}

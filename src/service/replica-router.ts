@@ -1,0 +1,186 @@
+import type { DesktopBridge, ReplicaRequest } from "../../contract/bridge";
+import type { Settings } from "../../contract/library";
+import { isRecord, isWhole } from "../../contract/loose-values";
+import { failureText } from "../kit/failures";
+import type { PageContext } from "../kit/page-context";
+import { createGuestMedia, type GuestMedia, type StoredTexts } from "./guest-media";
+import {
+  type GuestSession,
+  type ServiceContext,
+  type ServicePart,
+  ServiceRefusal,
+  type ServiceRequest,
+} from "./service-request";
+
+interface GuestLink {
+  session: GuestSession;
+  media: GuestMedia;
+}
+
+type Native = Pick<DesktopBridge, "onReplicaRequest" | "onReplicaCancel" | "onReplicaClosed" | "replicaReply">;
+
+/** Answers the pages of guest windows from the library. `refresh` redraws what they may have changed. */
+export function connectReplica(ctx: PageContext, native: Native, refresh: () => void, texts: StoredTexts): void {
+  const guests = new Map<string, GuestLink>();
+  const running = new Map<string, AbortController>();
+
+  function linkOf({ windowId, sessionInfo }: ReplicaRequest): GuestLink {
+    const known = guests.get(windowId);
+    if (known) return known;
+    const link = { session: { ...sessionInfo }, media: createGuestMedia(texts) };
+    guests.set(windowId, link);
+    return link;
+  }
+
+  async function answer(asked: ReplicaRequest): Promise<void> {
+    const { id, req } = asked;
+    const { session, media } = linkOf(asked);
+    const handle = new AbortController();
+    running.set(id, handle);
+    // A large message takes a way of its own, on which the next one would overtake it.
+    let sending = Promise.resolve();
+    const reply = (part: object) => {
+      sending = sending.then(() => native.replicaReply({ id, ...part })).catch(console.error);
+      return sending;
+    };
+    try {
+      const request: ServiceRequest = {
+        method: req.method,
+        path: req.path,
+        query: req.query as Record<string, string>,
+        body: media.receive(req.body),
+        signal: handle.signal,
+        onEvent(event) {
+          const { value, media: names } = media.send(event);
+          void reply({ event: value, media: names });
+        },
+      };
+      const { value, media: names } = media.send(await dispatch(ctx, request, session));
+      await reply({ data: value, media: names });
+    } catch (error) {
+      const status = error instanceof ServiceRefusal ? error.status : 400;
+      await reply({ error: sentenceOf(error), status });
+    } finally {
+      running.delete(id);
+    }
+  }
+
+  native.onReplicaRequest(request => void answer(request));
+  native.onReplicaCancel(id => running.get(id)?.abort());
+  native.onReplicaClosed(windowId => {
+    guests.delete(windowId);
+    refresh();
+  });
+}
+
+/** What the host refuses arrives with the name of its channel in front. */
+function sentenceOf(error: unknown): string {
+  return (error instanceof Error && error.message && failureText(error)) || "操作失败，请重试。";
+}
+
+const parts: ServicePart[] = [routerRequest];
+
+export async function dispatch(ctx: ServiceContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
+  const translated = withBookId(request, session);
+  for (const part of parts) {
+    const data = await part(ctx, translated, session);
+    if (data !== undefined) return data;
+  }
+  throw new ServiceRefusal("这个功能依赖网站在线服务。", 404);
+}
+
+/** A play page knows its book by the id in its own address. */
+function withBookId(request: ServiceRequest, { routeId, bookId }: GuestSession): ServiceRequest {
+  if (!routeId || !bookId || routeId === bookId) return request;
+  const translate = <Members>(members: Members): Members => {
+    if (!isRecord(members)) return members;
+    const ids = ["app_id", "expected_app_id"].filter(name => members[name] === routeId);
+    return { ...members, ...Object.fromEntries(ids.map(name => [name, bookId])) };
+  };
+  return {
+    ...request,
+    path: request.path === `/apps/${routeId}` ? `/apps/${encodeURIComponent(bookId)}` : request.path,
+    query: translate(request.query),
+    body: translate(request.body),
+  };
+}
+
+const localUser = {
+  id: "local",
+  name: "本地创作者",
+  nickname: "本地创作者",
+  avatar: "",
+  role: "user",
+  level: 1,
+  points: 0,
+};
+
+const siteUi = {
+  ui: {
+    title: "澜庭汐屿",
+    theme: {
+      primary: "#b0b3cf",
+      primary2: "#585b74",
+      gold: "#c9a84c",
+      sidebar: "#14161f",
+      panel: "#ffffff",
+      text: "#1f2430",
+      text2: "#6b7280",
+    },
+    background: { type: "none", url: "" },
+    extras: { starfield: true, serifTitle: true },
+  },
+  contact: {},
+};
+
+/** What an online service would know of its user and tell them. There is one user here, and nothing to tell. */
+async function routerRequest(ctx: ServiceContext, { method, path, body }: ServiceRequest): Promise<unknown> {
+  const { settings } = ctx.db;
+  switch (`${method} ${path}`) {
+    case "GET /auth/me":
+      return { user: localUser };
+    case "GET /user/profile":
+      return { profile: { ...localUser, medals: [] } };
+    case "GET /user/settings":
+      return preferencesIn(settings);
+    case "PUT /user/settings":
+      return changePreferences(ctx, body);
+    case "GET /user/byok":
+      return {
+        items: settings.connections.map(({ id, name, model }) => ({ id, type: "text", name: name || model, model })),
+        configured: settings.connections.length > 0,
+      };
+    case "GET /site/ui":
+      return siteUi;
+    case "GET /system/announcements":
+    case "GET /user/notifications":
+      return { items: [], unread: 0 };
+  }
+}
+
+interface PlayerPreferences {
+  /** 1 to 6. */
+  font_size: number;
+  prefs: { auto_scroll?: boolean; auto_copy?: boolean };
+}
+
+const preferencesIn = ({ sitePlayerPrefs }: Settings): PlayerPreferences =>
+  (sitePlayerPrefs as PlayerPreferences | undefined) ?? { font_size: 2, prefs: {} };
+
+function changePreferences({ db, writes }: ServiceContext, body: unknown): Promise<PlayerPreferences> {
+  const { font_size, prefs } = isRecord(body) ? body : {};
+  const wanted = isRecord(prefs) ? prefs : {};
+  return writes.turn(async writes => {
+    const stored = preferencesIn(db.settings);
+    const next: PlayerPreferences = {
+      font_size: isWhole(font_size, 1, 6) ? (font_size as number) : stored.font_size,
+      prefs: { ...stored.prefs },
+    };
+    for (const name of ["auto_scroll", "auto_copy"] as const) {
+      const value = wanted[name];
+      if (typeof value === "boolean") next.prefs[name] = value;
+    }
+    await writes.setSetting("sitePlayerPrefs", next);
+    return next;
+  });
+}
