@@ -357,9 +357,43 @@ export interface Draft {
   testSession?: Save;
   /** The conversations of its private preview. */
   replicaPreviewSaves?: Save[];
+  /** The studio has made or opened the work. */
+  replicaStudio?: StudioRecord;
   /** The people of its scenes, as they are in that preview. */
   sceneCharacters?: ScenePerson[];
   [field: string]: unknown;
+}
+
+/** What the studio keeps of a work beside its book. Times are unix seconds. */
+export interface StudioRecord {
+  createdAt?: number;
+  /** Rises with every change of what the studio shows; 1 when absent. */
+  version?: number;
+  /** The version last put onto the shelf. */
+  publishedVersion?: number | null;
+  scheduled?: StudioJob | null;
+  lastRevisionId?: string;
+  /** Versions of the book that this draft has put onto the shelf. */
+  releases?: string[];
+  /** Made from a book of the shelf. */
+  shelfBacked?: boolean;
+  /** That book had no site configuration. */
+  nativeGraph?: boolean;
+  /** It may be published with a main prompt of any length. */
+  allowShortPrompt?: boolean;
+  tipGoal?: number;
+  mods?: PublishedMod[];
+}
+
+/** A publication that waits for its time. */
+export interface StudioJob {
+  id: string;
+  /** Of the draft. */
+  version: number;
+  /** As it will stand on the shelf. */
+  book: Book;
+  /** 0: now. */
+  at: number;
 }
 
 /** Who is on stage, for pictures of a scene. */

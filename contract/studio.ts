@@ -1,0 +1,307 @@
+import type { WorkConfig } from "./site-config";
+
+/** What the studio's pages and the local service say to each other about writing worlds. Times are unix seconds. */
+
+/** A work as the studio shows it. */
+export interface StudioApp {
+  /** The id in the studio's addresses. */
+  id: string;
+  creator_id: "local";
+  name: string;
+  summary: string;
+  description: string;
+  author: string;
+  /** It stands on the shelf and was never written here, so the shelf manages it. */
+  shelf_backed: boolean;
+  on_shelf: boolean;
+  /** Title of the version on the shelf, empty when there is none. */
+  shelf_title: string;
+  /** The chapter editor has something to show. */
+  has_story_nodes: boolean;
+  /** Publishing needs a main prompt of at least 20 characters. */
+  requires_prompt: boolean;
+  mode: WorkMode;
+  char_card: 0 | 1;
+  /** A picture or a video. */
+  cover: string;
+  lang: string;
+  audience: string;
+  collection: string;
+  is_anonymous: 0 | 1;
+  disable_css_mod: 0 | 1;
+  /** 0 to 3. */
+  mod_permission: number;
+  tags: StudioTag[];
+  tip_goal: number;
+  age_rating: 0;
+  /** Rises with every save that changes the work. */
+  draft_version: number;
+  published_version: number | null;
+  /** Of the current draft version. */
+  status: WorkStatus;
+  /** Of the work, whichever version is out. */
+  public_status: "published" | "draft";
+  pending_version: null;
+  review_revision_id: null;
+  review_note: "";
+  /** 0 when no publication is booked. */
+  scheduled_at: number;
+  scheduled_revision_id: string | null;
+  /** 0 when unknown. */
+  created_at: number;
+  updated_at: number;
+  /** Saves of the work, and the player's actions in them. */
+  play_count: number;
+  message_count: number;
+}
+
+export type WorkMode = "advanced" | "chat";
+export type WorkStatus = "draft" | "approved_scheduled" | "published";
+
+export interface StudioTag {
+  id: string;
+  name: string;
+  group_id: string;
+}
+
+/** "/explore/tag-groups" answers {items}. */
+export interface TagGroup {
+  id: string;
+  name: string;
+  children: StudioTag[];
+}
+
+/** These lists are always there, also when the work has nothing in them. */
+export type StudioList =
+  | "world_book"
+  | "regex_replaces"
+  | "pre_chat_form"
+  | "suggested_questions"
+  | "workflow"
+  | "knowledge_base"
+  | "banned_words"
+  | "quick_commands"
+  | "preset_chats"
+  | "cg_images";
+
+export type StudioConfig = WorkConfig &
+  Required<Pick<WorkConfig, StudioList | "completion_params" | "memory_limit" | "memory_type" | "preset_type">>;
+
+/** The answer of "/my/apps/<id>", to opening and to saving. */
+export interface DraftView {
+  app: StudioApp;
+  config: StudioConfig;
+}
+
+/** "/my/apps" answers {apps}, newest first. */
+export interface CatalogueWork extends StudioApp {
+  /** The book's picture, when it has one. */
+  jacket_poster: string;
+  /** Custom properties for the jacket that stands in for a missing picture. */
+  jacket: Record<"--jacket-image" | "--jacket-position" | "--jacket-accent" | "--jacket-ground", string>;
+}
+
+/** The body of POST "/my/apps"; the answer has id, name and mode. */
+export interface NewWork {
+  name?: string;
+  mode?: WorkMode;
+  char_card?: boolean | 0 | 1;
+  audience?: string;
+  char_avatar?: string;
+  char_voice_id?: string;
+}
+
+/** The body of PUT "/my/apps/<id>". What is absent stays as it is. */
+export interface WorkChange {
+  name?: string;
+  summary?: string;
+  description?: string;
+  cover?: string;
+  lang?: string;
+  audience?: string;
+  collection?: string;
+  is_anonymous?: boolean | 0 | 1;
+  disable_css_mod?: boolean | 0 | 1;
+  mod_permission?: number;
+  /** Only to make sure of the kind, which can't change. */
+  char_card?: boolean | 0 | 1;
+  /** The first ten that are known. */
+  tag_ids?: string[];
+  tip_goal?: number;
+  config?: WorkConfig;
+  /** The draft version that the page has changed; another one's work isn't overwritten. */
+  expected_version?: number;
+}
+
+/** The body of "/my/apps/<id>/publish". */
+export interface PublishRequest {
+  version?: number;
+  /** 0 or absent: now. */
+  scheduled_at?: number;
+}
+
+export interface PublishAnswer {
+  app: StudioApp;
+  status: Exclude<WorkStatus, "draft">;
+  version: number;
+  revision_id: string;
+  scheduled_at: number;
+}
+
+/** The body of "/my/apps/<id>/mods"; the answer has the new id. */
+export interface NewMod {
+  name: string;
+  content?: string;
+  css?: string;
+  is_public?: boolean;
+}
+
+/** The answer of "/my/apps/<id>/world-package": a file for the author to keep. */
+export interface WorldPackage {
+  name: string;
+  text: string;
+}
+
+/** "/my/apps/<id>/stats" answers {days}, the newest first. */
+export interface PlayDay {
+  /** YYYY-MM-DD. */
+  d: string;
+  cnt: number;
+  cost: 0;
+}
+
+/** "/system/models" answers {models}. */
+export interface StudioModel {
+  /** Of the model connection. */
+  id: string;
+  label: string;
+  model: string;
+  provider: string;
+  price: "自定";
+}
+
+// writing with a model's help
+
+export type AssistField =
+  | "name"
+  | "summary"
+  | "description"
+  | "pre_prompt"
+  | "opening"
+  | "suggested"
+  | "world"
+  | "pre_text"
+  | "post_text"
+  | "form";
+
+interface AssistRequest {
+  field: AssistField | "all";
+  /** Of the work, only members named after fields, and `form_html`, reach the model. */
+  current?: Record<string, unknown>;
+  context?: Record<string, unknown>;
+  /** Id of a model connection. */
+  byok_id?: string;
+  /** Name of a model or id of a connection; absent, the settings decide. */
+  model?: string;
+  model_name?: string;
+}
+
+/** The body of "/studio/ai-fill". */
+export interface FillRequest extends AssistRequest {
+  /** 1 to 1200 characters. */
+  info: string;
+}
+
+export type FillAnswer = { field: "all"; payload: FilledFields } | { field: AssistField; value: unknown };
+
+export interface FilledFields {
+  name?: string;
+  summary?: string;
+  description?: string;
+  pre_prompt?: string;
+  pre_text?: string;
+  post_text?: string;
+  opening?: string;
+  suggested?: string[];
+  world?: SuggestedEntry[] | string;
+}
+
+export interface SuggestedEntry {
+  name: string;
+  keywords: string;
+  content: string;
+}
+
+/** The body of "/studio/ai-chat". */
+export interface AssistChatRequest extends AssistRequest {
+  history: { role: "user" | "assistant"; content: string }[];
+}
+
+export interface AssistChatAnswer {
+  reply: string;
+  /** By the names that the configuration and the work use, such as `opening_statement`, `suggested_questions`, `world`. */
+  update: Record<string, unknown>;
+}
+
+// trying a turn
+
+/** The body of "/my/apps/<id>/preview", whose answer is streamed. */
+export interface PreviewRequest {
+  test_message: string;
+  inputs?: Record<string, unknown>;
+  params?: Record<string, number>;
+  model_name?: string;
+  byok_id?: string;
+}
+
+/** The relay's own "error", for a request that has failed as a whole, has `msg` too. */
+export type PreviewEvent =
+  | { event: "text"; data: { delta: string } }
+  | { event: "error"; data: { msg: string } }
+  | { event: "stopped"; data: object }
+  | { event: "done"; data: { len: number } };
+
+// pictures and voices
+
+/** The body of "/upload" and "/uploads/image": a data address, or a form with the file itself. */
+export interface UploadRequest {
+  data_url?: string;
+  file?: { name: string; data: string };
+  name?: string;
+}
+
+export interface UploadAnswer {
+  url: string;
+  kind: "image" | "audio" | "video";
+}
+
+/** "/image/library" answers {items}; a POST with an id takes that one away. */
+export interface LibraryImage {
+  id: string;
+  url: string;
+  prompt: string;
+  model: "本地导入" | "作品素材";
+  cost: 0;
+  /** For people, such as "42 KiB". */
+  size: string;
+  created_at: number;
+}
+
+/** "/my/voices" answers {items}. */
+export interface StudioVoice {
+  voice_id: string;
+  name: string;
+  kind: string;
+  lang: string;
+  trial_url: string;
+  created_at: number;
+}
+
+/** The body of "/my/encounter-template"; the answer has the new draft's id. */
+export interface EncounterForm {
+  title: string;
+  name: string;
+  description: string;
+  opening: string;
+  branches: { label: string; text: string }[];
+}
