@@ -1,0 +1,74 @@
+import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
+
+interface DialogParts {
+  title: ReactNode;
+  /** Further classes, such as "l-settings" for a large one or "l-small". */
+  className?: string;
+  /** Called for every road out of the dialog. Whoever draws it then stops drawing it. */
+  onClose(): void;
+  /** Absent where another button closes it. */
+  closeLabel?: string;
+  /** The body, and a footer where there is something to confirm. */
+  children: ReactNode;
+}
+
+/** A dialog in front of the page for as long as it is drawn. The focus stays in it, and then goes back to where it was. */
+export function Dialog({ title, className = "", onClose, closeLabel = "关闭", children }: DialogParts) {
+  const titleId = useId();
+  const box = useRef<HTMLDialogElement>(null);
+  const isPressedBeside = useRef(false);
+  useLayoutEffect(() => {
+    const dialog = box.current;
+    dialog?.showModal();
+    // Taken from the page while it is open, it would leave the focus nowhere.
+    return () => dialog?.close();
+  }, []);
+  return (
+    <dialog
+      ref={box}
+      className={`l-dialog ${className}`}
+      aria-labelledby={titleId}
+      onCancel={event => {
+        // A file field and a fold inside send the same event up.
+        if (event.target !== event.currentTarget) return;
+        event.preventDefault();
+        onClose();
+      }}
+      onClose={event => {
+        const dialog = event.currentTarget;
+        if (event.target === dialog && dialog.isConnected && !dialog.open) onClose();
+      }}
+      onMouseDown={event => {
+        isPressedBeside.current = event.target === event.currentTarget;
+      }}
+      // A selection that ends beside the dialog is no click beside it.
+      onClick={event => {
+        if (isPressedBeside.current && event.target === event.currentTarget) onClose();
+      }}
+      onKeyDown={keepFocus}
+    >
+      <header>
+        <h2 id={titleId}>{title}</h2>
+        {closeLabel && (
+          <button type="button" className="wr-btn text" onClick={onClose}>
+            {closeLabel}
+          </button>
+        )}
+      </header>
+      {children}
+    </dialog>
+  );
+}
+
+const CONTROLS = ":is(button, input, select, textarea):not(:disabled), a[href], summary, iframe, [tabindex='0']";
+
+/** The browser's own order would leave the dialog after its last control. */
+function keepFocus(event: KeyboardEvent<HTMLDialogElement>): void {
+  if (event.key !== "Tab") return;
+  const dialog = event.currentTarget;
+  const controls = [...dialog.querySelectorAll<HTMLElement>(CONTROLS)].filter(one => one.checkVisibility());
+  const ends = event.shiftKey ? [dialog, controls[0]] : [controls.at(-1)];
+  if (!ends.includes(document.activeElement as HTMLElement)) return;
+  event.preventDefault();
+  controls.at(event.shiftKey ? -1 : 0)?.focus();
+}
