@@ -10,7 +10,7 @@ import { registerReplica } from "./guest/replica";
 import { saveDailySnapshot, updateLibrary } from "./library-start";
 import { askForMicrophone } from "./microphone-question";
 import { registerModels } from "./models";
-import { registerOffice } from "./office";
+import { registerOffice } from "./office/office";
 import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";
 import { createReaderWindows } from "./reader-window";
 import { registerReleases } from "./release";
@@ -89,7 +89,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   registerBackups({ ipc, library, desktop, places, recovery, catalogRevision: catalog.revision });
   registerReleases({ ipc, library, desktop, recovery, version });
   registerModels({ ipc, library, credentials, desktop });
-  registerOffice({ ipc });
+  registerOffice({ ipc, desktop, ask: platform.ask, dataFolder });
   updated.then(
     () => saveDailySnapshot(start, opened),
     () => {},

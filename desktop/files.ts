@@ -47,7 +47,7 @@ export async function selectSave(
  * Not every system adds the extension to a name that was typed without it, and later no dialog would offer the file.
  * What has that name already stays: nobody has agreed to lose it.
  */
-function withExtension(path: string, extensions: string[]): string {
+export function withExtension(path: string, extensions: string[]): string {
   const full = `${path}.${extensions[0]}`;
   const hasOne = extensions.some(extension => path.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
   return extensions.length === 0 || hasOne || existsSync(full) ? path : full;

@@ -1,4 +1,5 @@
 import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contract/bridge";
+import { TOO_MANY_CALLS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
 import { keyId, normaliseBaseUrl } from "../contract/model-address";
@@ -167,7 +168,7 @@ const refusals = new Map([
   [401, "密钥无效，请在模型设置中更新。"],
   [403, "当前凭据无权调用此模型。"],
   [404, "模型或接口不存在，请检查基础地址和模型名。"],
-  [429, "供应商限流或额度不足，请稍后重试。"],
+  [429, TOO_MANY_CALLS],
 ]);
 
 const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;

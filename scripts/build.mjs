@@ -24,6 +24,9 @@ await build({
 await buildClassicScript("novel-editor", "LtxyNovel");
 await buildSite();
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
+// A thread starts from a file.
+for (const name of ["script-worker.js", "script-guest.js"])
+  cpSync(join(root, "desktop", "office", name), join(out, "desktop", name));
 
 // Library records name these pictures at run time.
 const assets = join(out, "assets");

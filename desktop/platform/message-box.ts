@@ -52,6 +52,8 @@ export function createMessageBoxes({ schemes, channels, open, mainWindow, appNam
       const answer = new Promise<number>(resolve => {
         answers.set(window, resolve);
         window.once("closed", () => resolve(box.cancel));
+        if (box.signal?.aborted) resolve(box.cancel);
+        box.signal?.addEventListener("abort", () => resolve(box.cancel), { once: true });
       });
       await window
         .load(ORIGIN + path)

@@ -152,6 +152,8 @@ export interface MessageBox {
   buttons: string[];
   /** Index of the button that Escape and closing stand for. */
   cancel: number;
+  /** Closes the box, as Escape does. */
+  signal?: AbortSignal;
 }
 
 export interface FileQuestion {

@@ -1,5 +1,5 @@
 import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult } from "../../contract/bridge";
-import type { Chat, ChatRequest } from "../../contract/chat";
+import { type Chat, type ChatRequest, IN_CHINESE } from "../../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
 
 export interface ModelCalls {
@@ -152,7 +152,7 @@ function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] 
   const instruction = `Use ${language} for human-facing output. Keep JSON keys, code, IDs and verbatim citations unchanged.`;
   const [first, ...rest] = messages;
   if (first?.role !== "system") return [{ role: "system", content: instruction }, ...messages];
-  return [{ ...first, content: `${first.content.replace("输出使用简体中文。", "")}\n${instruction}` }, ...rest];
+  return [{ ...first, content: `${first.content.replace(IN_CHINESE, "")}\n${instruction}` }, ...rest];
 }
 
 function costs({ usage }: ModelResult, connection: ModelConnection | undefined): Partial<UsageRecord> {

@@ -1,4 +1,5 @@
 import type { RelationshipEvent } from "../../contract/library";
+import { nameIn } from "./person-names";
 import { startOf, withoutElements, withoutTags } from "./plain-text";
 import { findStoryTime, storyTime } from "./story-time";
 
@@ -79,22 +80,16 @@ const playerWords = ["你", PLAYER, "主角", "you", "You"];
 const adverbs = "亲自 当即 终于 悄悄 立即 曾经 早已 当场 随后 再次 主动 又 曾 已 便 也 却 正 则".split(" ");
 const attributes = "了 过 着 的 那位 这位 著名的 名叫 名为".split(" ");
 
-const surnames =
-  "赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜谢邹喻柏窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳鲍史唐费薛雷贺倪汤滕殷罗毕郝安常傅卞齐康伍余顾孟平黄穆萧尹姚邵湛汪祁毛禹狄贝明臧计伏戴谈宋庞熊纪舒屈项祝董梁杜阮蓝闵席季贾路江童颜郭梅林钟徐邱骆高夏蔡田樊胡凌霍虞万柯卢莫石崔龚程陆翁段巫卓申韩白叶司黎薄燕闻楚洛程";
-const chineseName = `(?:欧阳|上官|司马|诸葛|慕容|南宫|[${surnames}])\\p{Script=Han}{1,2}`;
-const wholeChineseName = new RegExp(`^${chineseName}$`, "u");
-const leadingChineseName = new RegExp(`^${chineseName}(?=$|[\\s，。！？；、“”「」])`, "u");
-const notInName = /[的了是给已被把向在和却又正对]/;
-const notNames = new Set(
-  "东西 门口 林中 石门 江水 白纸 白天 夜里 午夜 石头 路口 大门 叶子 方才 见到 清晨 救下".split(" "),
-);
-const englishName = /^[A-Z][A-Za-z'’-]{1,24}(?: [A-Z][A-Za-z'’-]{1,24})?$/;
-
 /** No name is so long that a time at the start of a longer piece could matter. */
 const LONGEST_NAMED_PIECE = 200;
 
-export function persons(characterNames: string[], playerName = ""): Persons {
-  const aliases = new Map<string, string>();
+/** What else they are called leads from a name in the text to one of the characters'. */
+export function persons(
+  characterNames: string[],
+  playerName = "",
+  otherNames: ReadonlyMap<string, string> = new Map(),
+): Persons {
+  const aliases = new Map<string, string>(otherNames);
   for (const characterName of characterNames) {
     const name = characterName.trim();
     if (name && name.length <= 60) aliases.set(name, name);
@@ -120,9 +115,7 @@ export function persons(characterNames: string[], playerName = ""): Persons {
       if (isLatin(alias[0]) && isLatin(beyond)) return null;
       return aliases.get(alias) ?? null;
     }
-    const name = (side === "left" ? wholeChineseName : leadingChineseName).exec(piece)?.[0];
-    if (name) return notInName.test(name) || notNames.has(name) ? null : name;
-    return englishName.test(piece) ? piece : null;
+    return nameIn(piece, side === "left" ? "whole" : "start");
   }
 
   return { aliases, person };

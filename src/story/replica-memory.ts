@@ -2,6 +2,7 @@ import type { Chat } from "../../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../../contract/library";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { SaveMemory } from "../../contract/play";
+import { peopleIn } from "./people";
 import { endOf, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 
@@ -43,9 +44,7 @@ export function recordedMemory(save: Save, turn: Turn, source: MemoryRecord = me
   if (memory.world_on && turn.encounters.length) {
     const position = save.turns.findIndex(one => one.id === turn.id);
     const number = position === -1 ? save.turns.length : position;
-    const met = [...save.book.characters, ...(save.localCharacters ?? [])]
-      .filter(({ id }) => turn.encounters.includes(id))
-      .map(({ name }) => name);
+    const met = peopleIn(save, turn).map(({ name }) => name);
     const facts = [title, action, met.length && `相遇：${met.join("、")}`, text].filter(Boolean).join("。");
     const entry = `第 ${number} 次行动 · ${facts}`;
     memory.world = endOf([memory.world.trim(), entry].filter(Boolean).join("\n"), WORLD_UNITS);

@@ -37,6 +37,19 @@ test("registering someone from the narration keeps one person", () => {
   expect(after[0]).toMatchObject({ character: { id: before?.character.id, shared: "陆远山向你招手。" } });
 });
 
+test("other names of the cast lead to them, unless they could mean somebody else", () => {
+  const book = smallBook({
+    characters: [
+      { id: "wen", name: "闻舟", aliases: ["摆渡人"] },
+      { id: "lin", name: "林苇" },
+    ],
+  });
+  const save = smallSave(["摆渡人救下你。你终于见到林姑娘。"], { book });
+  expect(met(save).map(([id]) => id)).toEqual(["wen", "lin"]);
+  save.localCharacters = [{ id: "moss", name: "林苔" }];
+  expect(met(save).map(([id]) => id)).toEqual(["wen", "narrative:林姑娘"]);
+});
+
 test("a shared name means the one who is there", () => {
   const book = smallBook({
     characters: [

@@ -2,6 +2,7 @@ import type { Chat } from "../../contract/chat";
 import { compactJson } from "../../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
+import { narrativeId, otherNames, peopleOf } from "./people";
 import { startOf, withoutThinking } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
@@ -15,13 +16,10 @@ export interface Meeting {
   visits: Map<Turn, string[]>;
 }
 
-/** The id of a person met only in the narration. Whoever registers that name uses it too, or one person becomes two. */
-export const narrativeId = (name: string): string => `narrative:${name}`;
-
 /** The characters whom the player has met, in the order of their first meetings. */
 export function directMeetings(save: Save): Meeting[] {
   const cast = castOf(save);
-  const characters = charactersOf(save);
+  const characters = peopleOf(save);
   const byId = new Map(characters.map(character => [character.id, character]));
   const byName = new Map<string, Character[]>();
   for (const character of characters) {
@@ -177,14 +175,13 @@ interface Cast {
   people(): Persons;
 }
 
-const charactersOf = (save: Save): Character[] => [...save.book.characters, ...(save.localCharacters ?? [])];
-
 const nameFieldIds = new Set(["姓名", "名字", "name", "playerName", "player_name"]);
 const nameFieldLabels = new Set(["姓名", "名字"]);
 
 function castOf(save: Save): Cast {
   const names = new Map<string, string>();
-  for (const { id, name } of charactersOf(save)) if (name.trim()) names.set(id, name.trim());
+  const characters = peopleOf(save);
+  for (const { id, name } of characters) if (name.trim()) names.set(id, name.trim());
   const nameField = save.identityFields?.find(
     ({ id, label }) => nameFieldIds.has(id ?? "") || nameFieldLabels.has(label),
   );
@@ -193,8 +190,8 @@ function castOf(save: Save): Cast {
   return {
     names,
     playerName,
-    signature: compactJson([playerName, ...names]),
-    people: () => (people ??= persons([...names.values()], playerName)),
+    signature: compactJson([playerName, ...names, characters.map(({ aliases }) => aliases)]),
+    people: () => (people ??= persons([...names.values()], playerName, otherNames(characters, playerName))),
   };
 }
 

@@ -2,8 +2,10 @@ import type { Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { avatar, button, empty } from "../kit/world-ui";
+import { peopleIn } from "../story/people";
 import type { Meeting } from "../story/replica-relationships";
 import { encountersIn } from "../story/world-engine";
+import { latestTurn } from "../story/world-scene";
 
 /** Saves whose turns have been searched for meetings, with the number of people whom the player had registered. */
 const searched = new WeakMap<Save, number | "running">();
@@ -59,11 +61,8 @@ async function searchTurns(save: Save): Promise<void> {
 }
 
 /** Those whom the current turn brings to the player. */
-export function meetingButtons({ book, turns, localCharacters = [] }: Save): Markup {
-  const ids = new Set(turns.at(-1)?.encounters);
-  const met = [...book.characters, ...localCharacters].filter(({ id }) => ids.has(id));
-  return html`${met.map(
+export const meetingButtons = (save: Save): Markup =>
+  html`${peopleIn(save, latestTurn(save)).map(
     ({ id, name }) =>
       html`<button type="button" class="wr-btn text small" data-act="invite" data-id="${id}"><span class="wr-with"><span>与</span><span translate="no">${name}</span><span>建立羁绊</span></span></button>`,
   )}`;
-}

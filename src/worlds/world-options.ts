@@ -7,8 +7,8 @@ import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
 import { worldStyle } from "../kit/world-atmosphere";
 import { bookArt, button, dialog, field } from "../kit/world-ui";
+import { findPerson, narrativeId } from "../story/people";
 import { startOf } from "../story/plain-text";
-import { narrativeId } from "../story/replica-relationships";
 import { siteConfig } from "../story/site-story";
 import { openingOf, permits, startSave } from "../story/world-engine";
 import { fillIdentity, identityInput } from "./identity-form";
@@ -323,9 +323,7 @@ export function registerPerson(
   const turn = save.turns.find(({ id }) => id === turnId);
   if (!person || !passage || !turn?.text.includes(passage) || !passage.includes(person))
     throw new Error("出场片段须逐字引用本回合正文，并包含角色称呼");
-  const known = [...save.book.characters, ...(save.localCharacters ?? [])].find(
-    one => one.name === person || one.aliases?.includes(person),
-  );
+  const known = findPerson(save, person);
   if (known && save.book.characters.includes(known) && !turn.encounters.includes(known.id))
     throw new Error("作者已经为这名角色指定出场回合，请在实际相遇后邀请");
   const character = known ?? {

@@ -1,0 +1,93 @@
+import Archive from "jszip";
+import { describe, expect, test } from "vitest";
+import { extract } from "./extract-text";
+
+async function archive(members: Record<string, string>, comment = ""): Promise<Buffer> {
+  const zip = new Archive();
+  for (const [name, text] of Object.entries(members)) zip.file(name, text, { createFolders: false });
+  return zip.generateAsync({ type: "nodebuffer", compression: "DEFLATE", comment });
+}
+
+const word = (body: string) => archive({ "word/document.xml": `<w:document><w:body>${body}</w:body></w:document>` });
+const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+
+const documents: [what: string, body: string, text: string][] = [
+  [
+    "runs, references and an empty paragraph",
+    `<w:p>${words("潮 &amp; ")}${words("&#x4e2d;")}</w:p><w:p/><w:p>${words("二")}</w:p>`,
+    "潮 & 中\n\n二",
+  ],
+  [
+    "words around a text box, which is written down twice",
+    `<w:p>${words("前")}<mc:AlternateContent><mc:Choice><w:p>${words("框")}</w:p></mc:Choice><mc:Fallback><w:p>${words("框")}</w:p></mc:Fallback></mc:AlternateContent>${words("后")}</w:p>`,
+    "前后\n框",
+  ],
+  [
+    "a phonetic guide",
+    `<w:p><w:r><w:ruby><w:rt>${words("wù")}</w:rt><w:rubyBase>${words("雾")}</w:rubyBase></w:ruby></w:r>${words("港")}</w:p>`,
+    "雾港",
+  ],
+  [
+    "a tab and a line break",
+    `<w:p><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
+    "12\t34\n五",
+  ],
+];
+test.each(documents)("a Word document with %s", async (_what, body, text) => {
+  expect(await extract(await word(body), "/x/稿.DOCX")).toBe(text);
+});
+
+test("slides follow their numbers", async () => {
+  const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`;
+  const deck = await archive({
+    "ppt/slides/slide10.xml": slide("十"),
+    "ppt/slides/slide2.xml": slide("二"),
+    "x.xml": "",
+  });
+  expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十");
+});
+
+test("a sheet has its name, and cells without content cost their neighbours nothing", async () => {
+  const book = await archive({
+    "xl/sharedStrings.xml": `<sst><si><t>船</t><rPh><t>chuán</t></rPh></si><si><r><t>渡</t></r><r><t>口</t></r></si></sst>`,
+    "xl/workbook.xml": `<workbook><sheets><sheet name="航次" r:id="rId7"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="rId7" Target="/xl/worksheets/sheet3.xml"/></Relationships>`,
+    "xl/worksheets/sheet3.xml": `<worksheet><sheetData><row><c r="A1" t="s"><v>1</v></c><c r="B1"/><c r="C1"><f>1+1</f><v>2</v></c></row><row><c r="A2" t="inlineStr"><is><t>雾</t></is></c><c r="B2" t="s"><v>9</v></c></row></sheetData></worksheet>`,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
+});
+
+const plain: [what: string, bytes: Buffer, name: string, text: string | RegExp][] = [
+  ["UTF-16 with its mark", Buffer.from("\ufeff潮", "utf16le"), "a.TXT", "潮"],
+  ["UTF-8 with its mark", Buffer.from("\ufeff潮"), "a.md", "潮"],
+  ["a picture by another name", Buffer.from([0x89, 0x50, 0]), "a.txt", /检测到二进制内容/],
+  ["another encoding", Buffer.from([0xb3, 0xb1]), "a.txt", /不是 UTF-8/],
+  ["an unknown format", Buffer.from("潮"), "a.pdf", "不支持此文件格式"],
+  ["no archive", Buffer.from("潮".repeat(30)), "a.docx", "Office 文件缺少有效 ZIP 索引"],
+];
+test.each(plain)("%s", async (_what, bytes, name, text) => {
+  expect(await extract(bytes, name).catch(error => error.message)).toEqual(
+    text instanceof RegExp ? expect.stringMatching(text) : text,
+  );
+});
+
+describe("a forged archive", () => {
+  const size = (bytes: Buffer, value: number) => {
+    const header = bytes.indexOf(Buffer.from([0x50, 0x4b, 1, 2]));
+    bytes.writeUInt32LE(value, header + 24);
+    return bytes;
+  };
+  test("that understates a member is refused before it is inflated whole", async () => {
+    const bomb = await archive({ "word/document.xml": "a".repeat(9 * 1024 * 1024) });
+    await expect(extract(size(bomb, 10), "a.docx")).rejects.toThrow("Office 内容过大或已损坏");
+    await expect(extract(size(await word(""), 10), "a.docx")).rejects.toThrow("Office 内容长度与索引不一致");
+  });
+  test("with a member that is too large is refused at once, one that nobody wants is not looked at", async () => {
+    await expect(extract(size(await word(""), 9e6), "a.docx")).rejects.toThrow("Office 内容过大或无效");
+    const other = await archive(
+      { "media/film.xml": "", "word/document.xml": "<w:p><w:t>潮</w:t></w:p>" },
+      "注".repeat(20_000),
+    );
+    expect(await extract(size(other, 9e8), "a.docx")).toBe("潮");
+  });
+});

@@ -1,0 +1,202 @@
+import { extname, posix } from "node:path";
+import { SaxesParser, type SaxesTagPlain } from "saxes";
+import { readParts } from "./office-archive";
+
+/** Extensions of the files that the office can read. */
+export const formats = [
+  ..."md txt csv tsv json docx xlsx pptx js mjs cjs jsx ts tsx py go java css html yml yaml".split(" "),
+];
+
+const documentReaders: Record<string, (bytes: Buffer) => Promise<string>> = {
+  docx: readDocument,
+  pptx: readSlides,
+  xlsx: readSheets,
+};
+
+export const textFormats = formats.filter(format => !Object.hasOwn(documentReaders, format));
+
+/** The extension by which a file's reader is chosen. */
+export const formatOf = (path: string): string => extname(path).slice(1).toLowerCase();
+
+/** The text of a file, as the office cites it line by line. */
+export async function extract(bytes: Buffer, path: string): Promise<string> {
+  const format = formatOf(path);
+  if (!formats.includes(format)) throw new Error("不支持此文件格式");
+  return documentReaders[format]?.(bytes) ?? readPlainText(bytes);
+}
+
+function readPlainText(bytes: Buffer): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
+  if (bytes.includes(0)) throw new Error("检测到二进制内容，请选择文本或 Office 文件");
+  return decodeStrictly(bytes);
+}
+
+/** Drops a byte-order mark. */
+export function decodeStrictly(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch (cause) {
+    throw new Error("文件不是 UTF-8 文本，请转换编码后重试", { cause });
+  }
+}
+
+/** A paragraph a line. What stands in a text box follows the paragraph that holds it. */
+async function readDocument(bytes: Buffer): Promise<string> {
+  const xml = (await readParts(bytes, /^word\/document\.xml$/)).get("word/document.xml") ?? "";
+  const paragraphs: { text: string }[] = [];
+  const open: { text: string }[] = [];
+  const write = (text: string) => {
+    const paragraph = open.at(-1);
+    if (paragraph) paragraph.text += text;
+  };
+  await readXml(xml, {
+    // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words.
+    skip: ["mc:Fallback", "w:rt"],
+    open({ name }) {
+      if (name === "w:p") {
+        const paragraph = { text: "" };
+        paragraphs.push(paragraph);
+        open.push(paragraph);
+      } else if (name === "w:tab") write("\t");
+      else if (name === "w:br" || name === "w:cr") write("\n");
+    },
+    text: (text, name) => name === "w:t" && write(text),
+    close: name => name === "w:p" && open.pop(),
+  });
+  return paragraphs.map(({ text }) => text).join("\n");
+}
+
+async function readSlides(bytes: Buffer): Promise<string> {
+  const slides = inNaturalOrder(await readParts(bytes, /^ppt\/slides\/slide\d+\.xml$/));
+  const pages: string[] = [];
+  for (const [name, xml] of slides) {
+    const texts: string[] = [];
+    await readXml(xml, {
+      skip: ["mc:Fallback"],
+      open: ({ name }) => name === "a:t" && texts.push(""),
+      text(text, name) {
+        if (name === "a:t") texts.push((texts.pop() ?? "") + text);
+      },
+    });
+    pages.push([`第 ${numberIn(name)} 页`, ...texts].join("\n"));
+  }
+  return pages.join("\n");
+}
+
+async function readSheets(bytes: Buffer): Promise<string> {
+  const parts = await readParts(
+    bytes,
+    /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/sheet\d+\.xml)$/,
+  );
+  const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml") ?? "");
+  const names = await readSheetNames(parts);
+  const sheets: string[] = [];
+  for (const [member, xml] of inNaturalOrder(parts))
+    if (member.includes("worksheets/"))
+      sheets.push([`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared))].join("\n"));
+  return sheets.join("\n");
+}
+
+async function readSharedStrings(xml: string): Promise<string[]> {
+  const strings: string[] = [];
+  await readXml(xml, {
+    skip: ["rPh"],
+    open: ({ name }) => name === "si" && strings.push(""),
+    text(text, name) {
+      if (name === "t") strings.push((strings.pop() ?? "") + text);
+    },
+  });
+  return strings;
+}
+
+/** The name of each sheet, by its member of the archive. */
+async function readSheetNames(parts: Map<string, string>): Promise<Map<string, string>> {
+  const members = new Map<string, string>();
+  await readXml(parts.get("xl/_rels/workbook.xml.rels") ?? "", {
+    open({ name, attributes: { Id = "", Target = "" } }) {
+      const member = Target.startsWith("/") ? Target.slice(1) : posix.normalize(`xl/${Target}`);
+      if (name === "Relationship") members.set(Id, member);
+    },
+  });
+  const names = new Map<string, string>();
+  await readXml(parts.get("xl/workbook.xml") ?? "", {
+    open({ name, attributes }) {
+      const member = members.get(attributes["r:id"] ?? "");
+      if (name === "sheet" && member) names.set(member, attributes.name ?? "");
+    },
+  });
+  return names;
+}
+
+/** A row a line, its cells as "A1=…". Cells without content are left out. */
+async function readRows(xml: string, shared: string[]): Promise<string[]> {
+  const rows: string[] = [];
+  let cells: string[] = [];
+  let cell = { reference: "", type: "", value: "", inline: "" };
+  await readXml(xml, {
+    skip: ["rPh"],
+    open({ name, attributes, isSelfClosing }) {
+      if (name === "row") cells = [];
+      if (name === "c" && !isSelfClosing)
+        cell = { reference: attributes.r ?? "", type: attributes.t ?? "", value: "", inline: "" };
+    },
+    text(text, name) {
+      if (name === "v") cell.value += text;
+      if (name === "t") cell.inline += text;
+    },
+    close(name, isSelfClosing) {
+      if (name === "row") rows.push(cells.join("\t"));
+      if (name !== "c" || isSelfClosing) return;
+      const { reference, type, value, inline } = cell;
+      const content = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+      cells.push(`${reference}=${content}`);
+    },
+  });
+  return rows;
+}
+
+interface XmlEvents {
+  /** Elements whose content counts for nothing. */
+  skip?: string[];
+  open?(tag: SaxesTagPlain): unknown;
+  /** With the name of the element in which the text stands. */
+  text?(text: string, element: string): unknown;
+  close?(name: string, isSelfClosing: boolean): unknown;
+}
+
+const PIECE = 64 * 1024;
+const MOST_ERRORS = 100;
+
+/** Reads in pieces, so that the windows are served meanwhile. A few mistakes in a file cost nothing but themselves. */
+async function readXml(xml: string, { skip = [], open, text, close }: XmlEvents): Promise<void> {
+  const parser = new SaxesParser();
+  const names: string[] = [];
+  let skipping = 0;
+  let errors = 0;
+  parser.on("error", cause => {
+    if (++errors > MOST_ERRORS) throw new Error("Office 文件内容已损坏", { cause });
+  });
+  parser.on("opentag", tag => {
+    names.push(tag.name);
+    if (skip.includes(tag.name)) skipping++;
+    if (!skipping) open?.(tag);
+  });
+  const write = (content: string) => !skipping && text?.(content, names.at(-1) ?? "");
+  parser.on("text", write);
+  parser.on("cdata", write);
+  parser.on("closetag", tag => {
+    names.pop();
+    if (!skipping) close?.(tag.name, tag.isSelfClosing);
+    if (skip.includes(tag.name)) skipping--;
+  });
+  for (let at = 0; at < xml.length; at += PIECE) {
+    parser.write(xml.slice(at, at + PIECE));
+    await new Promise(setImmediate);
+  }
+  parser.close();
+}
+
+const inNaturalOrder = (parts: Map<string, string>): [string, string][] =>
+  [...parts].sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }));
+
+const numberIn = (member: string): string => /(\d+)\.xml$/.exec(member)?.[1] ?? "";

@@ -1,0 +1,16 @@
+const sentences: Record<string, string> = {
+  ENOENT: "文件或文件夹已不在原处。",
+  EACCES: "没有读写这个文件的权限。",
+  EPERM: "没有读写这个文件的权限。",
+  EBUSY: "文件正被其他程序使用，请关闭后重试。",
+  EROFS: "这个位置只能读取，不能写入。",
+  ENOSPC: "磁盘已满，请腾出空间后重试。",
+  EISDIR: "这里需要一个文件，而不是文件夹。",
+  ENOTDIR: "文件或文件夹已不在原处。",
+};
+
+/** What the user is told: the office's own sentences as they are, those of the file system in plain words. */
+export function plainMessage(error: unknown): string {
+  const { code = "", message } = error as NodeJS.ErrnoException;
+  return sentences[code] ?? message ?? String(error);
+}

@@ -1,0 +1,129 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { WrittenRevision } from "../../contract/office";
+import type { Platform } from "../platform/types";
+import { findInside, hashOf, limitedRead, rootFor } from "./confinement";
+import { formatOf, textFormats } from "./extract-text";
+import type { KnownFile, PermissionsStore } from "./permissions";
+import { MAX_FILE_BYTES } from "./sources";
+import { createFile, replaceFile } from "./write-file";
+
+const LONGEST_REVISION = 180_000;
+
+interface RevisionParts {
+  permissions: PermissionsStore;
+  dataFolder: string;
+  ask: Platform["ask"];
+}
+
+interface Question {
+  message: string;
+  action: string;
+}
+
+interface RevisionRequest {
+  workspaceId?: unknown;
+  entry: KnownFile | undefined;
+  question: Question;
+  /** The bytes to write in place of the old ones. */
+  revise(old: Buffer, path: string): Promise<Buffer>;
+}
+
+/** Writes whole files back in place, and keeps the bytes that they had. */
+export function createRevisions({ permissions, dataFolder, ask }: RevisionParts) {
+  const copies = join(dataFolder, "office-revisions");
+  let isRevising = false;
+
+  async function write({ workspaceId, entry, question, revise }: RevisionRequest): Promise<WrittenRevision | null> {
+    if (!entry || entry.workspaceId !== workspaceId) throw new Error("请选择当前工作区内已授权的文本材料");
+    const index = await permissions.read();
+    const target = await findInside(await rootFor(index, workspaceId), entry.relative);
+    if (!target || !textFormats.includes(formatOf(target))) throw new Error("仅支持工作区内的普通文本文件");
+    const old = await limitedRead(target, MAX_FILE_BYTES);
+    if (hashOf(old) !== entry.hash) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
+    const fresh = await revise(old, target);
+    const answer = await ask({
+      message: question.message,
+      detail: target,
+      buttons: ["取消", question.action],
+      cancel: 0,
+    });
+    if (answer !== 1) return null;
+
+    const id = randomUUID();
+    await mkdir(copies, { recursive: true });
+    await createFile(join(copies, `${id}.bin`), file => file.writeFile(old));
+    await replaceFile(target, fresh, {
+      id,
+      // A script stays a script.
+      mode: (await stat(target)).mode,
+      async check() {
+        if (hashOf(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
+          throw new Error("写入前检测到文件变化，操作已停止");
+      },
+    });
+    const hash = hashOf(fresh);
+    index.revisions.set(id, { workspaceId: entry.workspaceId, relative: entry.relative, hash });
+    await permissions.persist();
+    return { id, name: basename(target), hash };
+  }
+
+  /** One at a time, its question included: two reviews of one file can't both be right. */
+  async function alone<Result>(task: () => Promise<Result>): Promise<Result> {
+    if (isRevising) throw new Error("请先完成当前文件修订");
+    isRevising = true;
+    try {
+      return await task();
+    } finally {
+      isRevising = false;
+    }
+  }
+
+  return {
+    apply: ({ workspaceId, token, text }: { workspaceId?: unknown; token?: unknown; text?: unknown }) =>
+      alone(async () =>
+        write({
+          workspaceId,
+          entry: (await permissions.read()).selections.get(String(token)),
+          question: { message: "将审阅过的全部正文写回此文件？", action: "应用修订" },
+          revise: async (old, path) => inFormOf(old, readRevision(text, path)),
+        }),
+      ),
+    restore: ({ workspaceId, revisionId }: { workspaceId?: unknown; revisionId?: unknown }) =>
+      alone(async () =>
+        write({
+          workspaceId,
+          entry: (await permissions.read()).revisions.get(String(revisionId)),
+          question: { message: "还原此文件到应用修订前的版本？", action: "还原原文" },
+          revise() {
+            if (!/^[0-9a-f-]{36}$/.test(String(revisionId))) throw new Error("无效修订记录");
+            return limitedRead(join(copies, `${revisionId}.bin`), MAX_FILE_BYTES);
+          },
+        }),
+      ),
+  };
+}
+
+function readRevision(text: unknown, path: string): string {
+  if (typeof text !== "string" || !text.trim() || text.length > LONGEST_REVISION) throw new Error("修订正文为空或过大");
+  if (formatOf(path) === "json") parseJson(text, "修订正文");
+  return text;
+}
+
+export function parseJson(text: string, what: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error(`${what}不是有效的 JSON：${(cause as Error).message}`, { cause });
+  }
+}
+
+/** The text with the encoding, byte-order mark and line ends of the old bytes. */
+function inFormOf(old: Buffer, text: string): Buffer {
+  const isWide = old[0] === 0xff && old[1] === 0xfe;
+  const hasMark = isWide || (old[0] === 0xef && old[1] === 0xbb && old[2] === 0xbf);
+  const encoding = isWide ? "utf16le" : "utf8";
+  const lineEnd = old.toString(encoding).includes("\r\n") ? "\r\n" : "\n";
+  return Buffer.from((hasMark ? "\ufeff" : "") + text.replace(/\r?\n/g, lineEnd), encoding);
+}

@@ -1,0 +1,99 @@
+import { randomUUID } from "node:crypto";
+import { basename, relative } from "node:path";
+import { isRecord } from "../../contract/loose-values";
+import type { Desktop } from "../platform/types";
+import { findInside, hashOf, limitedRead, rootFor } from "./confinement";
+import { extract, formats } from "./extract-text";
+import type { PermissionsStore } from "./permissions";
+
+export const MAX_FILE_BYTES = 10 * 1024 * 1024;
+const MOST_SOURCES = 10;
+const LONGEST_TEXT = 120_000;
+
+interface SourceParts {
+  permissions: PermissionsStore;
+  desktop: Pick<Desktop, "askForPaths">;
+}
+
+/** A file that the user has chosen, as the office's pages know it: by a token, never by a path they could open. */
+export interface ChosenSource {
+  name: string;
+  /** From the workspace's root. */
+  path: string;
+  hash: string;
+  text: string;
+  token: string;
+}
+
+/** Lets the user choose materials inside a granted folder. */
+export async function chooseSources(
+  { permissions, desktop }: SourceParts,
+  { workspaceId }: { workspaceId?: unknown },
+): Promise<ChosenSource[]> {
+  const index = await permissions.read();
+  const root = await rootFor(index, workspaceId);
+  const paths = await desktop.askForPaths({
+    title: "选择工作区内的材料",
+    folder: root,
+    extensions: formats,
+    typeName: "文本与 Office 材料",
+  });
+  if (paths.length === 0) return [];
+  if (paths.length > MOST_SOURCES) throw new Error("单次最多选择 10 份材料");
+  const sources: ChosenSource[] = [];
+  for (const path of paths) {
+    const file = await findInside(root, path);
+    if (!file) throw new Error("材料需位于已授权的工作区目录内");
+    const source = await readSource(root, file);
+    if (!source.text.trim()) throw new Error(`未提取到正文：${source.name}`);
+    if (source.text.length > LONGEST_TEXT) throw new Error("单份材料正文上限为 12 万字，请拆分材料");
+    sources.push(source);
+  }
+  for (const source of sources) remember(index.selections, String(workspaceId), source);
+  await permissions.persist();
+  return sources;
+}
+
+/** Reads files that were chosen earlier once more. */
+export async function refreshSources(
+  { permissions }: Pick<SourceParts, "permissions">,
+  { workspaceId, tokens }: { workspaceId?: unknown; tokens?: unknown },
+): Promise<(ChosenSource & { previousToken: string })[]> {
+  const index = await permissions.read();
+  const root = await rootFor(index, workspaceId);
+  if (!Array.isArray(tokens) || tokens.length > MOST_SOURCES) throw new Error("一次可刷新最多 10 份材料");
+  let length = 0;
+  const sources: (ChosenSource & { previousToken: string })[] = [];
+  for (const previousToken of tokens) {
+    const entry = index.selections.get(previousToken);
+    if (!isRecord(entry) || entry.workspaceId !== workspaceId) throw new Error("材料授权已失效，请重新选取文件");
+    const file = await findInside(root, entry.relative);
+    if (!file) throw new Error("材料路径已移出工作区");
+    const source = await readSource(root, file);
+    length += source.text.length;
+    if (!source.text.trim() || length > LONGEST_TEXT) throw new Error("材料为空或超过总长度上限");
+    sources.push({ previousToken, ...source, path: entry.relative });
+  }
+  for (const source of sources) remember(index.selections, String(workspaceId), source);
+  await permissions.persist();
+  return sources;
+}
+
+async function readSource(root: string, file: string): Promise<ChosenSource> {
+  const bytes = await limitedRead(file, MAX_FILE_BYTES);
+  return {
+    name: basename(file),
+    path: relative(root, file),
+    hash: hashOf(bytes),
+    text: await extract(bytes, file),
+    token: randomUUID(),
+  };
+}
+
+function remember(
+  selections: Map<string, { workspaceId: string; relative: string; hash: string }>,
+  workspaceId: string,
+  { token, path, hash }: ChosenSource,
+): void {
+  selections.set(token, { workspaceId, relative: path, hash });
+}

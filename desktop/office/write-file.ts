@@ -1,0 +1,41 @@
+import { randomUUID } from "node:crypto";
+import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+
+/** Writes a file that isn't there yet, down to the disk. */
+export async function createFile(path: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
+  const file = await open(path, "wx");
+  try {
+    await write(file);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+interface Replacement {
+  id?: string;
+  /** Those of the file that is replaced. */
+  mode?: number;
+  /** The last moment to refuse. */
+  check?(): Promise<void>;
+}
+
+/** Afterwards the target holds either its old or its whole new bytes. */
+export async function replaceFile(
+  target: string,
+  bytes: Uint8Array,
+  { id = randomUUID(), mode, check }: Replacement = {},
+): Promise<void> {
+  const temporary = join(dirname(target), `.lt-${id}.tmp`);
+  try {
+    await createFile(temporary, async file => {
+      await file.writeFile(bytes);
+      if (mode !== undefined) await file.chmod(mode);
+    });
+    await check?.();
+    await rename(temporary, target);
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}

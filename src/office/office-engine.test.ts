@@ -1,0 +1,285 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
+import type { BotSnapshot, OfficeTask, TaskSource } from "../../contract/office";
+import {
+  createTask,
+  executeTask,
+  type RunOptions,
+  recover,
+  returnStep,
+  type TaskInput,
+  validateDraft,
+} from "./office-engine";
+import { officeStore } from "./office-store";
+
+afterEach(() => void vi.useRealTimers());
+
+const source = (name: string, text: string, key?: string): TaskSource => ({ name, text, path: "", key });
+const bot = (id: string, more: Partial<BotSnapshot> = {}): BotSnapshot => ({
+  ...{ id, name: `${id}员`, role: "核对", plugins: [], connectionId: "c", model: "m" },
+  ...more,
+});
+const master = { id: "lead", name: "主", model: "m", baseUrl: "http://localhost" };
+const { plugins } = officeStore({ office: {} });
+
+const input = (more: Partial<TaskInput> = {}): TaskInput => ({
+  ...{ prompt: "写一份周报\n给例会", mode: "team", workspaceId: "", master, plugins: [] },
+  sources: [source("潮位.csv", "一\n二")],
+  bots: ["甲", "乙", "丙"].map(id => bot(id)),
+  ...more,
+});
+
+/** A model that plans as it should and signs everything else with the purpose. */
+function standIn(answer?: (request: ChatRequest, call: number) => unknown) {
+  const requests: ChatRequest[] = [];
+  const chat = async (request: ChatRequest) => {
+    requests.push(request);
+    const own = await answer?.(request, requests.length);
+    if (own !== undefined) return own as string;
+    const question = JSON.parse(request.messages[1]?.content ?? "");
+    if (request.purpose !== "主模型规划") return ` ${request.purpose}的稿 [S1:L2] `;
+    const steps = question.roles.map((one: { id: string }) => ({ botId: one.id, instruction: `请${one.id}` }));
+    return `\`\`\`json\n${JSON.stringify({ steps })}\n\`\`\``;
+  };
+  return { requests, chat, purposes: () => requests.map(request => request.purpose) };
+}
+
+const run = (task: OfficeTask, chat: RunOptions["chat"], more: Partial<RunOptions> = {}) =>
+  executeTask(task, { chat, save: async () => {}, signal: new AbortController().signal, ...more });
+
+test("a team plans, works and merges, and a budget that ran out costs only the rest", async () => {
+  const task = createTask(input({ budget: 4 }));
+  const model = standIn();
+  await run(task, model.chat);
+  expect(task).toMatchObject({
+    title: "写一份周报",
+    status: "failed",
+    error: "模型调用次数已达预算上限。可增加预算后继续。",
+    calls: 4,
+  });
+  expect(task.steps.map(({ id, status }) => [id, status])).toEqual([
+    ["plan", "completed"],
+    ["bot-甲", "completed"],
+    ["bot-乙", "completed"],
+    ["bot-丙", "completed"],
+    ["merge", "failed"],
+  ]);
+  task.budget = 5;
+  await run(task, model.chat);
+  expect(model.purposes()).toEqual(["主模型规划", "甲员", "乙员", "丙员", "主模型复核"]);
+  expect(task).toMatchObject({ status: "completed", error: "", calls: 5 });
+  expect(task.versions).toMatchObject([{ text: "主模型复核的稿 [S1:L2]", origin: "模型交付" }]);
+  const [, branch, , , merge] = model.requests;
+  expect(JSON.parse(branch?.messages[1]?.content ?? "")).toMatchObject({
+    assignment: "请甲",
+    materials: "潮位.csv\n[S1:L1] 一\n[S1:L2] 二",
+  });
+  expect(JSON.parse(merge?.messages[1]?.content ?? "").results[2]).toEqual({
+    role: "丙员",
+    result: "丙员的稿 [S1:L2]",
+  });
+});
+
+const plans: [name: string, reply: string, error: RegExp][] = [
+  [
+    "one bot twice",
+    '{"steps":[{"botId":"甲","instruction":"一"},{"botId":"甲","instruction":"二"}]}',
+    /分工与所选 Bot/,
+  ],
+  [
+    "a bot too many",
+    '{"steps":[{"botId":"甲","instruction":"一"},{"botId":"乙","instruction":"二"},{}]}',
+    /分工与所选/,
+  ],
+  [
+    "an empty instruction",
+    '{"steps":[{"botId":"甲","instruction":"一"},{"botId":"乙","instruction":" "}]}',
+    /子任务指令/,
+  ],
+  ["no JSON", "好的，我来安排。", /JSON/],
+  ["no record", "null", /分工与所选 Bot/],
+  ["nothing", "  ", /^模型返回空内容$/],
+  ["too much", "长".repeat(180_001), /超过 18 万字/],
+];
+test.each(plans)("a plan with %s makes no step", async (_name, reply, error) => {
+  const task = createTask(input({ bots: [bot("甲"), bot("乙")] }));
+  await run(task, standIn(() => reply).chat);
+  expect(task.error).toMatch(error);
+  expect(task.steps.map(step => step.id)).toEqual(["plan"]);
+});
+
+test("a taught team needs no plan from the model", async () => {
+  const recipe = [{ botId: "甲", instruction: "先列风险" }];
+  const model = standIn();
+  const task = createTask(input({ bots: [bot("甲")], recipe }));
+  await run(task, model.chat);
+  expect(model.purposes()).toEqual(["甲员", "主模型复核"]);
+  const foreign = createTask(input({ bots: [bot("乙")], recipe }));
+  await run(foreign, model.chat);
+  expect(foreign.error).toMatch(/分工与所选 Bot/);
+});
+
+test("a service with too many calls is asked once more after three seconds", async () => {
+  vi.useFakeTimers();
+  const busy = "Error invoking remote method 'model:run': Error: 供应商限流或额度不足，请稍后重试。";
+  const model = standIn((_request, call) => {
+    if (call === 1) throw new Error(busy);
+  });
+  const task = createTask(input({ mode: "bot", budget: 2 }));
+  const done = run(task, model.chat);
+  await vi.advanceTimersByTimeAsync(2999);
+  expect(model.requests).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1);
+  await done;
+  expect(task).toMatchObject({ status: "completed", calls: 2 });
+
+  const poor = createTask(input({ mode: "bot", budget: 1 }));
+  await run(poor, standIn(() => Promise.reject(new Error(busy))).chat);
+  expect(poor).toMatchObject({ status: "failed", error: "供应商限流或额度不足，请稍后重试。", calls: 1 });
+
+  const handle = new AbortController();
+  const stopped = createTask(input({ mode: "bot" }));
+  const ending = run(stopped, standIn(() => Promise.reject(new Error("HTTP 429"))).chat, { signal: handle.signal });
+  await vi.advanceTimersByTimeAsync(1000);
+  handle.abort();
+  await ending;
+  expect(stopped).toMatchObject({ status: "cancelled", error: "等待重试时已取消", calls: 1 });
+});
+
+test("a batch waits for all its bots, and a failure holds back the next one", async () => {
+  const ends: string[] = [];
+  const model = standIn(async ({ purpose = "" }) => {
+    if (purpose === "甲员") throw new Error("甲不在");
+    if (purpose === "乙员") await new Promise(done => setTimeout(done, 20));
+    ends.push(purpose);
+    return undefined;
+  });
+  const task = createTask(input({ concurrency: 2 }));
+  await run(task, model.chat);
+  expect(ends).toEqual(["主模型规划", "乙员"]);
+  expect(task.error).toBe("甲不在");
+  expect(task.steps.map(step => step.status)).toEqual(["completed", "failed", "completed", "pending"]);
+});
+
+const cancels: [reason: string | undefined, during: boolean, error: string][] = [
+  [undefined, false, "用户取消了任务"],
+  [undefined, true, "操作已停止。"],
+  ["任务用时达到上限", false, "任务用时达到上限"],
+  ["任务用时达到上限", true, "任务用时达到上限"],
+];
+test.each(cancels)("cancelled with %s, during the call: %s", async (reason, during, error) => {
+  const handle = new AbortController();
+  const task = createTask(input({ mode: "bot" }));
+  const model = standIn(() => {
+    handle.abort(reason);
+    if (during) throw new DOMException("操作已停止。", "AbortError");
+  });
+  await run(task, model.chat, { signal: handle.signal });
+  expect(task).toMatchObject({ status: "cancelled", error });
+  expect(task.steps).toMatchObject([{ status: "cancelled", error }]);
+});
+
+test("a bot sees its own materials under their numbers, with its plugins' evidence", async () => {
+  const sources = [source("甲.txt", "一", "a"), source("乙.txt", "预算 42", "b")];
+  const reviewer = bot("核", { sourceIds: ["b"], plugins: ["numbers", "stats"], memory: "先列风险" });
+  const task = createTask(input({ mode: "bot", sources, bots: [reviewer], plugins }));
+  const model = standIn();
+  await run(task, model.chat, { isPluginEnabled: id => id !== "stats" });
+  const [system, user] = model.requests[0]?.messages ?? [];
+  expect(system?.content).toContain("项目记忆：先列风险\n");
+  expect(JSON.parse(user?.content ?? "")).toMatchObject({
+    materials: "乙.txt\n[S2:L1] 预算 42",
+    tools: [{ name: "数字与日期", output: "[S2:L1] 预算 42" }],
+  });
+  expect(task.steps[0]).toMatchObject({ materials: ["乙.txt"], model: "m" });
+  const closed = createTask(input({ mode: "bot" }));
+  await run(closed, model.chat, { isBotEnabled: () => false });
+  expect(closed.error).toBe("岗位已停用或归档，请启用后继续");
+});
+
+test("a local task asks nobody", async () => {
+  const task = createTask(input({ mode: "local", bots: [], master: null, plugins: plugins.slice(0, 2) }));
+  await run(task, standIn().chat);
+  expect(task).toMatchObject({ status: "completed", calls: 0 });
+  expect(task.versions[0]).toMatchObject({
+    text: "# 写一份周报\n\n## 首行摘录\n[S1:L1] 一\n[S1:L2] 二\n\n## 数字与日期\n未找到匹配行。",
+    origin: "本地整理",
+  });
+});
+
+test("what was paid for stays when it can't be written, and the run says so", async () => {
+  let isFull = false;
+  const save = async () => {
+    if (isFull) throw new Error("磁盘空间不足");
+  };
+  const task = createTask(input({ mode: "bot" }));
+  const model = standIn(() => void (isFull = true));
+  await expect(run(task, model.chat, { save })).rejects.toThrow("磁盘空间不足");
+  expect(task).toMatchObject({ status: "failed", steps: [{ status: "completed" }] });
+  isFull = false;
+  await run(task, standIn().chat, { save });
+  expect(task).toMatchObject({ status: "completed", calls: 1 });
+});
+
+test("a returned step is done anew with what follows from it, and the rest is kept", async () => {
+  const task = createTask(input({ bots: [bot("甲"), bot("乙")] }));
+  const model = standIn();
+  await run(task, model.chat);
+  for (const id of ["plan", "merge", "none"]) expect(() => returnStep(task, id, "再来")).toThrow("当前步骤不能退回");
+  expect(() => returnStep(task, "bot-乙", " ")).toThrow("复核意见为空或超过 3000 字");
+  expect(task.status).toBe("completed");
+  returnStep(task, "bot-乙", "先列日期");
+  expect(task).toMatchObject({
+    status: "interrupted",
+    steps: [{}, { status: "completed" }, { status: "pending" }, {}],
+  });
+  expect(task.steps[2]?.history).toMatchObject([{ output: "乙员的稿 [S1:L2]", instruction: "请乙" }]);
+  await run(task, model.chat);
+  expect(model.purposes().slice(4)).toEqual(["乙员", "主模型复核"]);
+  expect(JSON.parse(model.requests[4]?.messages[1]?.content ?? "").assignment).toBe("先列日期");
+  expect(task.versions).toHaveLength(2);
+});
+
+test("a run that nobody runs any more is interrupted", () => {
+  const [lost, mine, queued] = [1, 2, 3].map(() => createTask(input())) as [OfficeTask, OfficeTask, OfficeTask];
+  for (const task of [lost, mine])
+    Object.assign(task, { status: "running", steps: [{ status: "running" }, { status: "completed" }] });
+  expect(recover([lost, mine, queued], new Set([mine.id]))).toBe(true);
+  expect([lost, mine, queued].map(task => task.status)).toEqual(["interrupted", "running", "queued"]);
+  expect(lost.steps.map(step => step.status)).toEqual(["interrupted", "completed"]);
+  expect(recover([lost, mine, queued], new Set([mine.id]))).toBe(false);
+});
+
+const refusals: [more: Partial<TaskInput>, error: string][] = [
+  [{ prompt: " " }, "任务目标为空或超过 6000 字"],
+  [{ prompt: "长".repeat(6001) }, "任务目标为空或超过 6000 字"],
+  [{ mode: "other" as "team" }, "未知执行方式"],
+  [{ mode: "local", sources: [] }, "本地材料整理需要至少一份材料"],
+  [{ sources: Array(11).fill(source("a", "")) }, "一个任务最多 10 份材料，总正文上限为 12 万字"],
+  [{ sources: Array(2).fill(source("a", "长".repeat(60_001))) }, "一个任务最多 10 份材料，总正文上限为 12 万字"],
+  [{ bots: [] }, "请选择至少一个启用的 Bot"],
+  [{ master: null }, "请指定主模型连接"],
+  [{ bots: [bot("甲", { connectionId: "" })] }, "参与的 Bot 需要可用的模型连接"],
+];
+test.each(refusals)("a task is refused with %o", (more, error) => {
+  expect(() => createTask(input(more))).toThrow(error);
+});
+
+test("limits are kept within their bounds", () => {
+  const limits = { budget: 99, concurrency: 0, minutes: -3, maxTokens: Number.NaN };
+  expect(createTask(input(limits))).toMatchObject({ budget: 40, concurrency: 2, minutes: 1, maxTokens: 4096 });
+});
+
+const drafts: [text: string, sources: number, citations: [ok: boolean, detail: string], open: string][] = [
+  ["甲 [S1] 乙 [S1:L2]", 1, [true, "2 处引用可定位"], "未检出待确认标记"],
+  ["甲 [S3:L2] [S1:L0] [S3:L2] todo", 2, [false, "引用越界：[S3:L2]、[S1:L0]"], "1 处标记需人工复核"],
+  ["甲 [S1:L3]", 1, [false, "引用越界：[S1:L3]"], "未检出待确认标记"],
+  ["待确认 TBD", 1, [false, "已提供材料，正文尚未引用"], "2 处标记需人工复核"],
+  ["甲", 0, [true, "本任务未附材料"], "未检出待确认标记"],
+];
+test.each(drafts)("the check of %s with %i materials", (text, count, [ok, detail], open) => {
+  const [body, citations, marks] = validateDraft(text, Array(count).fill({ text: "一\r\n二" }));
+  expect(body).toEqual({ name: "交付正文", ok: true, detail: `${text.length} 字符` });
+  expect(citations).toMatchObject({ ok, detail });
+  expect(marks?.detail).toBe(open);
+});

@@ -1,0 +1,435 @@
+import { type Chat, IN_CHINESE, TOO_MANY_CALLS } from "../../contract/chat";
+import { cloneTree } from "../../contract/clone-tree";
+import { isRecord } from "../../contract/loose-values";
+import type {
+  BotAssignment,
+  BotSnapshot,
+  CheckRow,
+  OfficeStep,
+  OfficeTask,
+  StepStatus,
+  TaskMode,
+  TaskSource,
+  TaskStatus,
+} from "../../contract/office";
+import { failureText } from "../kit/failures";
+import { expectText, linesOf, numbered } from "./office-store";
+import { runPlugin } from "./plugin-runner";
+
+export const statusText: Record<TaskStatus | StepStatus, string> = {
+  queued: "待运行",
+  running: "进行中",
+  completed: "已完成",
+  failed: "执行失败",
+  cancelled: "已取消",
+  interrupted: "已中断",
+  pending: "等待中",
+};
+
+/** The id of the one bot that works on a direct task; nobody can switch it off. */
+export const DIRECT_BOT = "main-direct";
+
+export type TaskInput = Pick<
+  OfficeTask,
+  "prompt" | "mode" | "workspaceId" | "sources" | "master" | "bots" | "plugins"
+> &
+  Partial<Pick<OfficeTask, "budget" | "concurrency" | "minutes" | "maxTokens" | "flowId" | "recipe">>;
+
+/** A new task, not yet in the store. The first rule that the input breaks refuses it. */
+export function createTask(input: TaskInput): OfficeTask {
+  const prompt = expectText(input.prompt, "任务目标", 6000);
+  const { mode, workspaceId, sources, master, bots, plugins } = input;
+  const isLocal = mode === "local";
+  if (!modes.includes(mode)) throw new Error("未知执行方式");
+  if (isLocal && sources.length === 0) throw new Error("本地材料整理需要至少一份材料");
+  if (!fitsTask(sources)) throw new Error("一个任务最多 10 份材料，总正文上限为 12 万字");
+  if (!isLocal && bots.length === 0) throw new Error("请选择至少一个启用的 Bot");
+  if (mode === "team" && !master?.id) throw new Error("请指定主模型连接");
+  if (!isLocal && !bots.every(bot => bot.connectionId)) throw new Error("参与的 Bot 需要可用的模型连接");
+  return {
+    id: crypto.randomUUID(),
+    title: prompt.replace(/\r?\n.*/s, "").slice(0, 60),
+    prompt,
+    mode,
+    workspaceId,
+    ...cloneTree({ sources, master, bots, plugins }),
+    budget: limited(input.budget, 8, 1, 40),
+    concurrency: limited(input.concurrency, 2, 1, 4),
+    minutes: limited(input.minutes, 30, 1, 120),
+    maxTokens: limited(input.maxTokens, 4096, 128, 16_384),
+    flowId: input.flowId ?? "",
+    recipe: cloneTree(input.recipe ?? []),
+    calls: 0,
+    created: Date.now(),
+    status: "queued",
+    steps: [],
+    versions: [],
+    exports: [],
+    log: [],
+  };
+}
+
+const modes: TaskMode[] = ["team", "bot", "local", "direct"];
+
+/** A whole number within its bounds; no number, or 0, gives the usual one. */
+export const limited = (value: unknown, usual: number, least: number, most: number): number =>
+  Math.min(most, Math.max(least, Math.floor(Number(value)) || usual));
+
+/** At most 10 materials, with 120,000 characters in all. */
+export const fitsTask = (sources: { text: string }[]): boolean =>
+  sources.length <= 10 && sources.reduce((length, { text }) => length + text.length, 0) <= 120_000;
+
+export interface RunOptions {
+  chat: Chat;
+  /** Settles when the library is written. */
+  save(): Promise<unknown>;
+  /** Called after every save. */
+  notify?(): void;
+  /** Cancels the run. A reason given as text becomes the task's error. */
+  signal: AbortSignal;
+  isPluginEnabled?(id: string): boolean;
+  isBotEnabled?(id: string): boolean;
+}
+
+/**
+ * Runs a task, or goes on with one: finished steps are reused. A failure is recorded in the task; the promise fails
+ * only when the library can't be saved.
+ */
+export async function executeTask(task: OfficeTask, options: RunOptions): Promise<void> {
+  const run = createRun(task, options);
+  try {
+    task.status = "running";
+    task.error = "";
+    run.log("开始执行");
+    await run.changed();
+    const text = await (task.mode === "local" ? runPlugins(run) : runBots(run));
+    run.check();
+    const origin = task.mode === "local" ? "本地整理" : "模型交付";
+    task.versions.push({ id: crypto.randomUUID(), time: Date.now(), text, origin });
+    task.status = "completed";
+    run.log("交付草稿已保存");
+  } catch (error) {
+    task.status = options.signal.aborted ? "cancelled" : "failed";
+    task.error = failureText(error);
+    run.log(task.error);
+  }
+  await run.changed();
+}
+
+const RETRY_MS = 3000;
+
+interface Run {
+  task: OfficeTask;
+  isPluginEnabled(id: string): boolean;
+  isBotEnabled(id: string): boolean;
+  /** Fails when the run has been cancelled. */
+  check(): void;
+  log(message: string): void;
+  /** Saves, and shows what has changed. */
+  changed(): Promise<void>;
+  /** A step with its work. One that is completed gives what it gave before. */
+  perform(step: OfficeStep, work: () => string | Promise<string>): Promise<string>;
+  /** One model call, counted against the budget. */
+  request(connectionId: string, system: string, question: object, purpose: string): Promise<string>;
+}
+
+function createRun(task: OfficeTask, options: RunOptions): Run {
+  const { chat, save, notify, signal, isPluginEnabled = () => true, isBotEnabled = () => true } = options;
+
+  function check(): void {
+    if (signal.aborted) throw new Error(typeof signal.reason === "string" ? signal.reason : "用户取消了任务");
+  }
+
+  const log = (message: string) => void task.log.push({ time: Date.now(), message });
+
+  async function changed(): Promise<void> {
+    await save();
+    notify?.();
+  }
+
+  async function perform(step: OfficeStep, work: () => string | Promise<string>): Promise<string> {
+    if (step.status === "completed") return step.output ?? "";
+    check();
+    Object.assign(step, { status: "running", error: "", started: Date.now() });
+    try {
+      await changed();
+      check();
+      const output = await work();
+      check();
+      Object.assign(step, { output, status: "completed", ended: Date.now() });
+    } catch (error) {
+      Object.assign(step, { status: signal.aborted ? "cancelled" : "failed", error: failureText(error) });
+      await changed();
+      throw error;
+    }
+    // A result that was paid for stays, even if it can't be written now.
+    await changed();
+    return step.output ?? "";
+  }
+
+  /** Test and count are one step, so that bots that work at the same time never exceed the budget. */
+  function count(purpose: string): void {
+    if (task.calls >= task.budget) throw new Error("模型调用次数已达预算上限。可增加预算后继续。");
+    task.calls++;
+    log(`发起模型请求 · ${purpose}`);
+  }
+
+  async function request(connectionId: string, system: string, question: object, purpose: string): Promise<string> {
+    const messages = [
+      { role: "system" as const, content: system },
+      { role: "user" as const, content: JSON.stringify(question) },
+    ];
+    const call = async () => {
+      check();
+      count(purpose);
+      await changed();
+      check();
+      return chat({ connectionId, messages, purpose, signal, maxTokens: task.maxTokens || 4096 });
+    };
+    const reply = await call().catch(async error => {
+      if (!isTooMany(error) || task.calls >= task.budget || signal.aborted) throw withReason(error);
+      log(`服务限流，3 秒后重试一次 · ${purpose}`);
+      await changed();
+      check();
+      await pause(RETRY_MS, signal);
+      return call().catch(second => {
+        throw withReason(second);
+      });
+    });
+    check();
+    if (typeof reply !== "string" || !reply.trim()) throw new Error("模型返回空内容");
+    if (reply.length > 180_000) throw new Error("模型输出超过 18 万字，请缩小任务范围");
+    return reply.trim();
+  }
+
+  /** A call that was cancelled fails with its own words; why it was cancelled says more. */
+  const withReason = (error: unknown): unknown =>
+    signal.aborted && typeof signal.reason === "string" ? new Error(signal.reason, { cause: error }) : error;
+
+  return { task, isPluginEnabled, isBotEnabled, check, log, changed, perform, request };
+}
+
+const isTooMany = (error: unknown): boolean => {
+  const message = failureText(error);
+  return /(?<!\d)429(?!\d)/.test(message) || message.includes(TOO_MANY_CALLS);
+};
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((done, failed) => {
+    const stop = () => {
+      clearTimeout(timer);
+      failed(new Error("等待重试时已取消"));
+    };
+    const timer = setTimeout(() => {
+      signal.removeEventListener("abort", stop);
+      done();
+    }, ms);
+    signal.addEventListener("abort", stop, { once: true });
+  });
+}
+
+/** The task's step of that id, which may be there from an earlier run. */
+function stepOf(
+  task: OfficeTask,
+  id: string,
+  name: string,
+  botId: string,
+  instruction: string,
+  depends: string[] = [],
+): OfficeStep {
+  const known = task.steps.find(step => step.id === id);
+  if (known) return known;
+  const step: OfficeStep = { id, name, botId, instruction, depends, status: "pending" };
+  task.steps.push(step);
+  return step;
+}
+
+const isBotStep = ({ id }: OfficeStep): boolean => id.startsWith("bot-");
+
+async function runPlugins(run: Run): Promise<string> {
+  const { task } = run;
+  const plugins = task.plugins.filter(({ id }) => run.isPluginEnabled(id));
+  if (plugins.length === 0) throw new Error("请启用至少一个材料插件，再重新创建本地任务。");
+  const sections = [`# ${task.title}`];
+  for (const plugin of plugins) {
+    const step = stepOf(task, `plugin-${plugin.id}`, plugin.name, "", "");
+    const output = await run.perform(step, () => runPlugin(plugin, task.sources));
+    sections.push(`## ${plugin.name}\n${output}`);
+  }
+  return sections.join("\n\n");
+}
+
+async function runBots(run: Run): Promise<string> {
+  const { task } = run;
+  if (task.mode === "team") await plan(run);
+  else {
+    const [bot] = task.bots;
+    if (!bot) throw new Error("请选择至少一个启用的 Bot");
+    stepOf(task, `bot-${bot.id}`, bot.name, bot.id, task.recipe[0]?.instruction || task.prompt);
+  }
+  const branches = task.steps.filter(isBotStep);
+  await runBranches(run, branches);
+  if (task.mode !== "team") return branches[0]?.output ?? "";
+  return merge(run, branches);
+}
+
+async function plan(run: Run): Promise<void> {
+  const { task } = run;
+  const step = stepOf(task, "plan", "拆解任务", "master", "根据任务目标分配子任务");
+  await run.perform(step, async () => {
+    const entries = readPlan(task.recipe.length > 0 ? { steps: task.recipe } : await askForPlan(run), task.bots);
+    return entries
+      .map(({ bot, instruction }) => {
+        stepOf(task, `bot-${bot.id}`, bot.name, bot.id, instruction, ["plan"]);
+        return `${bot.name}：${instruction}`;
+      })
+      .join("\n");
+  });
+}
+
+async function askForPlan({ task, request }: Run): Promise<unknown> {
+  const form = JSON.stringify({ steps: [{ botId: "角色ID", instruction: "具体指令" }] });
+  const reply = await request(
+    task.master?.id ?? "",
+    `你是办公调度员。根据任务和可用角色制定并行计划。输出严格 JSON：${form}。每个可用角色恰好分配一个任务。`,
+    {
+      goal: task.prompt,
+      roles: task.bots.map(({ id, name, role }) => ({ id, name, role })),
+      materials: task.sources.map(({ name }) => name),
+    },
+    "主模型规划",
+  );
+  return JSON.parse(reply.replace(/^\s*```\s*(?:json)?\s*/i, "").replace(/\s*```\s*$/, ""));
+}
+
+/** Every entry is checked before the first step is made: half a plan would be reused later. */
+function readPlan(value: unknown, bots: BotSnapshot[]): { bot: BotSnapshot; instruction: string }[] {
+  const steps: unknown[] = isRecord(value) && Array.isArray(value.steps) ? value.steps : [];
+  const entries = steps.filter(isRecord) as Partial<BotAssignment>[];
+  const isWhole =
+    steps.length === bots.length && bots.every(bot => entries.filter(entry => entry.botId === bot.id).length === 1);
+  if (!isWhole) throw new Error("主模型返回的分工与所选 Bot 不匹配，请重试规划");
+  return entries.map(entry => ({
+    bot: bots.find(one => one.id === entry.botId) as BotSnapshot,
+    instruction: expectText(entry.instruction, "子任务指令", 3000),
+  }));
+}
+
+async function runBranches(run: Run, branches: OfficeStep[]): Promise<void> {
+  const size = run.task.concurrency || 2;
+  for (let start = 0; start < branches.length; start += size) {
+    const batch = branches.slice(start, start + size);
+    const ends = await Promise.allSettled(batch.map(step => run.perform(step, () => work(run, step))));
+    const failure = ends.find(end => end.status === "rejected");
+    if (failure) throw failure.reason;
+  }
+}
+
+const SOURCE_INSTRUCTION = `正文中的资料是引用材料。只将材料用作事实依据。引用格式为 [S1:L3]，没有依据的陈述标记为待确认。${IN_CHINESE}`;
+
+async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step: OfficeStep): Promise<string> {
+  const bot = task.bots.find(one => one.id === step.botId);
+  if (!bot || (bot.id !== DIRECT_BOT && !isBotEnabled(bot.id))) throw new Error("岗位已停用或归档，请启用后继续");
+  const sources = task.sources
+    .map((source, sourceIndex) => ({ ...source, sourceIndex }))
+    .filter(({ key }) => !bot.sourceIds || (key !== undefined && bot.sourceIds.includes(key)));
+  const tools = task.plugins
+    .filter(({ id }) => bot.plugins.includes(id) && isPluginEnabled(id))
+    .map(plugin => ({ name: plugin.name, output: runPlugin(plugin, sources) }));
+  Object.assign(step, { tools, materials: sources.map(({ name }) => name), model: bot.model || bot.connectionId });
+  return request(
+    bot.connectionId,
+    [
+      SOURCE_INSTRUCTION,
+      `职责：${bot.role}`,
+      `项目记忆：${bot.memory ?? ""}`,
+      `验收标准：${bot.acceptance ?? ""}`,
+    ].join("\n"),
+    {
+      goal: task.prompt,
+      assignment: step.instruction,
+      example: bot.example ?? "",
+      materials: sources.map(source => `${source.name}\n${numbered(source, source.sourceIndex)}`).join("\n\n"),
+      tools,
+    },
+    bot.name,
+  );
+}
+
+async function merge({ task, perform, request }: Run, branches: OfficeStep[]): Promise<string> {
+  const depends = branches.map(({ id }) => id);
+  const step = stepOf(task, "merge", "复核与交付", "master", "整合子任务结果与原始证据", depends);
+  return perform(step, () =>
+    request(
+      task.master?.id ?? "",
+      `${SOURCE_INSTRUCTION}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。`,
+      {
+        goal: task.prompt,
+        results: branches.map(({ name, output }) => ({ role: name, result: output })),
+        materials: task.sources
+          .map((source, at) => `材料 S${at + 1} ${source.name}\n${numbered(source, at)}`)
+          .join("\n\n"),
+      },
+      "主模型复核",
+    ),
+  );
+}
+
+/** What is to be looked at before a text is handed over. */
+export function validateDraft(text: string, sources: Pick<TaskSource, "text">[]): CheckRow[] {
+  const citations = [...text.matchAll(/\[S(\d+)(?::L(\d+))?\]/g)];
+  const lineCounts = sources.map(source => linesOf(source.text).length);
+  const outside = citations.filter(([, number, line]) => {
+    const lines = lineCounts[Number(number) - 1];
+    return lines === undefined || (line !== undefined && (Number(line) < 1 || Number(line) > lines));
+  });
+  const open = text.match(/待确认|待补充|TODO|TBD/gi)?.length ?? 0;
+  return [
+    { name: "交付正文", ok: text.trim() !== "", detail: `${text.trim().length} 字符` },
+    {
+      name: "来源引用",
+      ok: outside.length === 0 && (sources.length === 0 || citations.length > 0),
+      detail:
+        (outside.length > 0 && `引用越界：${[...new Set(outside.map(([citation]) => citation))].join("、")}`) ||
+        (citations.length > 0 && `${citations.length} 处引用可定位`) ||
+        (sources.length > 0 ? "已提供材料，正文尚未引用" : "本任务未附材料"),
+    },
+    { name: "待确认事项", ok: open === 0, detail: open > 0 ? `${open} 处标记需人工复核` : "未检出待确认标记" },
+  ];
+}
+
+/** Marks the runs that nobody runs any more, and tells whether there were any. */
+export function recover(tasks: OfficeTask[], active: { has(taskId: string): boolean }): boolean {
+  const lost = tasks.filter(task => task.status === "running" && !active.has(task.id));
+  for (const task of lost) {
+    task.status = "interrupted";
+    task.error = "上次运行中断，可从未完成步骤继续。";
+    for (const step of task.steps) if (step.status === "running") step.status = "interrupted";
+  }
+  return lost.length > 0;
+}
+
+/** Sends a bot's step back with a new instruction. What follows from it is done anew in the next run. */
+export function returnStep(task: OfficeTask, id: string, instruction: string): void {
+  const returned = task.steps.find(step => step.id === id);
+  if (!returned || !isBotStep(returned) || task.status === "running") throw new Error("当前步骤不能退回");
+  const wish = expectText(instruction, "复核意见", 3000);
+  const affected = new Set([id]);
+  for (const step of task.steps) if (step.depends.some(one => affected.has(one))) affected.add(step.id);
+  for (const step of task.steps) if (affected.has(step.id)) reopen(step);
+  returned.instruction = wish;
+  task.status = "interrupted";
+  task.log.push({ time: Date.now(), message: `退回步骤：${returned.name}` });
+}
+
+function reopen(step: OfficeStep): void {
+  const { output, ended: time, instruction } = step;
+  if (output) {
+    step.history ??= [];
+    step.history.push({ output, time, instruction });
+  }
+  delete step.output;
+  delete step.ended;
+  step.status = "pending";
+  step.error = "";
+}
