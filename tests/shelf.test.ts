@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, test } from "vitest";
 import type { Book, Library } from "../contract/library";
 import { smallBook } from "../src/story/fixtures";
 import { packWorld } from "../src/story/package-world";
+import { seedBooks } from "../src/story/seed";
 import { type Driven, drive, until } from "./harness";
 
 const folder = mkdtempSync(join(tmpdir(), "ltxy-books-"));
@@ -89,7 +90,6 @@ test("a search that is being composed waits, narrows only the cards, and can be 
   await page.getByText("“雾” · 全部作品 · 推荐顺序").last().waitFor();
   await page.keyboard.press("Escape");
   await search.fill("没有这本书");
-  await page.getByRole("button", { name: "清除筛选" }).click();
   expect(await titles()).toHaveLength(3);
 
   await page.getByRole("button", { name: "我的搜索" }).click();
@@ -173,7 +173,7 @@ test("a file that is no good gets its own sentence, and the library stays as it 
 
 test("archived and removed worlds leave their saves, and an emptied shelf shows the way to a new one", async () => {
   driven = await drive();
-  const { page } = driven;
+  const { page, answers } = driven;
   await page.getByRole("button", { name: "开始第一次轮回" }).click();
   await page.locator("[data-act=shelf]").first().click();
   const manage = async (title: string, ...steps: string[]) => {
@@ -186,6 +186,13 @@ test("archived and removed worlds leave their saves, and an emptied shelf shows 
   await remove("山中有座旧书楼");
   await manage("星河末班车", "从书架归档");
   await page.getByText("书架还是空的").waitFor();
+  const next = seedBooks.find(book => book.title === "星河末班车");
+  answers.push(write("next.ltworld", await packWorld({ ...next, version: "9.0.0", cover: "" })));
+  await page.getByRole("button", { name: "导入作品" }).first().click();
+  await page.getByRole("button", { name: "确认导入" }).click();
+  await page.locator(".wr-card").first().waitFor();
+  expect(await titles()).toEqual(["星河末班车"]);
+  await manage("星河末班车", "从书架归档");
   await page.getByLabel("书架范围").selectOption("归档");
   await remove("星河末班车");
   await page.getByText("书架还是空的").waitFor();

@@ -73,6 +73,12 @@ const gathered: [name: string, turns: Turns, save: Partial<Save>, chapters: [tit
     {},
     [["码头", "一\n\n我推门\n\n门开了\n\n有风"]],
   ],
+  [
+    "replies with a status line",
+    ["雾起。\n\n【状态】体力：10｜铜币：2\n\n灯亮着。\n【状态栏】潮位：低【/状态栏】"],
+    {},
+    [["码头", "雾起。\n\n灯亮着。"]],
+  ],
 ];
 test.each(gathered)("chapters of %s", (_name, turns, save, chapters) => {
   const made = sourceChapters(smallSave(turns, save), []);

@@ -4,6 +4,7 @@ import { isRecord } from "../../contract/loose-values";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
 import { html, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { takeStates } from "../kit/reply-text";
 import { validAssetURL } from "../story/package-world";
 import { endOf, startOf, withoutThinking } from "../story/plain-text";
 
@@ -163,8 +164,14 @@ export function sourceChapters(save: Save, written: NovelChapter[]): NovelChapte
 
 function turnText(save: Save, turn: Turn, index: number): string {
   const action = turn.replicaHideQuery ? "" : prose(turn.replicaQuery ?? turn.action);
-  const body = turn.replicaHideAnswer ? "" : prose(index === 0 ? openingText(save, turn) : turn.text);
+  const body = turn.replicaHideAnswer ? "" : narration(index === 0 ? openingText(save, turn) : turn.text);
   return [action, body].filter(Boolean).join("\n\n");
+}
+
+/** A reply without the state lines that its author keeps in it. */
+function narration(reply: string): string {
+  const { text, states } = takeStates(reply);
+  return prose(states.length ? text.replace(WIDE_GAP, "\n\n") : reply);
 }
 
 /** An imported transcript has an opening of its own. */

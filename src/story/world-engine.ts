@@ -193,6 +193,7 @@ export function branchFrom(save: Save, turnId: string, name: string): Save {
   branch.name = name;
   branch.parent = { saveId: save.id, turnId, name: save.name };
   delete branch.responseDraft;
+  delete branch.handwritten;
   branch.localCharacters &&= branch.localCharacters.filter(({ id }) => metIds.has(id));
   branch.checkpoints = (branch.checkpoints ?? []).filter(checkpoint => keptIds.has(checkpoint.turnId));
   branch.widgetStates &&= Object.fromEntries(

@@ -4,7 +4,7 @@ import { keepEntries } from "../kit/dialogs";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { plainProse } from "../kit/reply-text";
-import { dialog, field } from "../kit/world-ui";
+import { dialog, field, saveDraft } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
 import { hasFreeAction, latestTurn } from "../story/world-scene";
@@ -50,23 +50,38 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
   );
 }
 
-/** The player writes what comes of an action. An unfinished reply of the model is a beginning. */
+/**
+ * The player writes what comes of an action. What they wrote of it before is a beginning, or what the model did. Every
+ * word is kept in the save as it is typed.
+ */
 export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
-  const draft = save.responseDraft?.turnId === turn.id ? save.responseDraft.text : "";
+  const action = (save.input ?? "").trim();
+  const drafts = [save.handwritten, save.responseDraft];
+  const draft = drafts.find(one => one?.turnId === turn.id && (!action || one.action === action));
   const box = dialog(
     ctx,
     "手写一个回合",
-    html`${field("action", "你的行动", save.input, true)}${field("result", "行动结果", draft, true)}`,
+    html`${field("action", "你的行动", save.input || draft?.action, true)}
+      <label class="ui-field"><span>行动结果</span><textarea name="result" rows="4" required>${draft?.text}</textarea></label>`,
     form => {
       extend(save, readText(form, "action"), readText(form, "result"), "handwritten", turn.id);
+      delete save.responseDraft;
+      delete save.handwritten;
       keepChange(ctx);
       nav.redraw();
     },
     "写入存档",
   );
   box.classList.add("wr-write");
-  keepEntries(box, turn);
+  const form = box.querySelector("form") as HTMLFormElement;
+  form.addEventListener("input", () => {
+    const entries = new FormData(form);
+    save.input = textOf(entries.get("action"));
+    const written = { turnId: turn.id, action: save.input.trim(), text: textOf(entries.get("result")) };
+    saveDraft(ctx, save, "handwritten", written);
+  });
+  box.addEventListener("close", nav.redraw);
 }
 
 export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {

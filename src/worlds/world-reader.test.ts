@@ -122,6 +122,28 @@ test("what a stopped continuation left can be finished by hand or cleared", asyn
   expect(find("[data-act=discard]")).toBeNull();
 });
 
+test("what is written by hand is kept word by word, and offered for its own action only", async () => {
+  const save = open();
+  const result = () => find<HTMLTextAreaElement>("dialog [name=result]") as HTMLTextAreaElement;
+  const close = () => find<HTMLDialogElement>("dialog")?.close();
+  type("点灯");
+  await press("hand");
+  const text = "灯亮了。".repeat(5000);
+  type(text, result());
+  expect(save.handwritten).toEqual({ turnId: save.turns[0]?.id, action: "点灯", text });
+  close();
+  type("等");
+  await press("hand");
+  expect(result().value).toBe("");
+  close();
+  type("点灯");
+  await press("hand");
+  expect([result().value, result().maxLength]).toEqual([text, -1]);
+  await submit();
+  expect(save.turns.at(-1)).toMatchObject({ action: "点灯", text, kind: "handwritten" });
+  expect(save).not.toHaveProperty("handwritten");
+});
+
 test("a reply goes on arriving while its reader is closed, and is refused when the story has moved on", async () => {
   const save = open();
   type("点灯");

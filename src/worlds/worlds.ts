@@ -5,7 +5,7 @@ import type { PageContext } from "../kit/page-context";
 import { pageActions, pageState } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { titleOf } from "../kit/world-titles";
-import { type Acts, button, stage } from "../kit/world-ui";
+import { type Acts, button, saveDraft, stage } from "../kit/world-ui";
 import { novelRequest, savedNovelRequest } from "../service/save-novel";
 import { startSave } from "../story/world-engine";
 import {
@@ -31,7 +31,7 @@ import {
 } from "./shelf-searches";
 import { playMotionCover } from "./site-media";
 import { worldDetail } from "./world-detail";
-import { startDialog } from "./world-options";
+import { prefs, startDialog } from "./world-options";
 import { renderReader } from "./world-reader";
 
 export { compareSaves, manageBook };
@@ -178,6 +178,9 @@ function keepPlace(ctx: PageContext, change: () => void): void {
 /** Shows what has come in: a new world on the shelf, one that was there already by itself. */
 export function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf = false): void {
   const shelf = shelfOf(ctx.db);
+  // The next version of an archived world brings it back.
+  const marks = prefs(ctx, book.id);
+  if (marks.archived && !wasOnShelf) saveDraft(ctx, marks, "archived", false);
   Object.assign(shelf, shelfCriteria({ search: book.title, sort: "最近添加" }), {
     screen: wasOnShelf ? "detail" : "shelf",
     bookId: book.id,
