@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Book, Library, Save } from "../contract/library";
 import { openLibrary } from "./storage";
@@ -62,9 +62,9 @@ test("a picture that many saves carry stands on disk once and comes back everywh
   store.save(full);
   expect(store.get()).toEqual(full);
   store.close();
-  const database = new Database(join(folder, "library.sqlite"));
-  expect(database.prepare("SELECT count(*) FROM long_texts").pluck().get()).toBe(1);
-  expect(database.prepare("SELECT sum(length(v)) FROM entries").pluck().get()).toBeLessThan(4000);
+  const database = new DatabaseSync(join(folder, "library.sqlite"));
+  expect(database.prepare("SELECT count(*) AS number FROM long_texts").get()).toEqual({ number: 1 });
+  expect(database.prepare("SELECT sum(length(v)) AS size FROM entries").get().size).toBeLessThan(4000);
   database.close();
 
   const again = openLibrary(folder);
@@ -86,7 +86,7 @@ test("a text that looks like a reference stays a text", () => {
 
 test("rows that hold long texts whole open unchanged and are rewritten by the next save", () => {
   const old = library({ books: [{ ...book(picture("A")), title: "ltxy-text:x" }] });
-  const database = new Database(join(folder, "library.sqlite"));
+  const database = new DatabaseSync(join(folder, "library.sqlite"));
   database.exec("CREATE TABLE entries (k TEXT PRIMARY KEY, v TEXT NOT NULL)");
   for (const [k, v] of Object.entries(old))
     database.prepare("INSERT INTO entries VALUES (?, ?)").run(k, JSON.stringify(v));
@@ -119,7 +119,7 @@ test("a damaged library is named and left as it is", async () => {
   rmSync(path);
   const store = openLibrary(folder);
   store.save(library());
-  const other = new Database(path);
+  const other = new DatabaseSync(path);
   other.exec("UPDATE entries SET v = '{'");
   other.close();
   expect(store.settings).toThrow("资料库文件已损坏");
@@ -135,7 +135,7 @@ test("secrets are kept apart from the record", () => {
   expect(store.secret("one@https://a")).toBeNull();
   expect(store.get()).toBeNull();
 
-  const other = new Database(join(folder, "library.sqlite"));
+  const other = new DatabaseSync(join(folder, "library.sqlite"));
   other.exec("BEGIN IMMEDIATE");
   expect(() => store.setSecret("one@https://a", "y")).toThrow("资料库正被其他程序占用");
   other.close();

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { mkdirSync, statfsSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
-import Database from "better-sqlite3";
+import { DatabaseSync } from "@photostructure/sqlite";
 import { compactJson } from "../contract/compact-json";
 import type { Library, Settings } from "../contract/library";
 import {
@@ -17,6 +17,13 @@ import { foldTexts, MISSING_TEXT, namesIn, renameTexts, unfoldTexts } from "../c
 
 const fields = ["books", "saves", "bonds", "drafts", "office", "settings"] as const;
 type Field = (typeof fields)[number];
+
+type Database = InstanceType<typeof DatabaseSync>;
+
+interface Row {
+  k: Field;
+  v: string;
+}
 
 /** A library whose long texts stand beside it, each once, under their SHA-256. */
 interface FoldedLibrary {
@@ -107,31 +114,31 @@ export function openLibrary(folder: string): LibraryStore {
 
 function openStore(folder: string, path: string): LibraryStore {
   // Waiting holds up every window, so another program that writes here gets half a second.
-  const database = new Database(path, { timeout: 500 });
-  database.pragma("journal_mode = WAL");
-  database.pragma("synchronous = FULL");
-  database.pragma(`journal_size_limit = ${MAX_IDLE_LOG_BYTES}`);
+  const database = new DatabaseSync(path, { timeout: 500 });
   database.exec(`
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = FULL;
+    PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
     CREATE TABLE IF NOT EXISTS entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
   `);
-  const rows = database.prepare<[], { k: Field; v: string }>("SELECT k, v FROM entries");
-  const row = database.prepare<[Field], string>("SELECT v FROM entries WHERE k = ?").pluck();
-  const putRow = database.prepare<[Field, string]>("INSERT OR REPLACE INTO entries (k, v) VALUES (?, ?)");
-  const textNames = database.prepare<[], string>("SELECT k FROM long_texts").pluck();
-  const longText = database.prepare<[string], string>("SELECT v FROM long_texts WHERE k = ?").pluck();
-  const putText = database.prepare<[string, string]>("INSERT INTO long_texts (k, v) VALUES (?, ?)");
-  const putBytes = database.prepare<[string, Uint8Array]>("INSERT INTO long_texts (k, v) VALUES (?, CAST(? AS TEXT))");
-  const dropText = database.prepare<[string]>("DELETE FROM long_texts WHERE k = ?");
-  const secret = database.prepare<[string], string>("SELECT v FROM local_secrets WHERE k = ?").pluck();
-  const putSecret = database.prepare<[string, string]>("INSERT OR REPLACE INTO local_secrets (k, v) VALUES (?, ?)");
-  const dropSecret = database.prepare<[string]>("DELETE FROM local_secrets WHERE k = ?");
+  const rows = database.prepare("SELECT k, v FROM entries");
+  const row = database.prepare("SELECT v FROM entries WHERE k = ?");
+  const putRow = database.prepare("INSERT OR REPLACE INTO entries (k, v) VALUES (?, ?)");
+  const textNames = database.prepare("SELECT k FROM long_texts");
+  const longText = database.prepare("SELECT v FROM long_texts WHERE k = ?");
+  const putText = database.prepare("INSERT INTO long_texts (k, v) VALUES (?, ?)");
+  const putBytes = database.prepare("INSERT INTO long_texts (k, v) VALUES (?, CAST(? AS TEXT))");
+  const dropText = database.prepare("DELETE FROM long_texts WHERE k = ?");
+  const secret = database.prepare("SELECT v FROM local_secrets WHERE k = ?");
+  const putSecret = database.prepare("INSERT OR REPLACE INTO local_secrets (k, v) VALUES (?, ?)");
+  const dropSecret = database.prepare("DELETE FROM local_secrets WHERE k = ?");
 
-  let isFolded = database.pragma("user_version", { simple: true }) === WITH_LONG_TEXTS;
-  let stored = new Set(textNames.all());
+  let isFolded = readNumber(database, "user_version") === WITH_LONG_TEXTS;
+  let stored = new Set(textNames.all().map(({ k }) => k as string));
   let written = new Map<Field, Section>();
-  if (isFolded) for (const { k, v } of rows.all()) written.set(k, { json: v, names: namesIn(v) });
+  if (isFolded) for (const { k, v } of rows.all() as Row[]) written.set(k, { json: v, names: namesIn(v) });
 
   /** Names the state of the library that `written` holds. */
   let revision: string = randomUUID();
@@ -146,13 +153,17 @@ function openStore(folder: string, path: string): LibraryStore {
   }
 
   function getFolded(): StoredLibrary | null {
-    const sections = rows.all();
+    const sections = rows.all() as Row[];
     if (sections.length === 0) return null;
     const library = parse(sections);
     // Without sections in memory there is nothing that numbers could refer to.
     if (!isFolded) return { ...foldLibrary(library), revision: "" };
     countElements(library);
-    return { revision, library, texts: Object.fromEntries([...stored].map(name => [name, longText.get(name) ?? ""])) };
+    return {
+      revision,
+      library,
+      texts: Object.fromEntries([...stored].map(name => [name, longText.get(name)?.v ?? ""])),
+    };
   }
 
   async function load(): Promise<StoredLibrary | null> {
@@ -204,21 +215,21 @@ function openStore(folder: string, path: string): LibraryStore {
     let bytes = 0;
     for (const [name, { length }] of texts) if (!stored.has(name)) bytes += length;
     if (bytes < MUCH_TEXT_BYTES) return;
-    const [unused, pageSize] = ["freelist_count", "page_size"].map(name => database.pragma(name, { simple: true }));
     const { bavail, bsize } = statfsSync(folder);
-    const growth = Math.max(bytes - Number(unused) * Number(pageSize), 0);
+    const unused = readNumber(database, "freelist_count") * readNumber(database, "page_size");
+    const growth = Math.max(bytes - unused, 0);
     if (bytes + growth > bavail * bsize) throw new Error(DISK_IS_FULL);
   }
 
   function write(sections: Map<Field, Section>, used: Set<string>, added: Map<string, string>): void {
     checkRoom(added);
-    const run = database.transaction(() => {
+    const run = () => {
       for (const name of used) if (!stored.has(name)) putText.run(name, added.get(name) ?? "");
       for (const [field, section] of sections) if (written.get(field) !== section) putRow.run(field, jsonOf(section));
       for (const name of stored) if (!used.has(name)) dropText.run(name);
-      if (!isFolded) database.pragma(`user_version = ${WITH_LONG_TEXTS}`);
-    });
-    use(() => run.immediate());
+      if (!isFolded) database.exec(`PRAGMA user_version = ${WITH_LONG_TEXTS}`);
+    };
+    use(() => inTransaction(database, run));
     isFolded = true;
     stored = used;
     written = sections;
@@ -226,7 +237,7 @@ function openStore(folder: string, path: string): LibraryStore {
 
   async function freeze<T>(work: (frozen: FrozenLibrary) => Promise<T>): Promise<T | null> {
     // In a transaction of its own, a connection goes on seeing the same state.
-    const reader = new Database(path, { readonly: true });
+    const reader = new DatabaseSync(path, { readOnly: true });
     try {
       reader.exec("BEGIN");
       const frozen = readFrozen(reader);
@@ -291,8 +302,8 @@ function openStore(folder: string, path: string): LibraryStore {
     load,
     settings: () =>
       use(() => {
-        const json = row.get("settings");
-        return json === undefined ? null : (JSON.parse(json) as Settings);
+        const stored = row.get("settings");
+        return stored ? (JSON.parse(stored.v) as Settings) : null;
       }),
     text: name => use(() => longText.get(name) ?? null),
     save(library) {
@@ -305,7 +316,7 @@ function openStore(folder: string, path: string): LibraryStore {
       while (running.size > 0) await Promise.allSettled(running);
     },
     replace,
-    secret: id => use(() => secret.get(id) ?? null),
+    secret: id => use(() => secret.get(id)?.v ?? null),
     setSecret(id, value) {
       use(() => (value ? putSecret.run(id, value) : dropSecret.run(id)));
     },
@@ -315,25 +326,41 @@ function openStore(folder: string, path: string): LibraryStore {
   };
 }
 
-function readFrozen(reader: Database.Database): FrozenLibrary | null {
-  const sections = reader.prepare<[], { k: Field; v: string }>("SELECT k, v FROM entries");
-  const text = reader.prepare<[string], Buffer>("SELECT CAST(v AS BLOB) FROM long_texts WHERE k = ?").pluck();
+function readFrozen(reader: Database): FrozenLibrary | null {
+  const sections = reader.prepare("SELECT k, v FROM entries");
+  const text = reader.prepare("SELECT CAST(v AS BLOB) AS bytes FROM long_texts WHERE k = ?");
   if (!sections.get()) return null;
-  if (reader.pragma("user_version", { simple: true }) !== WITH_LONG_TEXTS) {
+  if (readNumber(reader, "user_version") !== WITH_LONG_TEXTS) {
     const { library, texts } = foldLibrary(parse(sections.all()));
     return { read: () => library, text: name => Buffer.from(texts[name] ?? "") };
   }
   return {
     read: () => parse(sections.all()),
     text(name) {
-      const bytes = text.get(name);
-      if (!bytes) throw new Error(MISSING_TEXT);
-      return bytes;
+      const found = text.get(name);
+      if (!found) throw new Error(MISSING_TEXT);
+      const { buffer, byteOffset, length } = found.bytes as Uint8Array<ArrayBuffer>;
+      return Buffer.from(buffer, byteOffset, length);
     },
   };
 }
 
-const parse = (sections: { k: Field; v: string }[]): Library =>
+function inTransaction(database: Database, work: () => void): void {
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    work();
+    database.exec("COMMIT");
+  } catch (error) {
+    // Some failures, such as a full disk, have rolled back already.
+    if (database.isTransaction) database.exec("ROLLBACK");
+    throw error;
+  }
+}
+
+const readNumber = (database: Database, pragma: string): number =>
+  Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get())[0]);
+
+const parse = (sections: Row[]): Library =>
   Object.fromEntries(sections.map(({ k, v }) => [k, JSON.parse(v)])) as unknown as Library;
 
 const sha256 = (text: string): string => createHash("sha256").update(text).digest("hex");
@@ -388,12 +415,15 @@ function elementsOf(list: Section): Section[] {
   return list.elements;
 }
 
+/** The database's own result codes; their higher bits tell more than anybody here asks. */
+const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, notADatabase: 26 };
+
 function inWords(cause: unknown, path: string): unknown {
-  const code = cause instanceof Database.SqliteError ? cause.code : "";
-  if (cause instanceof SyntaxError || /^SQLITE_(CORRUPT|NOTADB)/.test(code))
+  const code = Number((cause as { errcode?: number }).errcode) & 0xff;
+  if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase)
     return new Error(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
-  if (code === "SQLITE_FULL") return new Error(DISK_IS_FULL, { cause });
-  if (code.startsWith("SQLITE_READONLY")) return new Error("资料库文件为只读，无法写入。", { cause });
-  if (code.startsWith("SQLITE_BUSY")) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });
+  if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
+  if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });
+  if (code === codes.busy) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });
   return cause;
 }

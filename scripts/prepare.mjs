@@ -46,7 +46,7 @@ function installPackages() {
   const done = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: "inherit" })
     : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
-  if (done.status !== 0) fail("依赖未能安装，请检查网络和上面的说明。没有预编译的 SQLite 时还需要 C++ 编译器。");
+  if (done.status !== 0) fail("依赖未能安装，请检查网络和上面的说明。");
   writeFileSync(stamp, wanted);
 }
 

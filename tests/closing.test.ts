@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
 import { type Driven, drive, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
@@ -15,7 +15,7 @@ const closeWindow = () => driven.page.close({ runBeforeUnload: true });
 
 test("a window whose library can't be saved stays open, and the next time offers to leave without saving", async () => {
   driven = await drive();
-  const other = new Database(join(driven.profile, "library.sqlite"));
+  const other = new DatabaseSync(join(driven.profile, "library.sqlite"));
   other.exec("BEGIN IMMEDIATE");
   await driven.page.click("[data-page=office]");
   await driven.page.getByText("保存失败：资料库正被其他程序占用").first().waitFor();

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { type Driven, drive, until } from "./harness";
 import { type Answer, type ModelService, startModelService } from "./model-service";
@@ -92,7 +92,7 @@ test("after a failed save the same connection is saved once", async () => {
   await open("models");
   await app.page.click("[data-act=add]");
   // Another program that holds the file, such as a backup tool, makes a save fail.
-  const other = new Database(join(app.profile, "library.sqlite"));
+  const other = new DatabaseSync(join(app.profile, "library.sqlite"));
   other.exec("BEGIN IMMEDIATE");
   await enter(whole());
   await app.page.waitForSelector(".dlg-alert");
