@@ -1,0 +1,50 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { openSite, type SitePage } from "./site-page";
+
+let site: SitePage;
+beforeAll(async () => {
+  site = await openSite();
+  await site.visit("/play/mist-harbor");
+});
+afterAll(() => site.close());
+
+describe("messages", () => {
+  const render = (text: string) =>
+    site.page.evaluate(`import("/core/rich-message.ts").then(it => it.renderRichMessage(${JSON.stringify(text)}))`);
+
+  const long = "潮".repeat(300);
+  const cases: [what: string, source: string, html: string][] = [
+    ["lines are paragraphs", "灯停了。\n**门**开了。", "<p>灯停了。</p>\n<p><strong>门</strong>开了。</p>\n"],
+    ["a comparison is text", "若体力x<y 则撤退。", "<p>若体力x&lt;y 则撤退。</p>\n"],
+    ["so is one between signs", "若 x<y and z>w 则撤退。", "<p>若 x&lt;y and z&gt;w 则撤退。</p>\n"],
+    ["marks of a model go, not what they hold", "<state>潮位 213</state>", "潮位 213"],
+    ["scripts go", '<img src="x" onerror="alert(1)">a<script>alert(1)</script>', '<p><img src="x">a</p>\n'],
+    ["a fenced card is shown", "```html\n<div>灯</div>\n```", "\n<div>灯</div>\n"],
+    ["code with a script stays code", "```\n<div><script></script></div>\n```", "&lt;script&gt;"],
+    [
+      "prose follows a card",
+      "<html><body><p>卡</p></body></html>\n\n*后记*",
+      '<div class="md-html-card"><p>卡</p></div><div class="md-after-html"><p><em>后记</em></p>\n</div>',
+    ],
+    [
+      "a long box is a card",
+      `    <div style="border:1px solid">${long}</div>`,
+      `<div style="border:1px solid">${long}</div>`,
+    ],
+  ];
+  test.each(cases)("%s", async (_what, source, html) => {
+    expect(await render(source)).toContain(html);
+  });
+
+  test("a style sheet reaches only its own message", async () => {
+    const message = await render(
+      `<style>p { color: rgb(1, 2, 3) } body { color: rgb(4, 5, 6) }
+      b::after { content: "\\3c/style>\\3cimg src=x>" } } p { color: red }</style><p>字</p><b>粗</b>`,
+    );
+    const colours = await site.page.evaluate(html => {
+      document.body.innerHTML = `<p>外</p><div class="bubble">${html}</div>`;
+      return Array.from(document.querySelectorAll("p, b, img"), one => getComputedStyle(one).color);
+    }, message);
+    expect(colours).toEqual(["rgb(236, 229, 214)", "rgb(1, 2, 3)", "rgb(4, 5, 6)"]);
+  });
+});
