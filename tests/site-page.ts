@@ -28,7 +28,7 @@ export async function openSite(): Promise<SitePage> {
   await server.listen();
   const address = server.resolvedUrls?.local[0] ?? "";
   const browser = await chromium.launch({
-    executablePath: findBrowser(),
+    executablePath: findBrowser() ?? undefined,
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
   const page = await browser.newPage({ colorScheme: "dark" });
