@@ -48,3 +48,35 @@ describe("messages", () => {
     expect(colours).toEqual(["rgb(236, 229, 214)", "rgb(1, 2, 3)", "rgb(4, 5, 6)"]);
   });
 });
+
+describe("a widget", () => {
+  const reply = `\`\`\`html
+<base href="/x/"><button onclick="ltxy.fillDraft('往北走'); ltxy.saveState({ steps: 1 })">北</button>
+<output></output><script>document.querySelector("output").textContent = ltxy.loadState()?.steps ?? "</scr" + "ipt>"</script>
+\`\`\``;
+
+  test("hands its result to the draft, and finds what it kept", async () => {
+    const { page } = site;
+    await site.visit("/play/mist-harbor");
+    const open = () =>
+      page.evaluate(`Promise.all([import("/core/widget-runtime.tsx"), import("/stand-in/alone.tsx")]).then(
+        ([{ WidgetRuntime }, { show }]) => {
+          window.drafts = [];
+          show(WidgetRuntime, {
+            html: ${JSON.stringify(reply)}, scope: "test", onApply: text => drafts.push(text), onClose() {},
+          });
+        })`);
+    await open();
+    const widget = page.frameLocator("iframe");
+    await widget.getByText("</script>").waitFor();
+    await widget.getByText("北").click();
+    await page.getByText("填入消息", { exact: true }).click();
+    expect(await page.evaluate("drafts")).toEqual(["往北走"]);
+
+    await open();
+    await widget.getByText("1", { exact: true }).waitFor();
+    await page.getByText("重置组件").first().click();
+    await page.locator("dialog").getByText("重置组件", { exact: true }).click();
+    await widget.getByText("</script>").waitFor();
+  });
+});

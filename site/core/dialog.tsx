@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import "./dialog.css";
 
 interface DialogParts {
   title: ReactNode;

@@ -1,0 +1,184 @@
+import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { isRecord, textOf } from "../../contract/loose-values";
+import { ask } from "./ask";
+import { copy } from "./copy";
+import { OwnFrame } from "./own-frame";
+import { buildWidgetDocument, type WidgetState } from "./widget-document";
+import "./widget-runtime.css";
+
+interface Props {
+  /** The reply that holds the widget. */
+  html: string;
+  /** Names the place where the widget stands; what it keeps belongs to it. */
+  scope: string;
+  /** The reader wants the widget's result in the draft. */
+  onApply(text: string): void;
+  onClose(): void;
+}
+
+const LONGEST_STATE = 200_000;
+const LONGEST_RESULT = 16_000;
+
+/** Runs a small page from a reply in a frame of its own. What it hands over goes no further than the draft. */
+export function WidgetRuntime({ html, scope, onApply, onClose }: Props) {
+  const [resets, setResets] = useState(0);
+  const key = `ltxy-widget-v1:${scope}`;
+
+  async function reset(forget: () => void): Promise<void> {
+    if (!(await ask("重置这个组件的本机进度？聊天记录不会删除。", "重置组件"))) return;
+    forget();
+    setResets(resets + 1);
+  }
+
+  return (
+    <Running
+      key={`${resets} ${key}`}
+      {...{ html, onApply, onClose }}
+      storageKey={key}
+      opening={resets ? "正在重新启动…" : "正在启动互动组件…"}
+      onReset={reset}
+    />
+  );
+}
+
+interface RunningProps extends Omit<Props, "scope"> {
+  storageKey: string;
+  opening: string;
+  onReset(forget: () => void): Promise<void>;
+}
+
+function Running({ html, storageKey, opening, onApply, onClose, onReset }: RunningProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const channel = useMemo(() => crypto.randomUUID(), []);
+  const page = useMemo(
+    () => buildWidgetDocument(html, { channel, state: readState(storageKey) }),
+    [html, channel, storageKey],
+  );
+  const [status, setStatus] = useState(opening);
+  const [failure, setFailure] = useState("");
+  const [result, setResult] = useState("");
+  const store = useStateStore(storageKey, () => setStatus("本机存储已满，关闭后可能无法恢复。"));
+
+  async function copyForWidget(id: unknown, text: string): Promise<void> {
+    const source = frame.current?.contentWindow;
+    const ok = await isCopied(text);
+    setStatus(ok ? "结果已复制，也可以直接填入消息。" : "浏览器未允许自动复制，请点击下方「复制结果」或「填入消息」。");
+    source?.postMessage({ type: "ltxy-widget-reply", channel, id, ok }, "*");
+  }
+
+  function offer(data: Record<string, unknown>, told: string): string {
+    const text = textOf(data.text).slice(0, LONGEST_RESULT);
+    setResult(text);
+    setStatus(told);
+    return text;
+  }
+
+  const acts = new Map<unknown, (data: Record<string, unknown>) => unknown>([
+    ["ready", () => setStatus("组件已就绪，可以直接操作。")],
+    ["state", ({ state }) => store.keep(state)],
+    ["copy", data => copyForWidget(data.id, offer(data, "正在复制…"))],
+    ["candidate", data => offer(data, "结果已准备好，可复制或填入消息。")],
+    ["apply", data => offer(data, "结果已准备好，请点击「填入消息」确认使用。")],
+    ["notice", ({ message }) => setStatus(textOf(message).slice(0, 200))],
+    ["error", ({ message }) => setFailure((textOf(message) || "组件未完成这次操作").slice(0, 240))],
+    ["close", () => onClose()],
+  ]);
+  useWidgetMessages(frame, channel, data => acts.get(data.action)?.(data));
+
+  const copyResult = async () =>
+    (await isCopied(result)) ? setStatus("结果已复制。") : setFailure("浏览器暂不允许复制，可以使用「填入消息」。");
+
+  return (
+    <div className="l-widget">
+      <div className="l-widget-head">
+        <p role="status">{status}</p>
+        <button type="button" className="wr-btn text small" onClick={() => void onReset(store.forget)}>
+          重置组件
+        </button>
+      </div>
+      <OwnFrame
+        html={page}
+        title="互动组件"
+        frame={frame}
+        onLoad={() => setStatus(now => (now === opening ? "组件已加载，可以开始操作。" : now))}
+      />
+      {failure && <p role="alert">组件提示：{failure}</p>}
+      <footer>
+        <p className="l-muted">组件结果只会填入草稿，确认发送后才会交给 AI。</p>
+        <button type="button" className="wr-btn" disabled={!result} onClick={() => void copyResult()}>
+          复制结果
+        </button>
+        <button type="button" className="wr-btn primary" disabled={!result} onClick={() => onApply(result)}>
+          填入消息
+        </button>
+      </footer>
+    </div>
+  );
+}
+
+const isCopied = (text: string): Promise<boolean> =>
+  copy(text).then(
+    () => true,
+    () => false,
+  );
+
+function useWidgetMessages(
+  frame: RefObject<HTMLIFrameElement | null>,
+  channel: string,
+  receive: (data: Record<string, unknown>) => unknown,
+): void {
+  const onMessage = useEffectEvent(receive);
+  useEffect(() => {
+    const listen = ({ source, data }: MessageEvent<unknown>) => {
+      if (!source || source !== frame.current?.contentWindow || !isRecord(data)) return;
+      if (data.type === "ltxy-widget" && data.channel === channel) onMessage(data);
+    };
+    addEventListener("message", listen);
+    return () => removeEventListener("message", listen);
+  }, [frame, channel]);
+}
+
+/** Writes a widget's state a moment after its last change, and before the widget goes. */
+function useStateStore(key: string, onFull: () => void) {
+  const waiting = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(null);
+
+  function write(): void {
+    if (!waiting.current) return;
+    clearTimeout(waiting.current.timer);
+    const { text } = waiting.current;
+    waiting.current = null;
+    try {
+      localStorage.setItem(key, text);
+    } catch {
+      onFull();
+    }
+  }
+  const onLeave = useEffectEvent(write);
+  useEffect(() => onLeave, []);
+
+  return {
+    keep(state: unknown) {
+      const text = JSON.stringify(state);
+      if (!isState(state) || text.length > LONGEST_STATE) return;
+      clearTimeout(waiting.current?.timer);
+      waiting.current = { text, timer: setTimeout(write, 100) };
+    },
+    forget() {
+      clearTimeout(waiting.current?.timer);
+      waiting.current = null;
+      localStorage.removeItem(key);
+    },
+  };
+}
+
+function readState(key: string): WidgetState {
+  try {
+    const state: unknown = JSON.parse(localStorage.getItem(key) ?? "{}");
+    return isState(state) ? state : {};
+  } catch {
+    return {};
+  }
+}
+
+const isState = (value: unknown): value is WidgetState =>
+  isRecord(value) && Object.values(value).every(text => typeof text === "string");
