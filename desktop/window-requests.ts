@@ -6,7 +6,7 @@ import type { Book } from "../contract/library";
 import { type CommonGround, OUT_OF_STEP } from "../contract/library-changes";
 import { keyId } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
-import { readTextFile, selectOpen, selectSave, writeTextFile } from "./files";
+import { readTextFile, selectOpen, selectSave, writeWholeFile } from "./files";
 import type { AppWindow, Desktop, Platform } from "./platform/types";
 import type { LibraryStore } from "./storage";
 
@@ -58,7 +58,7 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   ipc.handle("file:save", async (_request, file) => {
     const { name, text, extensions } = readRecord(file);
     const path = await selectSave(desktop, name, extensions);
-    if (path) writeTextFile(path, String(text ?? ""));
+    if (path) writeWholeFile(path, String(text ?? ""));
     return path;
   });
 }

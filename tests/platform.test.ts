@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -6,7 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
-import type { AppWindow, Platform, WindowOptions } from "../desktop/platform/types";
+import type { AppWindow, Download, Platform, WindowOptions } from "../desktop/platform/types";
 import type { OpenWindow } from "../desktop/platform/window";
 import { removeProfile, until } from "./harness";
 import { openOutsideWorld } from "./outside-world";
@@ -354,6 +354,28 @@ test("a page with unsaved work is left only when the user agrees", async () => {
   await run(window, type);
   answers.push(false, true);
   expect([await window.close(), await window.close(), window.isClosed]).toEqual([false, true, true]);
+});
+
+test("a file that a page has made is handed over under its name; others can't be downloaded", async () => {
+  const taken: [name: string, size: number, start: string][] = [];
+  const takeDownload = async ({ name, path, size }: Download) => {
+    taken.push([name, size, readFileSync(path, "utf8").slice(0, 6)]);
+  };
+  const window = await openWindow({ takeDownload });
+  const offer = (to: OpenWindow, address: string, name: string) =>
+    run(to, `Object.assign(document.createElement("a"), { href: ${address}, download: "${name}" }).click()`);
+  await offer(window, '"/video"', "影像.txt");
+  await offer(main, '"data:,x"', "别处.txt");
+  await offer(window, '"data:text/plain,%E9%9B%BE%E6%B8%AF"', "第一章：雾.txt");
+  await until(() => taken.length === 1);
+  await offer(window, 'URL.createObjectURL(new Blob(["潮", "x".repeat(2 ** 26 - 3)]))', "潮声 📖.ltworld");
+  await until(() => taken.length === 2);
+  expect(taken).toEqual([
+    ["第一章：雾.txt", 6, "雾港"],
+    ["潮声 📖.ltworld", 2 ** 26, "潮xxxxx"],
+  ]);
+  await until(() => readdirSync(join(dataFolder, "web", "downloads")).length === 0);
+  await window.destroy();
 });
 
 test("a maximised window knows its normal size", async () => {

@@ -58,7 +58,6 @@ export async function launchBrowser(options: PlatformOptions, proxyPort: number)
   }
   const devtools = await startBrowser(options, [...flags, ...startFlags]);
   await devtools.send("Target.setDiscoverTargets", { discover: true });
-  await devtools.send("Browser.setDownloadBehavior", { behavior: "deny" });
   return {
     devtools,
     command: options.browser,

@@ -17,14 +17,13 @@ interface MessageBoxParts {
   schemes: Schemes;
   channels: Channels;
   open(options: WindowOptions): Promise<OpenWindow>;
-  /** The window in front of which a box appears. */
-  mainWindow(): OpenWindow | undefined;
+  windows: ReadonlySet<OpenWindow>;
   appName: string;
   icon?: string;
 }
 
 /** Message boxes are windows with a page of their own: the same on every system. */
-export function createMessageBoxes({ schemes, channels, open, mainWindow, appName, icon }: MessageBoxParts) {
+export function createMessageBoxes({ schemes, channels, open, windows, appName, icon }: MessageBoxParts) {
   const pages = new Map<string, string>();
   const answers = new Map<AppWindow, (index: number) => void>();
 
@@ -41,7 +40,8 @@ export function createMessageBoxes({ schemes, channels, open, mainWindow, appNam
   return async function ask(box: MessageBox): Promise<number> {
     const path = `/${randomUUID()}`;
     pages.set(path, pageOf(box, box.title ?? appName));
-    const owner = mainWindow();
+    const [first] = windows;
+    const owner = [...windows].find(window => window === box.over) ?? first;
     try {
       const window = await open({
         width: WIDTH,

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createChannels } from "./channels";
+import { receiveDownloads } from "./downloads";
 import { pickFile } from "./file-picker";
 import { type Browser, launchBrowser, WEB_FOLDER } from "./launch-browser";
 import { createMessageBoxes } from "./message-box";
@@ -59,6 +60,11 @@ export function createPlatform(options: PlatformOptions): Platform {
     async start() {
       browser = await launchBrowser(options, await schemes.listen());
       const { devtools } = browser;
+      await receiveDownloads(
+        devtools,
+        join(dataFolder, WEB_FOLDER, "downloads"),
+        frameId => [...windows].find(window => window.isMainFrame(frameId))?.takeDownload,
+      );
       devtools.onEnded(() => {
         for (const listener of ended) listener();
       });
@@ -95,7 +101,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       const [window] = windows;
       return window ? pickFile(window.page, extensions) : null;
     },
-    ask: createMessageBoxes({ schemes, channels, open, mainWindow: () => [...windows][0], appName, icon }),
+    ask: createMessageBoxes({ schemes, channels, open, windows, appName, icon }),
   };
 }
 

@@ -1,10 +1,11 @@
 /** The part of the browser's DevTools protocol that this layer speaks. */
 export interface Commands {
+  "Browser.cancelDownload": Command<{ guid: string }>;
   "Browser.close": Command;
   "Browser.getVersion": Command<object, { product: string }>;
   "Browser.getWindowBounds": Command<{ windowId: number }, { bounds: Bounds }>;
   "Browser.getWindowForTarget": Command<{ targetId: string }, { windowId: number }>;
-  "Browser.setDownloadBehavior": Command<{ behavior: "deny" }>;
+  "Browser.setDownloadBehavior": Command<{ behavior: "allowAndName"; downloadPath: string; eventsEnabled: boolean }>;
   "Browser.setPermission": Command<{ permission: { name: string }; setting: "granted" | "prompt"; origin: string }>;
   "Browser.setWindowBounds": Command<{ windowId: number; bounds: Bounds }>;
   "DOM.getFileInfo": Command<{ objectId: string }, { path: string }>;
@@ -38,6 +39,8 @@ interface Command<Params = object, Result = object> {
 }
 
 export interface Events {
+  "Browser.downloadProgress": { guid: string; state: "inProgress" | "completed" | "canceled" };
+  "Browser.downloadWillBegin": { frameId: string; guid: string; url: string; suggestedFilename: string };
   "Fetch.requestPaused": { requestId: string; frameId: string; request: { url: string } };
   "Inspector.targetCrashed": object;
   "Page.frameNavigated": { frame: Frame };

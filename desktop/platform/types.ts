@@ -154,6 +154,8 @@ export interface MessageBox {
   cancel: number;
   /** Closes the box, as Escape does. */
   signal?: AbortSignal;
+  /** The window in front of which it appears; the first one when absent. */
+  over?: AppWindow;
 }
 
 export interface FileQuestion {

@@ -29,6 +29,8 @@ export interface WindowParts {
 export interface OpenWindow extends AppWindow {
   page: Session;
   placement: Placement;
+  isMainFrame(frameId: string): boolean;
+  takeDownload: WindowOptions["takeDownload"];
   /** The first time at this place, in the middle of the screen when absent. */
   show(place?: Bounds): Promise<void>;
   setMuted(muted: boolean): Promise<void>;
@@ -85,6 +87,8 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     },
     page,
     placement,
+    isMainFrame: navigation.isMainFrame,
+    takeDownload: options.takeDownload,
     on: (event, listener) => void events.on(event, listener),
     once: (event, listener) => void events.once(event, listener),
     tell: (channel, payload) => channels.tell(link, channel, payload),

@@ -1,0 +1,47 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { Session } from "./devtools";
+import type { Download } from "./types";
+
+type TakeDownload = (file: Download) => Promise<void>;
+
+/** Hands each file that a page has made to the taker of its window. All others are refused. */
+export async function receiveDownloads(
+  browser: Session,
+  folder: string,
+  findTaker: (frameId: string) => TakeDownload | undefined,
+): Promise<void> {
+  const underway = new Map<string, { name: string; take: TakeDownload }>();
+  // What a killed start has left.
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
+
+  browser.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename: name }) => {
+    const take = /^(blob|data):/.test(url) ? findTaker(frameId) : undefined;
+    if (take) underway.set(guid, { name, take });
+    else browser.send("Browser.cancelDownload", { guid }).catch(() => {});
+  });
+  browser.on("Browser.downloadProgress", ({ guid, state }) => {
+    if (state === "inProgress") return;
+    const path = join(folder, guid);
+    const download = underway.get(guid);
+    underway.delete(guid);
+    void handOver(path, state === "completed" ? download : undefined);
+  });
+  await browser.send("Browser.setDownloadBehavior", {
+    behavior: "allowAndName",
+    downloadPath: folder,
+    eventsEnabled: true,
+  });
+}
+
+async function handOver(path: string, download?: { name: string; take: TakeDownload }): Promise<void> {
+  try {
+    if (download) await download.take({ name: download.name, path, size: (await stat(path)).size });
+  } catch (error) {
+    console.error(error);
+  } finally {
+    await rm(path, { force: true });
+  }
+}
