@@ -47,6 +47,7 @@ beforeEach(() => {
     ipc: { handle },
     platform: { handle, open } as unknown as Platform,
     mainWindow: () => main.window,
+    whenPageGoes: () => {},
   });
 });
 

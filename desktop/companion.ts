@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { CompanionJob, CompanionProfile } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { ChannelRegistry } from "./channels";
+import type { MainWindow } from "./main-window";
 import { askForMicrophone } from "./microphone-question";
 import { MAX_CLIP_BYTES } from "./models";
 import type { AppWindow, ChannelRequest, Platform } from "./platform/types";
@@ -13,10 +14,7 @@ interface CompanionParts {
   platform: Pick<Platform, "handle" | "open" | "ask">;
   /** None once the user has chosen to exit. */
   mainWindow(): AppWindow | null;
-}
-
-interface Companion {
-  close(): void;
+  whenPageGoes: MainWindow["whenPageGoes"];
 }
 
 /** The work that the main window does for the panel; the panel waits for it. */
@@ -37,7 +35,7 @@ const operations = new Map<string, CheckInput>([
 ]);
 
 /** A small window in which one bond's character chats. It holds no data: the main window does all its work. */
-export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts): Companion {
+export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: CompanionParts): void {
   let panel: AppWindow | null = null;
   let profile: CompanionProfile | null = null;
   let job: Job | null = null;
@@ -150,7 +148,7 @@ export function registerCompanion({ ipc, platform, mainWindow }: CompanionParts)
     fromPanel((op, input = "") => request(op, input)),
   );
   platform.handle("companion:stop", fromPanel(interrupt));
-  return { close };
+  whenPageGoes(close);
 }
 
 function readProfile(value: unknown): CompanionProfile {

@@ -6,6 +6,7 @@ import { keyId, normaliseBaseUrl } from "../contract/model-address";
 import { paramNames, withinRange } from "../contract/model-params";
 import { registerMesh } from "./bond-mesh";
 import type { ChannelRegistry } from "./channels";
+import type { MainWindow } from "./main-window";
 import { generateMedia, transcribe } from "./message-media";
 import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
 import type { AppWindow, Credentials, Desktop } from "./platform/types";
@@ -26,6 +27,7 @@ interface ModelParts {
   library: ModelLibrary;
   credentials: Credentials;
   desktop: Pick<Desktop, "askForPath">;
+  whenPageGoes: MainWindow["whenPageGoes"];
 }
 
 const TEXT_TIMEOUT_MS = 240_000;
@@ -40,7 +42,7 @@ const MAX_KEY_LENGTH = 12_000;
 export const MAX_CLIP_BYTES = 3 * 1024 * 1024;
 
 /** The host's one client of model services. Keys stay here; pages only learn whether there is one. */
-export function registerModels({ ipc, library, credentials, desktop }: ModelParts): { cancelAll(): void } {
+export function registerModels({ ipc, library, credentials, desktop, whenPageGoes }: ModelParts): void {
   const gateway: Gateway = { library, credentials, running: new Map() };
 
   ipc.handle("model:key", (_request, input) => storeKey(gateway, input));
@@ -50,11 +52,10 @@ export function registerModels({ ipc, library, credentials, desktop }: ModelPart
   ipc.handle("model:cancel", ({ window }, id) => gateway.running.get(callKey(window, id))?.abort(stopped()));
   registerMesh(ipc, desktop, (id, baseUrl) => getKey(gateway, id, baseUrl));
 
-  return {
-    cancelAll() {
-      for (const handle of gateway.running.values()) handle.abort(stopped());
-    },
-  };
+  // Nobody would see the replies.
+  whenPageGoes(() => {
+    for (const handle of gateway.running.values()) handle.abort(stopped());
+  });
 }
 
 interface Gateway {

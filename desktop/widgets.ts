@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ChannelRegistry } from "./channels";
-import type { Schemes } from "./platform/types";
+import type { MainWindow } from "./main-window";
+import type { Platform } from "./platform/types";
 
 const MAX_DOCUMENT_BYTES = 4 * 1024 * 1024;
 const MAX_DOCUMENTS = 8;
@@ -14,13 +15,15 @@ const headers = {
   "Permissions-Policy": "microphone=(), camera=(), geolocation=(), display-capture=(), usb=()",
 };
 
-interface Widgets {
-  /** The page that showed them is gone. */
-  clear(): void;
+interface WidgetParts {
+  platform: Pick<Platform, "schemes">;
+  ipc: ChannelRegistry;
+  whenPageGoes: MainWindow["whenPageGoes"];
 }
 
 /** Small documents by the authors of world books, each under an address that nobody can guess. */
-export function registerWidgets({ schemes, ipc }: { schemes: Schemes; ipc: ChannelRegistry }): Widgets {
+export function registerWidgets({ platform, ipc, whenPageGoes }: WidgetParts): void {
+  const { schemes } = platform;
   const documents = new Map<string, string>();
 
   ipc.handle("widget:create", (_request, text) => {
@@ -39,5 +42,5 @@ export function registerWidgets({ schemes, ipc }: { schemes: Schemes; ipc: Chann
     const text = documents.get(url.href);
     return text ? { headers, body: text } : { status: 404, headers };
   });
-  return { clear: () => documents.clear() };
+  whenPageGoes(() => documents.clear());
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
+import type { OpenWindow } from "../desktop/platform/window";
 import { type Driven, drive, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
@@ -50,4 +51,24 @@ test("while a reply is on its way, closing asks; the reply goes on when the user
   await page.getByRole("button", { name: "停止并退出" }).click();
   await driven.application.ended;
   await until(() => service?.requests[0]?.isDropped ?? false);
+});
+
+test("closing asks once for all windows that hold something unsaved, and staying keeps them all", async () => {
+  driven = await drive();
+  const { platform } = driven;
+  const questions = () => platform.windows().length - 4;
+  for (const editorId of [undefined, "a", "b"])
+    await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), editorId);
+  for (const { page } of platform.windows().slice(2) as OpenWindow[])
+    await page.evaluate("void (onbeforeunload = event => event.preventDefault())");
+  await closeWindow();
+  const stay = (await driven.otherPage("2 个作品窗口里有未保存的内容")).getByRole("button", { name: "留下" });
+  await closeWindow();
+  expect(questions()).toBe(1);
+  await stay.click();
+  await until(() => questions() === 0);
+  await closeWindow();
+  await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "离开" }).click();
+  await driven.application.ended;
+  expect(platform.windows()).toEqual([]);
 });

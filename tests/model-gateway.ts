@@ -8,7 +8,7 @@ export function openGateway(settings: Partial<Settings>) {
   const handlers = new Map<MainRequest, ChannelHandler>();
   const secrets = new Map<string, string>();
   const keyring = { isAvailable: true };
-  const { cancelAll } = registerModels({
+  registerModels({
     ipc: { handle: (channel, handler) => void handlers.set(channel, handler) },
     library: {
       settings: () => settings as Settings,
@@ -21,6 +21,7 @@ export function openGateway(settings: Partial<Settings>) {
       decrypt: async bytes => Buffer.from(bytes).reverse().toString(),
     },
     desktop: { askForPath: async () => null },
+    whenPageGoes: () => {},
   });
 
   /** A page that calls the gateway; `onEvent` gets what the gateway tells it. */
@@ -31,7 +32,7 @@ export function openGateway(settings: Partial<Settings>) {
       handlers.get(channel)?.({ channel, window, frame }, input);
   }
 
-  return { secrets, keyring, cancelAll, openPage };
+  return { secrets, keyring, openPage };
 }
 
 export const connectionTo = (baseUrl: string, rest: Partial<ModelConnection> = {}): ModelConnection => ({

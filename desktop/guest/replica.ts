@@ -1,13 +1,12 @@
 import { createHash, randomUUID } from "node:crypto";
-import { copyFile } from "node:fs/promises";
-import { extname } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
 import { channels } from "../../contract/channels";
 import { GUEST_ORIGIN, idOfRoute, isGuestPage, playRouteId } from "../../contract/guest";
 import { isRecord } from "../../contract/loose-values";
 import type { ChannelRegistry } from "../channels";
-import { selectSave } from "../files";
-import type { AppWindow, Desktop, Download, Platform } from "../platform/types";
+import { saveDownload } from "../downloads";
+import type { MainWindow } from "../main-window";
+import type { AppWindow, Desktop, Platform } from "../platform/types";
 import type { BindReaderWindow } from "../reader-window";
 import type { LibraryStore } from "../storage";
 import { readerPreferences } from "./reader-preferences";
@@ -21,17 +20,11 @@ interface ReplicaParts {
   library: Pick<LibraryStore, "text">;
   mainWindow(): AppWindow | null;
   bindReaderWindow: BindReaderWindow;
+  whenPageStarts: MainWindow["whenPageStarts"];
+  whenPageGoes: MainWindow["whenPageGoes"];
+  beforeClosing: MainWindow["beforeClosing"];
   appRoot: string;
   dataFolder: string;
-}
-
-export interface GuestWindows {
-  /** The main window's page has gone: nobody answers until the next one is ready. */
-  suspend(): void;
-  /** A new page of the main window listens. What the guest windows show may be out of date. */
-  resume(): Promise<void>;
-  /** Asks once for all windows that hold unsaved work; false when the user wants to stay. */
-  mayClose(): Promise<boolean>;
 }
 
 type SessionInfo = ReplicaRequest["sessionInfo"];
@@ -44,8 +37,8 @@ interface GuestWindow extends Guest {
 const STAY = 0;
 
 /** Conversational play and the studio: each page in a window of its own, with a storage of its own. */
-export function registerReplica(parts: ReplicaParts): GuestWindows {
-  const { ipc, platform, desktop, mainWindow } = parts;
+export function registerReplica(parts: ReplicaParts): void {
+  const { ipc, platform, mainWindow } = parts;
   const tell = (channel: string, payload: unknown) => mainWindow()?.tell(channel, payload);
   const relay = createRelay(tell);
   const preferences = readerPreferences(parts.dataFolder);
@@ -88,7 +81,7 @@ export function registerReplica(parts: ReplicaParts): GuestWindows {
       fullscreenKeys: isPlay,
       askBeforeClose: () => true,
       askBeforeLeaving: () => mayLeave([guest, ...ownedBy(guest.window)]),
-      takeDownload: file => saveDownload(desktop, file),
+      takeDownload: file => saveDownload(parts, file),
       allowNavigation(address, isMain) {
         const target = new URL(address);
         if (!isMain) return isSite(target) && target.pathname.startsWith("/__frames/");
@@ -167,16 +160,19 @@ export function registerReplica(parts: ReplicaParts): GuestWindows {
     return open(route, sessionInfo, window);
   });
 
-  return {
-    suspend: relay.suspend,
-    async resume() {
-      relay.resume();
-      for (const { window } of [...guests])
-        if (await window.hasUnsavedWork()) window.tell("replica:library-changed");
-        else if (!window.isClosed) await window.load(window.url).catch(() => {});
-    },
-    mayClose: () => mayLeave([...guests]),
-  };
+  // Nobody answers until the next page is ready, and then what the guest windows show may be out of date.
+  parts.whenPageGoes(relay.suspend);
+  parts.whenPageStarts(() => {
+    relay.resume();
+    void renew();
+  });
+  parts.beforeClosing(() => mayLeave([...guests]));
+
+  async function renew(): Promise<void> {
+    for (const { window } of [...guests])
+      if (await window.hasUnsavedWork()) window.tell("replica:library-changed");
+      else if (!window.isClosed) await window.load(window.url).catch(() => {});
+  }
 }
 
 const isSite = (url: URL): boolean =>
@@ -211,8 +207,3 @@ function readInput(input: unknown): { route: string; sessionInfo: SessionInfo } 
 
 const isPathSafe = (id: unknown, most: number): id is string =>
   typeof id === "string" && id.length <= most && /^[\w.-]+$/.test(id) && id !== "." && id !== "..";
-
-async function saveDownload(desktop: Desktop, { name, path }: Download): Promise<void> {
-  const target = await selectSave(desktop, name, [extname(name).slice(1)]);
-  if (target) await copyFile(path, target);
-}

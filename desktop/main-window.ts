@@ -1,0 +1,117 @@
+import { channels } from "../contract/channels";
+import { type ChannelRegistry, checkedChannels, HOME } from "./channels";
+import { askForMicrophone } from "./microphone-question";
+import type { AppWindow, Platform } from "./platform/types";
+import { type BindReaderWindow, createReaderWindows } from "./reader-window";
+
+/** The window that holds the library. Its page comes and goes: it reloads after a restore. */
+export interface MainWindow {
+  /** Channels that only its own page can call. */
+  ipc: ChannelRegistry;
+  /** None before it opens, and none once the user has chosen to exit. */
+  mainWindow(): AppWindow | null;
+  /** Whether its page has started and can be told something. */
+  isReady(): boolean;
+  /** Each time a page has started. */
+  whenPageStarts(listener: () => void): void;
+  /** Each time its page goes, to make place for the next one or for good. */
+  whenPageGoes(listener: () => void): void;
+  /** Asked before the window closes; false keeps it open. */
+  beforeClosing(question: () => Promise<boolean>): void;
+  /** Lets a window's page control its own full screen. */
+  bindReaderWindow: BindReaderWindow;
+  /** True once the library is on the screen, false when the window has closed before. */
+  opened: Promise<boolean>;
+  /** Gives a hidden window without a page. */
+  open(): Promise<AppWindow>;
+}
+
+export function createMainWindow(platform: Platform): MainWindow {
+  const state = { isReady: false, isAsking: false, hasAgreed: false };
+  const startListeners: (() => void)[] = [];
+  const goingListeners: (() => void)[] = [];
+  const questions: (() => Promise<boolean>)[] = [];
+  let main: AppWindow | null = null;
+  let setOpened = (_isOpen: boolean) => {};
+  const opened = new Promise<boolean>(resolve => {
+    setOpened = resolve;
+  });
+  const bindReaderWindow = createReaderWindows(platform);
+  const ipc = checkedChannels(platform, () => main);
+
+  ipc.handle("app:ready", () => {
+    state.isReady = true;
+    setOpened(true);
+    for (const listener of startListeners) listener();
+  });
+  ipc.handle("app:finishClose", async ({ window }, choice) => {
+    state.isAsking = false;
+    if (choice === "background") await window.minimize();
+    if (choice !== "exit") return;
+    state.hasAgreed = true;
+    // The answer must reach the page before the page is gone.
+    setImmediate(() => void closeAll(window));
+  });
+
+  function pageGoes(): void {
+    for (const listener of goingListeners) listener();
+  }
+
+  /** The others first: what they still want of the library, its page answers. */
+  async function closeAll(window: AppWindow): Promise<void> {
+    const others = platform.windows().filter(other => other !== window);
+    await Promise.all(others.map(other => other.destroy()));
+    await window.destroy();
+  }
+
+  async function askToClose(window: AppWindow): Promise<void> {
+    if (state.isAsking) return;
+    state.isAsking = true;
+    for (const mayClose of questions) {
+      if (await mayClose()) continue;
+      state.isAsking = false;
+      return;
+    }
+    window.tell("app:beforeClose");
+  }
+
+  return {
+    ipc,
+    opened,
+    mainWindow: () => (state.hasAgreed ? null : main),
+    isReady: () => state.isReady,
+    whenPageStarts: listener => void startListeners.push(listener),
+    beforeClosing: question => void questions.push(question),
+    bindReaderWindow,
+    whenPageGoes: listener => void goingListeners.push(listener),
+    async open() {
+      const window = await platform.open({
+        width: 1440,
+        height: 940,
+        minWidth: 780,
+        minHeight: 560,
+        title: "澜庭汐屿",
+        bridge: channels.main,
+        fullscreenKeys: true,
+        // A page that hasn't started, or has crashed, can't be asked.
+        askBeforeClose: () => state.isReady && !state.hasAgreed,
+        allowNavigation: (url, isMain) => !isMain || url === HOME,
+        allowMicrophone: async () => window.url === HOME && askForMicrophone(platform, "识别服务由当前设备提供。"),
+      });
+      main = window;
+      bindReaderWindow(window, url => url === HOME);
+      window.on("close", () => void askToClose(window).catch(console.error));
+      window.on("navigating", () => {
+        // The next document starts anew: until it is ready it can neither be asked nor receive files.
+        state.isReady = false;
+        state.isAsking = false;
+        pageGoes();
+      });
+      window.on("closed", () => {
+        setOpened(false);
+        pageGoes();
+      });
+      return window;
+    },
+  };
+}
