@@ -1,0 +1,89 @@
+/** What authors choose from in the studio, and what its fields are called. */
+
+/** By review status; another status shows its own text. */
+export const workStatusBadges = new Map([
+  ["draft", "草稿"],
+  ["pending", "审核中"],
+  ["published", "已发布"],
+  ["rejected", "需修改"],
+]);
+
+/** How assistance and notices speak of a field. */
+export const appFieldLabels = {
+  name: "作品名称",
+  summary: "简介",
+  description: "详细介绍",
+  pre_prompt: "主提示词",
+  opening: "开场白",
+  suggested: "建议提问",
+  world: "世界书",
+  pre_text: "前置词",
+  post_text: "后置词",
+} as const;
+
+export const workLanguages = ["简体中文", "繁體中文", "English", "日本語", "한국어"];
+
+export const workAudiences = ["通用", "男性向", "女性向"];
+
+/** Voices of the speech service by their id. */
+export const studioVoices = [
+  { id: "", label: "默认音色" },
+  { id: "Chinese (Mandarin)_Lyrical_Voice", label: "女声·抒情（默认）" },
+  { id: "Chinese (Mandarin)_HK_Flight_Attendant", label: "女声·港风空乘" },
+  { id: "female-shaonv", label: "女声·少女" },
+  { id: "female-tianmei", label: "女声·甜美" },
+  { id: "female-chengshu", label: "女声·成熟" },
+  { id: "female-yujie", label: "女声·御姐" },
+  { id: "male-qn-jingying", label: "男声·精英少年" },
+  { id: "male-qn-qingse", label: "男声·温和青涩" },
+  { id: "male-qn-badao", label: "男声·霸道总裁" },
+  { id: "English_Graceful_Lady", label: "英文·优雅女士" },
+  { id: "Japanese_Whisper_Belle", label: "日文·温柔女声" },
+];
+
+/** What others may add to a work, by its `mod_permission`. */
+export const modPermissionLevels = [
+  "不允许使用任何 Mod",
+  "不允许添加非自己创作的所有 Mod",
+  "不允许添加非自己创作的专用 Mod，公用 Mod 不做限制",
+  "不做任何限制",
+];
+
+/** Rules from which an author can start. All are for what the model writes. */
+export const regexPresets = [
+  {
+    name: "状态块提取",
+    description: "把【状态栏】a|b|c|d【/状态栏】替换为自定义内容（$1~$4）",
+    pattern: String.raw`【状态栏】([^|]+)\|([^|]+)\|([^|]+)\|([^|]+)【/状态栏】`,
+    replacement: "<div>名字：$1 · 性别：$2 · 年龄：$3 · 等级：$4</div>",
+    display_only: false,
+  },
+  {
+    name: "清除状态标记",
+    description: "仅隐藏【状态】标记（展示层）",
+    pattern: String.raw`【状态】\s*`,
+    replacement: "",
+    display_only: true,
+  },
+  {
+    name: "状态标签加粗",
+    description: "把 名字：/性别：/年龄： 标签加粗",
+    pattern: String.raw`(^|[|｜])(\s*)(名字|性别|年龄)\s*[:：]`,
+    replacement: "$1$2<strong>$3：</strong>",
+    display_only: true,
+  },
+  {
+    name: "空行规整",
+    description: "连续 3 个以上换行压缩为 1 个空行",
+    pattern: String.raw`\n{3,}`,
+    replacement: "\n\n",
+    display_only: false,
+  },
+  {
+    name: "过滤多余空格",
+    description: "中文间连续空格合并为一个",
+    pattern: " {2,}",
+    replacement: " ",
+    display_only: false,
+  },
+].map(rule => ({ ...rule, target: "ai" }));

@@ -1,0 +1,82 @@
+import { type CSSProperties, useRef, useState } from "react";
+import { isVideoUrl } from "./uploads";
+import { WorldIcon } from "./world-icon";
+import type { WorldLooks } from "./world-palette";
+import { WorldScene } from "./world-scene";
+import "./world-cover.css";
+
+interface CoveredWorld extends WorldLooks {
+  /** Style of the jacket of a work in the studio's catalogue. */
+  jacket?: CSSProperties;
+  /** The picture that stands for a moving cover. */
+  jacket_poster?: string;
+}
+
+/**
+ * The cover of a world over its jacket or scene, which is seen until the cover has loaded, and when it doesn't load. A
+ * moving cover starts only when the reader wants it to.
+ */
+export function WorldCover(props: { app: CoveredWorld; detail?: boolean }) {
+  // Another cover begins from the beginning.
+  return <Cover key={props.app.cover} {...props} />;
+}
+
+function Cover({ app, detail = false }: { app: CoveredWorld; detail?: boolean }) {
+  const { name = "", cover = "", jacket, jacket_poster } = app;
+  const isVideo = isVideoUrl(cover);
+  const [picture, setPicture] = useState<"loading" | "ready" | "failed">("loading");
+  const [video, setVideo] = useState<"loading" | "ready" | "failed">(isVideo ? "loading" : "failed");
+  const player = useRef<HTMLVideoElement>(null);
+  const address = isVideo ? jacket_poster : cover;
+  const states = ["l-world-cover", video === "ready" && "l-cover-ready", picture === "ready" && "l-image-ready"];
+
+  return (
+    <div className={states.filter(Boolean).join(" ")}>
+      {jacket ? (
+        picture !== "ready" && video !== "ready" && <span className="l-work-jacket" style={jacket} aria-hidden="true" />
+      ) : (
+        <WorldScene app={app} portal={detail} />
+      )}
+      {address && picture !== "failed" && (
+        <img
+          src={address}
+          alt={detail ? `${name}的世界封面` : ""}
+          width="600"
+          height="760"
+          decoding="async"
+          loading={detail ? "eager" : "lazy"}
+          draggable={false}
+          onLoad={() => setPicture("ready")}
+          onError={() => setPicture("failed")}
+        />
+      )}
+      {video !== "failed" && (
+        <video
+          ref={player}
+          src={cover}
+          aria-label={`${name}的动态封面`}
+          muted
+          loop
+          playsInline
+          preload="none"
+          controls={detail}
+          onLoadedData={() => setVideo("ready")}
+          onError={() => setVideo("failed")}
+        />
+      )}
+      {detail && video === "loading" && (
+        <button
+          type="button"
+          className="wr-btn glass l-cover-play"
+          onClick={() => player.current?.play().catch(() => setVideo("failed"))}
+        >
+          <WorldIcon name="arrow" />
+          预览动态封面
+        </button>
+      )}
+      <span className="l-cover-sigil" aria-hidden="true">
+        {Array.from(name)[0] ?? "屿"}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,9 @@
+import { icon } from "../../src/kit/icons";
+
+const drawings = { arrow: "arrow-right", back: "arrow-left", search: "search", chat: "chat", compass: "compass" };
+
+/** An outline in the colour of the text beside it. */
+export function WorldIcon({ name, size = 16 }: { name: keyof typeof drawings; size?: number }) {
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: a drawing of our own
+  return <span className="l-world-icon" dangerouslySetInnerHTML={{ __html: `${icon(drawings[name], size)}` }} />;
+}
