@@ -2,15 +2,22 @@ import "../assets/interface.css";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
+import { enterWindow } from "./core/guest-window";
+import { SessionProvider } from "./core/session";
+import { SiteLayout } from "./core/site-layout";
 
-const root = document.getElementById("root");
-if (root)
-  createRoot(root).render(
-    <StrictMode>
-      <BrowserRouter>
-        <Routes>
-          <Route path="*" element={<p className="empty">页面不存在</p>} />
-        </Routes>
-      </BrowserRouter>
-    </StrictMode>,
-  );
+enterWindow();
+
+createRoot(document.getElementById("root") as HTMLElement).render(
+  <StrictMode>
+    <BrowserRouter>
+      <SessionProvider>
+        <SiteLayout>
+          <Routes>
+            <Route path="*" element={<p className="empty">页面不存在</p>} />
+          </Routes>
+        </SiteLayout>
+      </SessionProvider>
+    </BrowserRouter>
+  </StrictMode>,
+);

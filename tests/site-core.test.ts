@@ -80,3 +80,33 @@ describe("a widget", () => {
     await widget.getByText("</script>").waitFor();
   });
 });
+
+describe("the window", () => {
+  test("goes on in the save that it was opened from", async () => {
+    await site.visit("/play/mist-harbor?desktopSave=stayed&q=1");
+    const kept = await site.page.evaluate(() => [localStorage.getItem("bm_play_conv_mist-harbor"), location.search]);
+    expect(kept).toEqual(["stayed", "?q=1"]);
+    await site.visit("/play/mist-harbor?desktopSave=other&preview=draft");
+    expect(await site.page.evaluate(() => localStorage.getItem("bm_play_conv_mist-harbor"))).toBe("stayed");
+  });
+
+  const follow = (link: string) =>
+    `document.body.insertAdjacentHTML("beforeend", '<a href="${link}"><b>x</b></a>'); document.body.lastChild.firstChild.click()`;
+  const ways: [way: string, leaves: boolean][] = [
+    ["history.pushState(null, '', '/studio/lt-edit-1')", false],
+    ["history.replaceState(null, '')", false],
+    ["history.pushState(null, '', '/user')", true],
+    ["history.pushState(null, '', '/play/a/b')", true],
+    [follow("#chapter"), false],
+    [follow("/explore"), true],
+    [follow("https://example.org/play/a"), true],
+    [follow('data:text/plain,x" download="x.txt'), false],
+  ];
+  test.each(ways)("%s leaves it: %j", async (way, leaves) => {
+    await site.visit("/play/mist-harbor");
+    await site.page.locator(".app").waitFor();
+    await site.page.evaluate(way);
+    await site.page.waitForTimeout(leaves ? 0 : 150);
+    await expect.poll(() => site.page.url().endsWith("/__return")).toBe(leaves);
+  });
+});

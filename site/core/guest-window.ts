@@ -1,0 +1,56 @@
+import { isGuestPage } from "../../contract/guest";
+import { storeSiteToken } from "./site-token";
+
+/** Makes the page at home in its window. Called once, before anything is drawn. */
+export function enterWindow(): void {
+  // There is one local user, whom no request has to prove.
+  storeSiteToken("abcd-offline-guest");
+  takeOverSave();
+  confine();
+}
+
+/** The window was opened from a save: its play page goes on there. */
+function takeOverSave(): void {
+  const address = new URL(location.href);
+  const { searchParams, pathname } = address;
+  const save = searchParams.get("desktopSave");
+  if (save === null) return;
+  const [, routeId] = /^\/play\/([^/]+)$/.exec(pathname) ?? [];
+  if (save && routeId && !searchParams.has("preview"))
+    localStorage.setItem(`bm_play_conv_${decodeURIComponent(routeId)}`, save);
+  searchParams.delete("desktopSave");
+  history.replaceState(history.state, "", address);
+}
+
+/** The window shows its one page. Whatever leads elsewhere leads back to the desktop: the host closes the window. */
+function confine(): void {
+  const leave = () => location.replace("/__return");
+  const stays = (address: string | URL) => {
+    const url = URL.parse(address, document.baseURI);
+    return url?.origin === location.origin && isGuestPage(url.pathname);
+  };
+
+  for (const name of ["pushState", "replaceState"] as const) {
+    const change = history[name].bind(history);
+    history[name] = (state, unused, url) => {
+      if (url === null || url === undefined || stays(url)) change(state, unused, url);
+      else leave();
+    };
+  }
+  addEventListener("popstate", () => {
+    if (!stays(location.href)) leave();
+  });
+  document.addEventListener(
+    "click",
+    event => {
+      const link = (event.target as Element).closest("a[href]");
+      const address = link?.getAttribute("href") ?? "";
+      if (!link || event.defaultPrevented || stays(address)) return;
+      if (link.getAttribute("download") || /^(?:blob|data):/i.test(address)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      leave();
+    },
+    true,
+  );
+}

@@ -1,0 +1,49 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { useLocation } from "react-router";
+import { useSession } from "./session";
+import "./site-layout.css";
+
+/** The frame around every page. Style sheets of authors and pages know it by its classes. */
+export function SiteLayout({ children }: { children: ReactNode }) {
+  const { ready } = useSession();
+  const { pathname } = useLocation();
+  useEffect(() => {
+    document.body.dataset.page = pathname.split("/")[1];
+  }, [pathname]);
+  if (!ready) return <p className="loading">加载中…</p>;
+  return (
+    <div className="app l-universe-app">
+      <LibraryNotice />
+      <div className="main">{children}</div>
+    </div>
+  );
+}
+
+interface HostEvents {
+  onLibraryChanged(listener: () => void): () => void;
+}
+
+/**
+ * The main window has loaded its library anew. The host reloads guest pages too, but for those with unsaved work: there
+ * the reader decides when.
+ */
+function LibraryNotice() {
+  const [isChanged, setChanged] = useState(false);
+  useEffect(() => {
+    const { readerWindow, studioWindow } = globalThis as { [bridge: string]: unknown };
+    const host = (readerWindow ?? studioWindow) as HostEvents | undefined;
+    return host?.onLibraryChanged(() => setChanged(true));
+  }, []);
+  if (!isChanged) return null;
+  return (
+    <p className="notice l-library-notice" role="status">
+      书库已经更新。这里的内容都还在，保存或复制后请重新载入。
+      <button type="button" className="wr-btn text small" onClick={() => location.reload()}>
+        重新载入
+      </button>
+      <button type="button" className="wr-btn text small" onClick={() => setChanged(false)}>
+        知道了
+      </button>
+    </p>
+  );
+}
