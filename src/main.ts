@@ -29,6 +29,7 @@ import { create } from "./create/create";
 import { importWorld } from "./create/world-files";
 import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./office/office";
 import { connectReplica } from "./service/replica-router";
+import type { Area } from "./shell/area";
 import { boot } from "./shell/shell";
 import { seedBooks } from "./story/seed";
 import { showImportedWorld, worlds } from "./worlds/worlds";
@@ -37,23 +38,31 @@ declare global {
   var desktop: DesktopBridge;
 }
 
+const areas: Area[] = [
+  { page: { key: "worlds", label: "汐屿轮回", render: worlds } },
+  {
+    page: { key: "bonds", label: "vozi", render: bonds },
+    connect: (ctx, { redraws }) => connectCompanion(ctx, redraws("bonds")),
+    start: watchLetters,
+  },
+  {
+    page: { key: "office", label: "澜庭办公", render: office },
+    start: startOfficeSchedules,
+    isBusy: officeBusy,
+    stop: stopOfficeJobs,
+  },
+  { page: { key: "create", label: "创作", render: create } },
+  { connect: (ctx, { desktop, redraws, texts }) => connectReplica(ctx, desktop, redraws("worlds", "create"), texts) },
+];
+
 void boot({
   desktop,
-  pages: [
-    { key: "worlds", label: "汐屿轮回", render: worlds },
-    { key: "bonds", label: "vozi", render: bonds },
-    { key: "office", label: "澜庭办公", render: office },
-    { key: "create", label: "创作", render: create },
-  ],
+  areas,
   seedBooks,
-  office: { isBusy: officeBusy, stop: stopOfficeJobs, start: startOfficeSchedules },
   hasGuestWindows: false,
   importWorld,
   showImportedWorld,
-  openBond,
   openCharacterLibrary,
+  openBond,
   mountCharacterStudio,
-  connectCompanion,
-  connectReplica,
-  watchLetters,
 });

@@ -1,20 +1,15 @@
 import type { DesktopBridge } from "../../contract/bridge";
 import { modal, showInDialog } from "../kit/dialogs";
 import { element, html } from "../kit/markup";
+import type { Area } from "./area";
 import type { ModelCalls } from "./model-calls";
 import type { SaveQueue } from "./save-queue";
-
-/** What the office does while it works in the background. */
-export interface OfficeWork {
-  isBusy(): boolean;
-  stop(): Promise<void>;
-  resume(): void;
-}
 
 export interface ClosingParts {
   desktop: Pick<DesktopBridge, "finishClose" | "restoreBackup">;
   models: ModelCalls;
-  office: OfficeWork;
+  areas: Pick<Area, "isBusy" | "stop">[];
+  startAreas(): void;
   queue: SaveQueue;
   reload(): void;
 }
@@ -25,19 +20,19 @@ export interface Closing {
   restore(token: string): Promise<void>;
 }
 
-export function createClosing({ desktop, models, office, queue, reload }: ClosingParts): Closing {
+export function createClosing({ desktop, models, areas, startAreas, queue, reload }: ClosingParts): Closing {
   let failedBefore = false;
 
-  const isBusy = () => models.isBusy() || office.isBusy();
+  const isBusy = () => models.isBusy() || areas.some(area => area.isBusy?.());
   const resume = () => {
     models.resume();
-    office.resume();
+    startAreas();
   };
 
   /** Afterwards nothing runs any more and the library is on disk. */
   async function stopAndSave(): Promise<void> {
     try {
-      await Promise.all([models.stop(), office.stop()]);
+      await Promise.all([models.stop(), ...areas.map(area => area.stop?.())]);
       await queue.save();
     } catch (error) {
       resume();

@@ -1,7 +1,7 @@
 import { element, fill, html } from "../kit/markup";
 import type { PageContext, PageKey } from "../kit/page-context";
 import { displayLabel } from "../languages/localize";
-import type { Page } from "./shell";
+import type { Page } from "./area";
 
 export interface QuickParts {
   ctx: PageContext;

@@ -1,4 +1,4 @@
-import type { DesktopBridge, ReplicaInput, TextFile } from "../../contract/bridge";
+import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Settings } from "../../contract/library";
 import { modal, returnFocus, toast } from "../kit/dialogs";
@@ -8,39 +8,28 @@ import { element, esc, fill, html } from "../kit/markup";
 import type { PageContext, PageKey, SettingsTab } from "../kit/page-context";
 import { showWhenTypeset } from "../kit/typefaces";
 import { localize } from "../languages/localize";
-import { inTurn } from "../library/in-turn";
 import { createWrites } from "../library/writes";
-import { createClosing, type OfficeWork } from "./closing";
+import type { Area } from "./area";
+import { createClosing } from "./closing";
 import { acceptDroppedBooks } from "./incoming";
-import { createLibraryLink, type LibraryLink } from "./library-link";
+import { createLibraryLink } from "./library-link";
 import { createModelCalls } from "./model-calls";
+import { createPageSwitch } from "./page-switch";
 import { quick } from "./quick";
 import { createSaveQueue } from "./save-queue";
 import { settings } from "./settings";
+import { createWorldImports, type ImportParts } from "./world-imports";
 
-export interface Page {
-  key: PageKey;
-  label: string;
-  render(ctx: PageContext): void;
-}
-
-/** What the window's start needs of the pages and services beside the shell. */
-export interface ShellParts {
+/** What the window's start needs of the areas beside the shell. */
+export interface ShellParts extends ImportParts {
   desktop: DesktopBridge;
-  /** In the order of the rail. */
-  pages: Page[];
+  /** Their pages stand in the rail in this order. */
+  areas: Area[];
   seedBooks: Book[];
-  office: Omit<OfficeWork, "resume"> & { start(ctx: PageContext): void };
   /** Conversational play and the studio open in windows of their own. Without them no page offers either. */
   hasGuestWindows: boolean;
-  importWorld(ctx: PageContext, source?: TextFile): Promise<Book | null>;
-  showImportedWorld(ctx: PageContext, book: Book, wasOnShelf: boolean): void;
   openBond(ctx: PageContext, bondId: string): void;
-  openCharacterLibrary(ctx: PageContext): void;
   mountCharacterStudio(ctx: PageContext, host: HTMLElement): void;
-  connectCompanion(ctx: PageContext, refreshBonds: () => void): void;
-  connectReplica(ctx: PageContext, desktop: DesktopBridge, refresh: () => void, texts: LibraryLink): void;
-  watchLetters(ctx: PageContext): void;
 }
 
 const defaults = {
@@ -64,7 +53,7 @@ export async function boot(parts: ShellParts): Promise<void> {
 }
 
 async function start(parts: ShellParts): Promise<void> {
-  const { desktop, pages } = parts;
+  const { desktop, areas } = parts;
   const link = createLibraryLink(desktop);
   const { db: stored, initialCatalog, ...info } = await link.load();
   const db = stored ?? firstLibrary(parts.seedBooks, initialCatalog);
@@ -78,22 +67,21 @@ async function start(parts: ShellParts): Promise<void> {
     },
   );
   await queue.save();
+  const writes = createWrites(db, queue.save);
   const models = createModelCalls({ desktop, db, save: queue.save });
-  const office = { ...parts.office, resume: () => parts.office.start(ctx) };
-  const closing = createClosing({ desktop, models, office, queue, reload: () => location.reload() });
+  const startAreas = () => {
+    for (const area of areas) area.start?.(ctx);
+  };
+  const closing = createClosing({ desktop, models, areas, startAreas, queue, reload: () => location.reload() });
 
-  const sections = new Map<PageKey, HTMLElement>();
-  const scrolls = new Map<PageKey, number>();
-  const stageArea = byId("stage");
-  let active: PageKey = "worlds";
-
+  const stage = byId("stage");
   const ctx: PageContext = {
     db,
     info,
-    root: stageArea,
+    root: stage,
     api: { ...desktop, chat: models.chat, generateMessageMedia: models.generateMessageMedia },
     save: queue.save,
-    writes: createWrites(db, queue.save),
+    writes,
     go: navigate,
     openReplica: parts.hasGuestWindows ? openReplica : undefined,
     icon,
@@ -103,17 +91,17 @@ async function start(parts: ShellParts): Promise<void> {
     openSettings(tab?: SettingsTab) {
       const dialog = settings(ctx, tab);
       // What the reader offers depends on there being a model.
-      dialog.addEventListener("close", refreshWhenActive("worlds"));
+      dialog.addEventListener("close", redraws("worlds"));
       return dialog;
     },
-    prefs,
-    refresh: () => go(active),
+    prefs: () => applyPreferences(db.settings, desktop),
+    refresh: () => go(pages.active()),
     openBond: bondId => parts.openBond(ctx, bondId),
     openChapterEditor(draft) {
       db.settings.authorEditor = { draftId: draft.id, tab: "scene", node: draft.book.opening };
       go("create");
     },
-    importWorld,
+    importWorld: createWorldImports(parts, () => ctx),
     restore: closing.restore,
     mountCharacterStudio: host => parts.mountCharacterStudio(ctx, host),
     openCompanion: async () => {
@@ -122,33 +110,13 @@ async function start(parts: ShellParts): Promise<void> {
     openCompanionHire: () => toast("请先恢复该角色。", "error"),
   };
 
-  /** The page in front. */
-  let shown = ctx;
-
   function navigate(key: PageKey): void {
     if (key === "create" && ctx.openReplica) void ctx.openReplica({ kind: "studio" });
     else go(key);
   }
 
   function go(key: PageKey): void {
-    const page = pages.find(one => one.key === key);
-    const section = sections.get(key);
-    if (!page || !section) return;
-    scrolls.set(active, stageArea.scrollTop);
-    active = key;
-    for (const [other, area] of sections) area.hidden = other !== key;
-    for (const link of document.querySelectorAll<HTMLElement>(".rail-link")) {
-      if (link.dataset.page === key) link.setAttribute("aria-current", "page");
-      else link.removeAttribute("aria-current");
-    }
-    document.documentElement.dataset.surface = key;
-    stageArea.setAttribute("aria-label", page.label);
-    const pageContext: PageContext = { ...ctx, root: section, refresh: () => page.render(pageContext) };
-    shown = pageContext;
-    shown.refresh();
-    section.classList.remove("enter");
-    requestAnimationFrame(() => section.classList.add("enter"));
-    stageArea.scrollTop = scrolls.get(key) ?? 0;
+    if (!pages.show(key)) return;
     db.settings.lastPage = key;
     // The save queue tells the user of a failure.
     queue.save().catch(() => {});
@@ -162,104 +130,63 @@ async function start(parts: ShellParts): Promise<void> {
     }
   }
 
-  /** Files that arrive together ask one after another, each against the shelf that the one before has left. */
-  function importWorld(source?: TextFile): Promise<Book | null> {
-    return source ? inTurn(parts, () => importOne(source)) : importOne();
-  }
-
-  async function importOne(source?: TextFile): Promise<Book | null> {
-    const before = new Set(db.books);
-    try {
-      const book = await parts.importWorld(ctx, source);
-      if (book?.catalogKind === "character") parts.openCharacterLibrary(ctx);
-      else if (book) parts.showImportedWorld(ctx, book, before.has(book));
-      return book;
-    } catch (error) {
-      showFailure(ctx, error);
-      return null;
-    }
-  }
-
-  function prefs(): void {
-    const { reduceMotion, highContrast, muted, fontScale, uiLanguage } = db.settings;
-    const root = document.documentElement;
-    root.classList.toggle("reduce-motion", !!reduceMotion);
-    root.classList.toggle("high-contrast", !!highContrast);
-    root.lang = uiLanguage === "zh" ? "zh-CN" : uiLanguage;
-    root.dir = uiLanguage === "ar" || uiLanguage === "ur" ? "rtl" : "ltr";
-    if (muted) speechSynthesis.cancel();
-    for (const call of [
-      desktop.setMuted(!!muted),
-      desktop.zoom((Number(fontScale) || 100) / 100),
-      localize(uiLanguage),
-    ])
-      call.catch(console.error);
-  }
-
-  const refreshWhenActive =
+  const redraws =
     (...keys: PageKey[]) =>
     () => {
-      if (keys.includes(active)) shown.refresh();
+      if (keys.includes(pages.active())) pages.refresh();
     };
-  parts.connectCompanion(ctx, refreshWhenActive("bonds"));
-  buildRail();
-  ctx.root = sections.get("worlds") ?? stageArea;
-  buildTools();
-  desktop.onIncoming(file => void importWorld(file));
+
+  // What they add to the context belongs to every page's own.
+  for (const area of areas) area.connect?.(ctx, { desktop, texts: link, redraws });
+  const list = areas.flatMap(({ page }) => page ?? []);
+  const pages = createPageSwitch({ ctx, pages: list, rail: byId("primary"), stage, navigate });
+  byId("boot").remove();
+  connectTools(ctx, () => quick({ ctx, pages: list, navigate, go }));
+  desktop.onIncoming(file => void ctx.importWorld(file));
   desktop.onClose(() => void closing.ask());
-  acceptDroppedBooks(importWorld, toast);
-  parts.connectReplica(ctx, desktop, refreshWhenActive("worlds", "create"), link);
-  prefs();
+  acceptDroppedBooks(ctx.importWorld, toast);
+  ctx.prefs();
   const { lastPage } = db.settings;
-  go(pages.find(page => page.key === lastPage && page.key !== "create")?.key ?? "worlds");
+  go(list.find(({ key }) => key === lastPage && key !== "create")?.key ?? "worlds");
   // The sea and the name have been there while the library was read.
-  for (const area of [byId("primary"), stageArea]) void showWhenTypeset(area);
-  office.start(ctx);
-  parts.watchLetters(ctx);
+  for (const area of [byId("primary"), stage]) void showWhenTypeset(area);
+  startAreas();
   await desktop.ready();
+}
 
-  function buildRail(): void {
-    for (const { key, label } of pages) {
-      const link = element(html`
-        <button type="button" class="rail-link" data-page="${key}" title="${label}" aria-label="${label}">
-          ${icon(key)}<span>${label}</span>
-        </button>`);
-      link.addEventListener("click", () => navigate(key));
-      byId("primary").append(link);
-      const section = element(html`<section class="module" data-module="${key}" hidden></section>`);
-      stageArea.append(section);
-      sections.set(key, section);
-    }
-    byId("boot").remove();
-  }
+function applyPreferences(settings: Settings, desktop: DesktopBridge): void {
+  const { reduceMotion, highContrast, muted, fontScale, uiLanguage } = settings;
+  const root = document.documentElement;
+  root.classList.toggle("reduce-motion", !!reduceMotion);
+  root.classList.toggle("high-contrast", !!highContrast);
+  root.lang = uiLanguage === "zh" ? "zh-CN" : uiLanguage;
+  root.dir = uiLanguage === "ar" || uiLanguage === "ur" ? "rtl" : "ltr";
+  if (muted) speechSynthesis.cancel();
+  const calls = [desktop.setMuted(!!muted), desktop.zoom((Number(fontScale) || 100) / 100), localize(uiLanguage)];
+  for (const call of calls) call.catch(console.error);
+}
 
-  function buildTools(): void {
-    const openQuick = () => quick({ ctx, pages, navigate, go });
-    const tools: [id: string, glyph: string, size: number, act: () => void][] = [
-      ["quick", "search", 17, openQuick],
-      ["activity", "history", 18, () => void ctx.openSettings("activity")],
-      ["open-settings", "settings", 19, () => void ctx.openSettings("models")],
-    ];
-    for (const [id, glyph, size, act] of tools) {
-      byId(id).prepend(element(icon(glyph, size)));
-      byId(id).addEventListener("click", act);
-    }
-    byId("skip").addEventListener("click", event => {
-      event.preventDefault();
-      stageArea.focus();
-    });
-    document.addEventListener("close", returnFocus, true);
-    addEventListener("keydown", event => {
-      if (
-        event.key.toLowerCase() !== "k" ||
-        !(event.ctrlKey || event.metaKey) ||
-        document.querySelector("dialog[open]")
-      )
-        return;
-      event.preventDefault();
-      openQuick();
-    });
+function connectTools(ctx: PageContext, openQuick: () => void): void {
+  const tools: [id: string, glyph: string, size: number, act: () => void][] = [
+    ["quick", "search", 17, openQuick],
+    ["activity", "history", 18, () => void ctx.openSettings("activity")],
+    ["open-settings", "settings", 19, () => void ctx.openSettings("models")],
+  ];
+  for (const [id, glyph, size, act] of tools) {
+    byId(id).prepend(element(icon(glyph, size)));
+    byId(id).addEventListener("click", act);
   }
+  byId("skip").addEventListener("click", event => {
+    event.preventDefault();
+    byId("stage").focus();
+  });
+  document.addEventListener("close", returnFocus, true);
+  addEventListener("keydown", event => {
+    const isShortcut = event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey);
+    if (!isShortcut || document.querySelector("dialog[open]")) return;
+    event.preventDefault();
+    openQuick();
+  });
 }
 
 function firstLibrary(seedBooks: Book[], catalog: { books: Book[]; revision: string } | undefined): Library {

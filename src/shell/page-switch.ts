@@ -1,0 +1,66 @@
+import { element, html } from "../kit/markup";
+import type { PageContext, PageKey } from "../kit/page-context";
+import type { Page } from "./area";
+
+export interface PageSwitch {
+  /** Gives false, and does nothing, for a key without a page. */
+  show(key: PageKey): boolean;
+  /** Draws the page in front again. */
+  refresh(): void;
+  active(): PageKey;
+}
+
+interface SwitchParts {
+  ctx: PageContext;
+  pages: Page[];
+  rail: HTMLElement;
+  stage: HTMLElement;
+  navigate(key: PageKey): void;
+}
+
+/** Gives each page a button in the rail and a section of the stage, of which one shows. */
+export function createPageSwitch({ ctx, pages, rail, stage, navigate }: SwitchParts): PageSwitch {
+  const sections = new Map<PageKey, HTMLElement>();
+  const scrolls = new Map<PageKey, number>();
+  let active: PageKey = "worlds";
+  let shown = ctx;
+
+  for (const { key, label } of pages) {
+    const link = element(html`
+      <button type="button" class="rail-link" data-page="${key}" title="${label}" aria-label="${label}">
+        ${ctx.icon(key)}<span>${label}</span>
+      </button>`);
+    link.addEventListener("click", () => navigate(key));
+    rail.append(link);
+    const section = element(html`<section class="module" data-module="${key}" hidden></section>`);
+    stage.append(section);
+    sections.set(key, section);
+  }
+  ctx.root = sections.get(active) ?? stage;
+
+  return {
+    show(key) {
+      const page = pages.find(one => one.key === key);
+      const section = sections.get(key);
+      if (!page || !section) return false;
+      scrolls.set(active, stage.scrollTop);
+      active = key;
+      for (const [other, area] of sections) area.hidden = other !== key;
+      for (const link of rail.querySelectorAll<HTMLElement>(".rail-link")) {
+        if (link.dataset.page === key) link.setAttribute("aria-current", "page");
+        else link.removeAttribute("aria-current");
+      }
+      document.documentElement.dataset.surface = key;
+      stage.setAttribute("aria-label", page.label);
+      const pageContext: PageContext = { ...ctx, root: section, refresh: () => page.render(pageContext) };
+      shown = pageContext;
+      shown.refresh();
+      section.classList.remove("enter");
+      requestAnimationFrame(() => section.classList.add("enter"));
+      stage.scrollTop = scrolls.get(key) ?? 0;
+      return true;
+    },
+    refresh: () => shown.refresh(),
+    active: () => active,
+  };
+}
