@@ -204,7 +204,7 @@ export interface Turn {
   /** Id of the request that made the turn, so that a repeated one makes no second. */
   replicaRequest?: string;
   replicaRefreshRequest?: string;
-  replicaRefreshStatus?: string;
+  replicaRefreshStatus?: RefreshStatus;
   replicaEditedQuery?: boolean;
   replicaEditedAnswer?: boolean;
   replicaHideQuery?: boolean;
@@ -213,6 +213,10 @@ export interface Turn {
   replicaExactTranscript?: boolean;
   replyMedia?: ReplyMedia[];
 }
+
+/** What came of writing a reply anew: by a model, or between the author's own tellings. */
+export type RefreshStatus =
+  "generated" | "same_result" | "authored_variant" | "authored_restored" | "authored_unchanged";
 
 /** Who did what to whom, with the sentence that shows it. */
 export interface RelationshipEvent {
@@ -454,6 +458,8 @@ export interface ModelConnection {
   model: string;
   /** Absent means "openai". */
   protocol?: Protocol;
+  /** Whose service it is; connections made in the settings don't say. */
+  provider?: string;
   /** A key is stored; the host refreshes it at every load. */
   hasKey?: boolean;
   /** Per million tokens. */

@@ -1,5 +1,7 @@
-import type { ArchiveItem, RelationshipEvent, ReplyMedia, ScenePerson, WorldHit } from "./library";
+import type { ArchiveItem, RefreshStatus, RelationshipEvent, ReplyMedia, ScenePerson, WorldHit } from "./library";
 import type { CgImage, FormField, QuickCommand, RegexRule, WorkConfig } from "./site-config";
+
+export type { RefreshStatus };
 
 /** What the pages of guest windows and the local service say to each other about playing. */
 
@@ -175,9 +177,6 @@ export interface TurnEnd {
   truncated: 0;
   suggested_questions?: string[];
 }
-
-export type RefreshStatus =
-  "generated" | "same_result" | "authored_variant" | "authored_restored" | "authored_unchanged";
 
 export interface RefreshEnd extends TurnEnd {
   refresh_status: RefreshStatus;

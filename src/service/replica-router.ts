@@ -4,6 +4,7 @@ import { isRecord, isWhole } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
 import { createGuestMedia, type GuestMedia, type StoredTexts } from "./guest-media";
+import { playRequest } from "./replica-play";
 import {
   type GuestSession,
   type ServiceContext,
@@ -78,7 +79,7 @@ function sentenceOf(error: unknown): string {
   return (error instanceof Error && error.message && failureText(error)) || "操作失败，请重试。";
 }
 
-const parts: ServicePart[] = [routerRequest];
+const parts: ServicePart[] = [routerRequest, playRequest];
 
 export async function dispatch(ctx: ServiceContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
   const translated = withBookId(request, session);

@@ -3,7 +3,7 @@ import type { Library, Save, Settings, Turn } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
 import { html, trusted } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import type { PageApi, PageContext } from "../kit/page-context";
 import { takeStates } from "../kit/reply-text";
 import { validAssetURL } from "../story/package-world";
 import { endOf, startOf, withoutThinking } from "../story/plain-text";
@@ -31,7 +31,7 @@ interface Illustration {
 /** By turn id. */
 type Illustrations = Map<string, Illustration[]>;
 
-type Context = Pick<PageContext, "db" | "writes" | "api">;
+type Context = Pick<PageContext, "db" | "writes"> & { api: Pick<PageApi, "chat" | "saveText"> };
 
 interface Sources {
   ctx: Context;

@@ -1,0 +1,290 @@
+import { cloneTree } from "../../contract/clone-tree";
+import { compactJson } from "../../contract/compact-json";
+import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../../contract/library";
+import { type Fields, isFlagValue, isRecord, textOf } from "../../contract/loose-values";
+import type { TranscriptPreview } from "../../contract/play";
+import { base64Decoder, encodeBase64 } from "../story/media-bytes";
+import { startOf } from "../story/plain-text";
+import { manualMemory } from "../story/replica-memory";
+import { stamp, uid } from "../story/world-engine";
+import type { Transcript, TranscriptTurn } from "./conversation-txt";
+import { readMedia } from "./replica-message-media";
+import { localMedia, messageRows, replyText, sentText, validBookId, webId } from "./replica-play-data";
+import { freshSave } from "./replica-play-saves";
+
+const MOST_CHARACTERS = 24_000_000;
+const MOST_MESSAGES = 30_000;
+
+/** A conversation as a text that makes it again elsewhere. Pictures and sounds stay behind when it would be too long. */
+export function exportCode(save: Save): string {
+  const msgs = messageRows(save).map(({ query, answer, created_at }) => ({ query, answer, created_at }));
+  if (msgs.length === 0) throw new Error("会话为空");
+  const { version, identity, identityFields, checkpoints, replicaOpening, localCharacters, replicaMemory } = save;
+  const encode = (turns: Turn[]): string | undefined => {
+    const ltxy = {
+      version,
+      identity,
+      identityFields,
+      turns,
+      checkpoints,
+      replicaOpening,
+      localCharacters,
+      replicaMemory,
+    };
+    const json = compactJson({ app: webId(save.book), name: save.name, msgs, ltxy });
+    // No sign takes less than a byte, so the encoding is spared where it can't fit.
+    if ((json.length / 3) * 4 > MOST_CHARACTERS) return undefined;
+    const code = encodeBase64(new TextEncoder().encode(json)).replace(/=+$/, "");
+    return code.length > MOST_CHARACTERS ? undefined : code.replaceAll("+", "-").replaceAll("/", "_");
+  };
+  // With many pictures the text would be larger than a text can be.
+  const whole = save.turns.reduce((sum, turn) => sum + mediaLength(turn), 0) < MOST_CHARACTERS && encode(save.turns);
+  const code = whole || encode(save.turns.map(withoutMedia));
+  if (!code) throw new Error("这段会话太长，存档码放不下。请从较早的回合建立分支，再导出那个分支。");
+  return code;
+}
+
+const mediaLength = ({ replyMedia = [], replicaImages = [] }: Turn): number =>
+  [...replyMedia.map(item => item.url), ...replicaImages].reduce((sum, url) => sum + url.length, 0);
+
+function withoutMedia({ replyMedia: _, replicaImages, ...turn }: Turn): Turn {
+  return { ...turn, ...(replicaImages && { replicaImages: replicaImages.filter(url => !url.startsWith("data:")) }) };
+}
+
+/** Makes a new save of a code. The same edition of the book gets every turn as it was, another one their texts. */
+export function importCode(book: Book, code: unknown): Save {
+  if (typeof code !== "string" || code.length > MOST_CHARACTERS) throw new Error("存档码无效或过大");
+  const { app, name, msgs, ltxy } = decode(code);
+  const isFitting = Array.isArray(msgs) && msgs.length > 0 && msgs.length <= MOST_MESSAGES;
+  if (!isFitting || !validBookId(book, textOf(app))) throw new Error("存档所属作品或消息内容不匹配。");
+  const save = freshSave(book, `${startOf(textOf(name) || "读档", 150)}${COPY}`);
+  const isSameEdition = isRecord(ltxy) && textOf(ltxy.version) === String(book.version);
+  if (isSameEdition && Array.isArray(ltxy.turns) && ltxy.turns.length > 0) restore(save, ltxy, ltxy.turns);
+  else rebuild(save, msgs);
+  save.replicaIntro = true;
+  return save;
+}
+
+function decode(code: string): Fields {
+  try {
+    const text = code
+      .replaceAll("-", "+")
+      .replaceAll("_", "/")
+      .replace(/\s+|=+\s*$/g, "");
+    const bytes = base64Decoder()(text.padEnd(Math.ceil(text.length / 4) * 4, "="));
+    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isRecord(value) ? value : {};
+  } catch (cause) {
+    throw new Error("存档码无效", { cause });
+  }
+}
+
+function restore(save: Save, saved: Fields, turns: unknown[]): void {
+  save.turns = turns.map(readTurn);
+  const nodeIds = new Set(save.book.nodes.map(({ id }) => id));
+  const turnIds = new Set(save.turns.map(({ id }) => id));
+  if (turnIds.size < turns.length || save.turns.some(({ nodeId }) => !nodeIds.has(nodeId))) throw new Error(INCOMPLETE);
+  save.identity = textOf(saved.identity) || "旅人";
+  save.identityFields = rowsOf(saved.identityFields).flatMap(({ id, label, value }): IdentityValue[] =>
+    isText(label) && isText(value) ? [{ ...(isText(id) && { id }), label, value }] : [],
+  );
+  save.checkpoints = rowsOf(saved.checkpoints).flatMap(({ id, turnId, name }): Checkpoint[] =>
+    isId(id) && isText(turnId) && turnIds.has(turnId) && isText(name) ? [{ id, turnId, name }] : [],
+  );
+  save.localCharacters = rowsOf(saved.localCharacters).flatMap(readCharacter);
+  if (isText(saved.replicaOpening)) save.replicaOpening = saved.replicaOpening;
+  else delete save.replicaOpening;
+  if (isRecord(saved.replicaMemory)) save.replicaMemory = manualMemory(save, saved.replicaMemory);
+}
+
+const INCOMPLETE = "存档回合不完整。";
+
+const isText = (value: unknown): value is string => typeof value === "string";
+const isId = (value: unknown): value is string => isText(value) && value !== "";
+const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+const kinds: readonly Turn["kind"][] = ["story", "model", "handwritten", "manual", "import", "pending"];
+const statuses = ["generated", "same_result", "authored_variant", "authored_restored", "authored_unchanged"] as const;
+const textNames = [
+  "replicaQuery",
+  "replicaIdentity",
+  "replicaModel",
+  "replicaRequest",
+  "replicaRefreshRequest",
+] as const;
+const markNames = [
+  "replicaEditedQuery",
+  "replicaEditedAnswer",
+  "replicaHideQuery",
+  "replicaHideAnswer",
+  "replicaExactTranscript",
+] as const;
+
+/** One wrong member would break the conversation for good, so only what is known and well formed comes in. */
+function readTurn(value: unknown): Turn {
+  const given: Fields = isRecord(value) ? value : {};
+  const { id, nodeId, title, action, text, flags, encounters, createdAt } = given;
+  const areTexts = [nodeId, title, action, text, createdAt].every(isText);
+  if (!isId(id) || !areTexts || !isRecord(flags) || !Array.isArray(encounters) || !encounters.every(isText))
+    throw new Error(INCOMPLETE);
+  const turn: Turn = {
+    id,
+    nodeId: textOf(nodeId),
+    title: textOf(title),
+    action: textOf(action),
+    text: textOf(text),
+    flags: Object.fromEntries(Object.entries(flags).filter(([, flag]) => isFlagValue(flag))) as Turn["flags"],
+    encounters,
+    kind: kinds.find(kind => kind === given.kind) ?? "import",
+    createdAt: textOf(createdAt),
+  };
+  for (const name of textNames) if (isText(given[name])) turn[name] = given[name];
+  for (const name of markNames) if (typeof given[name] === "boolean") turn[name] = given[name];
+  const status = statuses.find(one => one === given.replicaRefreshStatus);
+  if (status) turn.replicaRefreshStatus = status;
+  if (given.relationshipTracking === false) turn.relationshipTracking = false;
+  if (isRecord(given.replicaInputs))
+    turn.replicaInputs = Object.fromEntries(
+      Object.entries(given.replicaInputs).filter((input): input is [string, string] => isText(input[1])),
+    );
+  if (Array.isArray(given.replicaImages))
+    turn.replicaImages = given.replicaImages.map(localMedia).filter(Boolean).slice(0, 4);
+  if (given.replicaHits)
+    turn.replicaHits = rowsOf(given.replicaHits).map(({ name, content }) => ({
+      name: textOf(name),
+      content: textOf(content),
+    }));
+  if (given.relationshipEvents)
+    turn.relationshipEvents = rowsOf(given.relationshipEvents).map(event => ({
+      source: textOf(event.source),
+      target: textOf(event.target),
+      label: textOf(event.label),
+      evidence: textOf(event.evidence),
+      storyTime: textOf(event.storyTime),
+    }));
+  if (given.replyMedia) turn.replyMedia = readMedia(given.replyMedia);
+  return turn;
+}
+
+const characterNames = ["description", "shared", "identity", "hidden", "voiceURI"] as const;
+
+function readCharacter(given: Fields): Character[] {
+  const { id, name, avatar, aliases } = given;
+  if (!isId(id) || !isText(name)) return [];
+  const character: Character = { id, name };
+  for (const member of characterNames) if (isText(given[member])) character[member] = given[member];
+  if (isText(avatar) && localMedia(avatar)) character.avatar = avatar;
+  if (Array.isArray(aliases)) character.aliases = aliases.filter(isText);
+  return [character];
+}
+
+/** Tells the turns again from the messages, all of them where the new save begins. */
+function rebuild(save: Save, msgs: unknown[]): void {
+  save.replicaOpening = "";
+  let waiting = "";
+  for (const message of msgs) {
+    const { query, answer, created_at }: Fields = isRecord(message) ? message : { query: 0 };
+    if (![query, answer].every(side => side === undefined || side === null || isText(side)))
+      throw new Error("存档消息无效");
+    const time = new Date(Number(created_at ?? Number.NaN) * 1000);
+    const createdAt = Number.isNaN(time.getTime()) ? save.createdAt : time.toISOString();
+    if (query) {
+      if (waiting) appendImportedTurn(save, waiting, "", createdAt);
+      waiting = textOf(query);
+    }
+    if (!answer) continue;
+    appendImportedTurn(save, waiting, textOf(answer), createdAt);
+    waiting = "";
+  }
+  if (waiting) appendImportedTurn(save, waiting, "", new Date(0).toISOString());
+}
+
+function appendImportedTurn(save: Save, action: string, text: string, createdAt: string, isExact = false): void {
+  const [opening] = save.turns;
+  if (!opening) return;
+  save.turns.push({
+    ...cloneTree(opening),
+    id: uid(),
+    text,
+    action,
+    kind: "import",
+    encounters: [],
+    createdAt,
+    ...(isExact && { replicaExactTranscript: true }),
+  });
+}
+
+/** What the player wrote and read, turn by turn. */
+export const transcriptTurns = (save: Save): TranscriptTurn[] =>
+  save.turns
+    .map((turn, index) => ({
+      query: turn.replicaHideQuery ? "" : sentText(turn),
+      answer: turn.replicaHideAnswer ? "" : replyText(save, index),
+    }))
+    .filter(({ query, answer }) => query || answer);
+
+export function importTranscript(book: Book, name: string, turns: TranscriptTurn[]): Save {
+  const save = freshSave(book, name);
+  save.replicaOpening = "";
+  save.replicaIntro = true;
+  for (const { query, answer } of turns) appendImportedTurn(save, query, answer, save.createdAt, true);
+  return save;
+}
+
+const COPY = " · 读档";
+
+/** A new save of an archived conversation, with all that it had. */
+export function restoreArchive(book: Book, { title, snapshot, messages }: ArchiveItem): Save {
+  if (!snapshot) return importTranscript(book, title + COPY, pairMessages(rowsOf(messages)));
+  const now = stamp();
+  const save = {
+    ...cloneTree(snapshot),
+    id: uid(),
+    name: title + COPY,
+    createdAt: now,
+    updatedAt: now,
+    archived: false,
+  };
+  delete save.replicaDeleted;
+  delete save.replicaTxtImport;
+  delete save.replicaArchiveImport;
+  return save;
+}
+
+function pairMessages(messages: Fields[]): TranscriptTurn[] {
+  const turns: TranscriptTurn[] = [];
+  for (const message of messages) {
+    const [query, answer] = [textOf(message.query), textOf(message.answer)];
+    if (query) turns.push({ query, answer: "" });
+    const last = turns.at(-1);
+    if (answer && last && !last.answer) last.answer = answer;
+    else if (answer) turns.push({ query: "", answer });
+  }
+  if (turns.length === 0) throw new Error("旧存档没有可恢复的消息。");
+  return turns;
+}
+
+/** What a text would bring in. Nothing is stored. */
+export function previewTranscript({ turns, incomplete }: Transcript): TranscriptPreview {
+  const { query = "", answer = "" } = turns[0] ?? {};
+  return {
+    count: turns.length,
+    partial: incomplete.length,
+    warnings: incomplete.slice(0, 8),
+    first: { query: startOf(query, 180), answer: startOf(answer, 180) },
+  };
+}
+
+export function importTxt(book: Book, { turns, incomplete }: Transcript, data: Fields): Save {
+  if (incomplete.length > 0 && data.confirm_partial !== true) throw new Error("存在不完整回合，请先预览并确认。");
+  const name = isText(data.name) ? data.name.trim() : "";
+  if (!name || name.length > 150) throw new Error("请填写不超过 150 字的新会话名称。");
+  const save = importTranscript(book, name, turns);
+  if (data.request_id !== undefined) save.replicaTxtImport = readRequestId(data.request_id, "导入请求标识无效。");
+  return save;
+}
+
+export function readRequestId(id: unknown, refusal: string): string {
+  if (!isText(id) || !/^[\w-]{1,80}$/.test(id)) throw new Error(refusal);
+  return id;
+}

@@ -1,0 +1,229 @@
+import type { Book, ReplyMedia, Save, Turn } from "../../contract/library";
+import { textOf } from "../../contract/loose-values";
+import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../../contract/play";
+import type { FormField, WorkConfig } from "../../contract/site-config";
+import { siteConfig } from "../story/site-story";
+import { availableChoices, choicesAt, nodeAt, openingOf } from "../story/world-engine";
+import { sceneEnded } from "../story/world-scene";
+
+/** What the play page reads, made from the library's books and saves with each request. Nothing here changes them. */
+
+export function appView(book: Book, draftVersion?: number): WorldApp {
+  const config = siteConfig(book);
+  const author = book.author || "本地创作者";
+  return {
+    id: webId(book),
+    name: book.title,
+    summary: book.summary || "",
+    description: config?.source_description || book.instructions || book.summary || "",
+    cover: localMedia(book.cover),
+    creator_name: author,
+    author_name: author,
+    creator: { id: "local", name: author },
+    status: draftVersion === undefined ? "published" : "draft",
+    draft_version: draftVersion ?? 0,
+    char_card: 0,
+    mode: modeOf(config),
+    audience: config?.source_audience || "通用",
+    tags: (book.tags ?? []).map(name => ({ id: `tag-${name}`, name })),
+    is_deleted: 0,
+  };
+}
+
+export const modeOf = (config: WorkConfig | null): WorldApp["mode"] =>
+  config?.source_mode === "advanced" ? "advanced" : "chat";
+
+/** The id under which a work from elsewhere was known there, else its own. */
+export const webId = (book: Book): string => book.source?.id || book.id;
+
+export const validBookId = (book: Book, id: string): boolean => id === book.id || id === webId(book);
+
+/** The settings of a book. With a save of it, the suggestions are those of the turn on which the save stands. */
+export function configView(book: Book, save?: Save): PlayConfig {
+  const config = siteConfig(book);
+  const own = config ?? {};
+  const assetNamed = (id: string | undefined) => localMedia(book.assets?.find(asset => asset.id === id)?.data);
+  const background = assetNamed(book.sceneArt) || localMedia(own.bg_image) || (config ? "" : localMedia(book.cover));
+  const extraSteps = countExtraSteps(own);
+  return {
+    ...own,
+    opening_statement: own.opening_statement || openingOf(book)?.text || book.summary || book.title,
+    suggested_questions: own.suggested_questions ?? book.suggestedActions ?? [],
+    ...(isScripted(book) && { suggested_questions: openLabels(book, save), suggest_after_answer: true }),
+    pre_chat_form: config ? (config.pre_chat_form ?? []) : identityForm(book),
+    preset_chats: own.preset_chats ?? [],
+    quick_commands: own.quick_commands ?? [],
+    regex_replaces: own.regex_replaces ?? [],
+    bg_image: background,
+    bg_mobile: assetNamed(book.sceneArtMobile) || localMedia(own.bg_mobile) || background,
+    bgm_url: localMedia(own.bgm_url) || assetNamed(book.bgm),
+    char_avatar: localMedia(own.char_avatar) || localMedia(book.characters[0]?.avatar),
+    cg_images: (own.cg_images ?? []).flatMap(row => {
+      const image = localMedia(row.image);
+      return image ? [{ ...row, image }] : [];
+    }),
+    workflow_billing: { enabled: extraSteps > 0, extra_steps: extraSteps, covered_by_free_reply: false },
+  };
+}
+
+const isScripted = (book: Book): boolean => book.nodes.some(node => node.choices?.length);
+
+function openLabels(book: Book, save?: Save): string[] {
+  const opening = openingOf(book);
+  const choices = save ? availableChoices(save) : opening ? choicesAt(book, opening, {}) : [];
+  return choices.map(choice => choice.label);
+}
+
+const identityForm = (book: Book): FormField[] =>
+  (book.identityFields ?? []).map(({ id, sourceKey, label, options, required, defaultValue }) => ({
+    key: sourceKey || id,
+    label,
+    type: options?.length ? "select" : "input",
+    options: options ?? [],
+    required: Boolean(required),
+    default: defaultValue ?? "",
+  }));
+
+/** The author's steps that a model runs before the reply itself. */
+function countExtraSteps({ source_mode, workflow = [] }: WorkConfig): number {
+  if (source_mode !== "advanced") return 0;
+  return workflow.slice(0, -1).filter(step => step.enabled !== false && step.prompt?.trim()).length;
+}
+
+/** The suggestions at the end of a turn; books without choices of their own have none. */
+export const turnSuggestions = (save: Save): { suggested_questions?: string[] } =>
+  isScripted(save.book) ? { suggested_questions: openLabels(save.book, save) } : {};
+
+/** The address under which a guest page may load a medium: one that is shipped, or one that a text carries with it. */
+export function localMedia(url: unknown): string {
+  if (typeof url !== "string") return "";
+  const [, path] = /^(?:\.?\/)?(assets\/[\w./-]+)$/.exec(url) ?? [];
+  if (path) return path.includes("..") ? "" : `/${path}`;
+  return /^data:(?:image|audio|video)\/[\w.+-]+;base64,/.test(url) ? url : "";
+}
+
+export function conversationView(save: Save, previewVersion?: number): Conversation {
+  const hasBegun = save.turns.length > 1 || (save.identityFields ?? []).some(field => field.value);
+  return {
+    id: save.id,
+    name: save.name,
+    created_at: unixSeconds(save.createdAt),
+    updated_at: unixSeconds(save.updatedAt),
+    model: save.replicaModel || "",
+    branch_root: save.parent?.saveId ?? null,
+    intro_done: save.replicaIntro ?? hasBegun,
+    ...(previewVersion !== undefined && { preview: "draft", preview_version: previewVersion }),
+  };
+}
+
+/** 0 for a time that can't be read. */
+export const unixSeconds = (time: string): number => Math.floor(Date.parse(time) / 1000) || 0;
+
+export type MessageKind = "query" | "answer";
+
+export const messageId = (save: Pick<Save, "id">, turn: Pick<Turn, "id">, kind: MessageKind): string =>
+  [save.id, turn.id, kind].map(encodeURIComponent).join("|");
+
+export interface FoundMessage {
+  save: Save;
+  /** Place of the turn in the save. */
+  index: number;
+  turn: Turn;
+  kind: MessageKind;
+}
+
+export function findMessage(saves: Save[], id: unknown): FoundMessage | undefined {
+  const [saveId, turnId, kind, ...more] = decodeParts(textOf(id));
+  if (more.length > 0 || (kind !== "query" && kind !== "answer")) return undefined;
+  const save = saves.find(one => one.id === saveId);
+  const index = save?.turns.findIndex(one => one.id === turnId) ?? -1;
+  const turn = save?.turns[index];
+  return save && turn && { save, index, turn, kind };
+}
+
+function decodeParts(id: string): string[] {
+  try {
+    return id.split("|").map(decodeURIComponent);
+  } catch {
+    return [];
+  }
+}
+
+/** What the player reads: the reply, and under the latest one the choices that are open. */
+export function replyText(save: Save, index: number): string {
+  const turn = save.turns[index];
+  if (!turn) return "";
+  const text = tellingOf(save, index);
+  const isPlain = turn.replicaEditedAnswer || turn.replicaExactTranscript;
+  if (!text || isPlain || index < save.turns.length - 1 || sceneEnded(nodeAt(save))) return text;
+  const choices = availableChoices(save).map(({ label }, number) => `${number + 1}. ${label}`);
+  return choices.length > 0 ? `${text}\n\n${choices.join("\n")}` : text;
+}
+
+/** The reply alone. A greeting, even an empty one, stands in the place of the opening's text. */
+export const tellingOf = ({ replicaOpening, turns }: Save, index: number): string =>
+  (index === 0 ? replicaOpening : undefined) ?? turns[index]?.text ?? "";
+
+export const canRefreshReply = (turn: Turn, index: number): boolean =>
+  index > 0 && turn.action !== "" && turn.text !== "" && !turn.replicaHideQuery && !turn.replicaHideAnswer;
+
+/** The messages of the turns from one place up to another. */
+export function messageRows(save: Save, from = 0, to = save.turns.length): MessageRow[] {
+  return save.turns.slice(from, to).flatMap((turn, offset) => rowsOf(save, turn, from + offset));
+}
+
+function rowsOf(save: Save, turn: Turn, index: number): MessageRow[] {
+  const common: Omit<MessageRow, "id"> = {
+    conversation_id: save.id,
+    parent_id: null,
+    created_at: unixSeconds(turn.createdAt),
+    query: "",
+    answer: "",
+    inputs: turn.replicaInputs ?? {},
+    images: [],
+    world_hits: turn.replicaHits ?? [],
+    plain_text: Boolean(turn.replicaExactTranscript),
+    model: turn.replicaModel || "",
+    points_cost: 0,
+    input_cost: 0,
+    output_cost: 0,
+    truncated: 0,
+    refunded: 0,
+  };
+  const rows: MessageRow[] = [];
+  if (turn.action && !turn.replicaHideQuery)
+    rows.push({
+      ...common,
+      id: messageId(save, turn, "query"),
+      request_id: turn.replicaRequest || "",
+      query: sentText(turn),
+      images: turn.replicaImages ?? [],
+      ...(turn.replicaEditedQuery && { edited: true }),
+    });
+  const answer = turn.replicaHideAnswer ? "" : replyText(save, index);
+  if (answer)
+    rows.push({
+      ...common,
+      id: messageId(save, turn, "answer"),
+      parent_id: rows[0]?.id ?? null,
+      answer,
+      ...(turn.replicaEditedAnswer && { edited: true }),
+      refreshable: canRefreshReply(turn, index),
+      ...picturePlacement(turn),
+    });
+  return rows;
+}
+
+/** What the player wrote, where the action holds what it stands for. */
+export const sentText = (turn: Turn): string => turn.replicaQuery ?? turn.action;
+
+/** Which pictures of a reply stand in it, and which lies behind the story. */
+export function picturePlacement({ replyMedia = [] }: Turn): { illustrations: PlacedPicture[]; backdrop: string } {
+  const pictures = replyMedia.filter(item => item.kind === "image");
+  return {
+    illustrations: pictures.filter(item => item.illustration).map(({ id, name }) => ({ id, name })),
+    backdrop: pictures.find(item => item.backdrop)?.id ?? "",
+  };
+}
+
+type PlacedPicture = Pick<ReplyMedia, "id" | "name">;
