@@ -5,6 +5,7 @@ import { siteConfig } from "../story/site-story";
 import { failureText, showFailure } from "./failures";
 import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
+import { cutAtCode } from "./text-pieces";
 import widgetRuntime from "./widget-runtime.js?raw";
 import { button, dialog } from "./world-ui";
 
@@ -37,11 +38,10 @@ const keepDelayMs = 180;
 
 /** The widget in a reply: its code blocks, or the whole text when that is a page itself. */
 export function messageWidget(text: string): WidgetSource | null {
-  const blocks = [...text.matchAll(/```([\w-]*)[^\n]*\n([\s\S]*?)```/g)].map(([, tag = "", body = ""]) => ({
-    tag: tag.toLowerCase(),
-    body,
-  }));
-  const bodies = (isWanted: (tag: string, body: string) => boolean) =>
+  const blocks = cutAtCode(text)
+    .filter(stretch => typeof stretch !== "string")
+    .map(({ label, body }) => ({ tag: /^[\w-]*/.exec(label)?.[0].toLowerCase(), body }));
+  const bodies = (isWanted: (tag: string | undefined, body: string) => boolean) =>
     blocks
       .filter(({ tag, body }) => isWanted(tag, body))
       .map(({ body }) => body)
