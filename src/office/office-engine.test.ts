@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
-import type { BotSnapshot, OfficeTask, TaskSource } from "../../contract/office";
+import type { OfficeTask } from "../../contract/office";
+import { bot, connection as master, source } from "./fixtures";
 import {
   createTask,
   executeTask,
@@ -14,12 +15,6 @@ import { officeStore } from "./office-store";
 
 afterEach(() => void vi.useRealTimers());
 
-const source = (name: string, text: string, key?: string): TaskSource => ({ name, text, path: "", key });
-const bot = (id: string, more: Partial<BotSnapshot> = {}): BotSnapshot => ({
-  ...{ id, name: `${id}员`, role: "核对", plugins: [], connectionId: "c", model: "m" },
-  ...more,
-});
-const master = { id: "lead", name: "主", model: "m", baseUrl: "http://localhost" };
 const { plugins } = officeStore({ office: {} });
 
 const input = (more: Partial<TaskInput> = {}): TaskInput => ({
@@ -96,7 +91,7 @@ const plans: [name: string, reply: string, error: RegExp][] = [
     '{"steps":[{"botId":"甲","instruction":"一"},{"botId":"乙","instruction":" "}]}',
     /子任务指令/,
   ],
-  ["no JSON", "好的，我来安排。", /JSON/],
+  ["no JSON", "好的，我来安排。", /分工与所选 Bot/],
   ["no record", "null", /分工与所选 Bot/],
   ["nothing", "  ", /^模型返回空内容$/],
   ["too much", "长".repeat(180_001), /超过 18 万字/],
@@ -180,7 +175,7 @@ test.each(cancels)("cancelled with %s, during the call: %s", async (reason, duri
 });
 
 test("a bot sees its own materials under their numbers, with its plugins' evidence", async () => {
-  const sources = [source("甲.txt", "一", "a"), source("乙.txt", "预算 42", "b")];
+  const sources = [source("甲.txt", "一", { key: "a" }), source("乙.txt", "预算 42", { key: "b" })];
   const reviewer = bot("核", { sourceIds: ["b"], plugins: ["numbers", "stats"], memory: "先列风险" });
   const task = createTask(input({ mode: "bot", sources, bots: [reviewer], plugins }));
   const model = standIn();

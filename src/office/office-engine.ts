@@ -299,8 +299,14 @@ async function askForPlan({ task, request }: Run): Promise<unknown> {
     },
     "主模型规划",
   );
-  return JSON.parse(reply.replace(/^\s*```\s*(?:json)?\s*/i, "").replace(/\s*```\s*$/, ""));
+  try {
+    return JSON.parse(reply.replace(/^\s*```\s*(?:json)?\s*/i, "").replace(/\s*```\s*$/, ""));
+  } catch (cause) {
+    throw new Error(WRONG_PLAN, { cause });
+  }
 }
+
+const WRONG_PLAN = "主模型返回的分工与所选 Bot 不匹配，请重试规划";
 
 /** Every entry is checked before the first step is made: half a plan would be reused later. */
 function readPlan(value: unknown, bots: BotSnapshot[]): { bot: BotSnapshot; instruction: string }[] {
@@ -308,7 +314,7 @@ function readPlan(value: unknown, bots: BotSnapshot[]): { bot: BotSnapshot; inst
   const entries = steps.filter(isRecord) as Partial<BotAssignment>[];
   const isWhole =
     steps.length === bots.length && bots.every(bot => entries.filter(entry => entry.botId === bot.id).length === 1);
-  if (!isWhole) throw new Error("主模型返回的分工与所选 Bot 不匹配，请重试规划");
+  if (!isWhole) throw new Error(WRONG_PLAN);
   return entries.map(entry => ({
     bot: bots.find(one => one.id === entry.botId) as BotSnapshot,
     instruction: expectText(entry.instruction, "子任务指令", 3000),

@@ -1,0 +1,58 @@
+import type { ModelConnection, Settings } from "../../contract/library";
+import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
+import type { PageContext, Writes } from "../kit/page-context";
+import { fitsTask } from "./office-engine";
+import { freshDraft, workspaceKey } from "./office-store";
+import { type Popup, showDialog } from "./office-view";
+
+/** What the pages and dialogs of the office work with. */
+export interface Desk {
+  ctx: PageContext;
+  store: Office;
+  popup: Popup;
+  /** Asks the host to work on the user's files. */
+  ask: Ask<OfficeActions>;
+  /** The task being composed in the current workspace. */
+  draft(): TaskDraft;
+  /** Draws the page. */
+  render(): void;
+  /** Changes a record, saves and draws. A failed save takes the change back. */
+  change: Writes["change"];
+}
+
+export function createDesk(ctx: PageContext, store: Office, render: () => void): Desk {
+  return {
+    ctx,
+    store,
+    render,
+    popup: (...parts) => showDialog(ctx, ...parts),
+    ask: ctx.api.office ?? withoutHost,
+    draft: () => draftOf(store, store.workspaceId),
+    async change(target, patch, guard) {
+      await ctx.writes.change(target, patch, guard);
+      render();
+    },
+  };
+}
+
+async function withoutHost(): Promise<never> {
+  throw new Error("在桌面应用中打开可使用本地文件操作");
+}
+
+export function draftOf(store: Office, workspaceId: string): TaskDraft {
+  store.drafts ??= {};
+  const key = workspaceKey(workspaceId);
+  return (store.drafts[key] ??= freshDraft());
+}
+
+/** The given materials, unless they are too many or too long for a task. */
+export function sourceBlock(sources: TaskSource[]): TaskSource[] {
+  if (!fitsTask(sources)) throw new Error("每项任务最多 10 份材料，正文合计不超过 12 万字");
+  return sources;
+}
+
+/** The connection that leads the office's work where nothing else is chosen. A choice that has gone doesn't count. */
+export function defaultConnection({ connections, routes }: Settings, store: Office): ModelConnection | undefined {
+  const find = (id: string | undefined) => connections.find(connection => connection.id === id);
+  return find(store.master) ?? find(routes.office) ?? connections[0];
+}

@@ -1,0 +1,239 @@
+import type {
+  FreshSource,
+  Office,
+  OfficeFlow,
+  OfficeSchedule,
+  OfficeStep,
+  OfficeTask,
+  SchedulePeriod,
+  TaskSource,
+} from "../../contract/office";
+import { failureText } from "../kit/failures";
+import { html, type Markup, trusted } from "../kit/markup";
+import { button, dotted } from "../kit/world-ui";
+import type { Desk } from "./office-desk";
+import { createTask, fitsTask } from "./office-engine";
+import { calendarDay, date, entries, entry, option, selectField, textField, tick, userText } from "./office-view";
+
+const HOUR_MS = 3_600_000;
+/** Whoever comes later has missed the occasion. */
+const LATE_MS = 90_000;
+
+/** The next occasion after a moment. The clock on the wall counts, also over a change of summer time. */
+export function nextDue(period: SchedulePeriod, time: string, from = Date.now()): number {
+  if (period === "hourly") return from + HOUR_MS;
+  const [hour, minute] = time.split(":").map(Number);
+  const today = new Date(from);
+  const after = (days: number) => new Date(today.getFullYear(), today.getMonth(), today.getDate() + days, hour, minute);
+  const days = after(0).getTime() > from ? 0 : 1;
+  if (period === "daily") return after(days).getTime();
+  const untilMonday = (8 - after(days).getDay()) % 7;
+  return after(days + untilMonday).getTime();
+}
+
+export interface TickParts {
+  save(): Promise<unknown>;
+  run(task: OfficeTask): void;
+  notify(message: string): void;
+  refreshSources(workspaceId: string, tokens: string[]): Promise<FreshSource[]>;
+}
+
+/** Starts what is due, and gives the tasks that it started. */
+export async function tickSchedules(store: Office, now: number, parts: TickParts): Promise<OfficeTask[]> {
+  const ready: OfficeTask[] = [];
+  try {
+    for (const schedule of store.schedules) {
+      if (!schedule.enabled || schedule.next > now) continue;
+      const task = takeOccasion(store, schedule, now);
+      if (task && (await hasFreshSources(schedule, task, now, parts))) ready.push(task);
+    }
+    await parts.save();
+  } catch (error) {
+    // Left queued, they would keep their schedules from ever running again.
+    for (const task of ready) task.status = "interrupted";
+    throw error;
+  }
+  for (const task of ready) parts.run(task);
+  if (ready.length > 0) parts.notify(`已启动 ${ready.length} 项定时任务`);
+  return ready;
+}
+
+function takeOccasion(store: Office, schedule: OfficeSchedule, now: number): OfficeTask | null {
+  const isLate = now - schedule.next > LATE_MS;
+  // An occasion that is passed over is gone: after a long pause there is one run at most.
+  schedule.next = nextDue(schedule.period, schedule.time, now);
+  const sample = store.tasks.find(task => task.id === schedule.sample);
+  const pass = (note: string) => {
+    schedule.lastNote = note;
+    return null;
+  };
+  if (isLate && schedule.missed === "skip") return pass("错过本轮，按设置跳过");
+  if (store.tasks.some(task => task.scheduleId === schedule.id && ["queued", "running"].includes(task.status)))
+    return pass("前次任务仍在执行，本轮跳过");
+  if (!sample) {
+    schedule.enabled = false;
+    return pass("样本任务已移除，计划已暂停");
+  }
+  const task = createTask(sample);
+  task.scheduleId = schedule.id;
+  task.title = `${schedule.name} · ${calendarDay(now)}`;
+  schedule.lastNote = isLate ? "已补跑一次" : "已触发";
+  schedule.last = now;
+  store.tasks = [task, ...store.tasks];
+  return task;
+}
+
+/** Reads the files of a run once more, where its schedule wants that. A run whose files can't be read has failed. */
+async function hasFreshSources(
+  schedule: OfficeSchedule,
+  task: OfficeTask,
+  now: number,
+  { refreshSources }: TickParts,
+): Promise<boolean> {
+  const tokens = tokensOf(task.sources);
+  if (!schedule.liveSources || tokens.length === 0) return true;
+  try {
+    const sources = renewed(task.sources, await refreshSources(task.workspaceId, tokens));
+    if (!fitsTask(sources)) throw new Error("材料总长度超过上限");
+    task.sources = sources;
+    return true;
+  } catch (error) {
+    const message = failureText(error);
+    Object.assign(task, { status: "failed", error: message, sourceRefreshRequired: true });
+    task.log.push({ time: now, message: `读取本轮材料失败：${message}` });
+    schedule.lastNote = "读取材料失败，请重新授权或重新试跑";
+    return false;
+  }
+}
+
+export const tokensOf = (sources: TaskSource[]): string[] => sources.flatMap(({ token }) => token || []);
+
+/** The sources with what their files hold now. */
+export const renewed = (sources: TaskSource[], fresh: FreshSource[]): TaskSource[] =>
+  sources.map(source => ({
+    ...source,
+    ...(source.token && fresh.find(({ previousToken }) => previousToken === source.token)),
+  }));
+
+export function flowPage(store: Office): Markup {
+  const flows = store.flows.filter(flow => flow.workspaceId === store.workspaceId);
+  const schedules = store.schedules.filter(schedule => schedule.workspaceId === store.workspaceId);
+  return html`
+    <header class="of-head">
+      <div><h2>岗位流程与定时</h2><p class="l-muted">从已完成任务提取步骤。使用新样本试跑通过后可定时执行。</p></div>
+    </header>
+    <section class="of-part">
+      <h3>岗位流程</h3>
+      ${flows.length === 0 && html`<p class="l-muted of-none">打开一个成功任务，选择「教给 Bot」以创建岗位流程。</p>`}
+      ${flows.map(flow => flowRow(store, flow))}
+    </section>
+    <section class="of-part">
+      <h3>定时任务</h3>
+      ${schedules.length === 0 && html`<p class="l-muted of-none">完成流程试跑后，可在交付页设置计划。</p>`}
+      ${schedules.map(scheduleRow)}
+    </section>`;
+}
+
+function flowRow(store: Office, { id, name, release, mode, botIds }: OfficeFlow): Markup {
+  const bots = botIds.map(botId => store.bots.find(bot => bot.id === botId)?.name ?? botId);
+  return html`<div class="ui-line" data-key="${id}">
+    <div><b translate="no">${name}</b><small>${dotted(
+      `v${release || 1}`,
+      mode === "local" ? html`<span>本地工具</span>` : userText(bots.join("、")),
+    )}</small></div>
+    <div class="ui-actions">${button("use-flow", "用新材料试跑", id, "small")}</div>
+  </div>`;
+}
+
+function scheduleRow({ id, name, enabled, next, lastNote }: OfficeSchedule): Markup {
+  const state = enabled ? html`<span>下次</span> ${date(next)}` : html`<span>已暂停</span>`;
+  return html`<div class="ui-line" data-key="${id}">
+    <div><b translate="no">${name}</b><small>${dotted(state, html`<span>${lastNote || "尚未触发"}</span>`)}</small></div>
+    <div class="ui-actions">
+      ${button("schedule-history", "运行记录", id, "text")}
+      ${button("schedule-toggle", enabled ? "暂停" : "启用", id, "text")}
+    </div>
+  </div>`;
+}
+
+const isWorker = ({ id }: OfficeStep): boolean => id.startsWith("bot-") || id.startsWith("plugin-");
+
+export function teachDialog(task: OfficeTask, { store, popup, change }: Desk): void {
+  const workers = task.steps.filter(isWorker);
+  const body = html`<div class="of-form">
+    ${textField("name", "流程名称", { required: true, max: 60 })}
+    ${textField("prompt", "工作要求模板", {
+      ...{ required: true, max: 2000, rows: 3, face: "hand" },
+      value: "根据 {{材料}} 整理 {{日期}} 的工作报告，引用来源并列出待确认事项。",
+    })}
+    <p class="s-note">保留的步骤和职责将纳入流程。请用参数替换个人名称和文件路径。</p>
+    ${workers.map(step => workerRow(task, step))}
+  </div>`;
+  popup("教给 Bot 一项工作", body, "保存流程", async form => {
+    const chosen = new Set(entries(form, "step"));
+    const kept = workers.filter(({ id }) => chosen.has(id));
+    if (kept.length === 0) throw new Error("至少选择一个步骤");
+    const prompt = entry(form, "prompt").trim();
+    if (!prompt.includes("{{材料}}")) throw new Error("保留 {{材料}} 便于换用新样本");
+    const name = entry(form, "name").trim();
+    if (!name) throw new Error("请填写流程名称。");
+    const { mode, workspaceId } = task;
+    const earlier = store.flows.find(flow => flow.name === name && flow.workspaceId === workspaceId);
+    const recipe = kept
+      .filter(({ botId }) => botId)
+      .map(({ id, botId }) => ({ botId, instruction: entry(form, `instruction ${id}`) }));
+    const flow: OfficeFlow = {
+      id: crypto.randomUUID(),
+      release: earlier ? (earlier.release || 1) + 1 : 1,
+      ...{ name, workspaceId, mode, prompt, recipe },
+      trainingTask: task.id,
+      botIds: recipe.map(({ botId }) => botId),
+      pluginIds: kept.filter(({ botId }) => !botId).map(({ id }) => id.slice("plugin-".length)),
+    };
+    await change(store, { flows: [flow, ...store.flows] });
+  });
+}
+
+function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {
+  const role = task.bots.find(bot => bot.id === botId)?.role || "整理材料并引用来源";
+  return html`<div class="of-worker">
+    ${tick("step", id, userText(name), true)}
+    ${botId && html`<textarea name="instruction ${id}" class="of-sheet hand" rows="2" maxlength="1000" aria-label="${name}">${role.slice(0, 1000)}</textarea>`}
+  </div>`;
+}
+
+export function scheduleDialog(task: OfficeTask, { store, popup, change }: Desk): void {
+  const flow = store.flows.find(one => one.id === task.flowId);
+  if (!flow) throw new Error("请先教会 Bot 一项工作，再用新样本试跑");
+  const taught = store.tasks.find(one => one.id === flow.trainingTask)?.sources ?? [];
+  const isNewSample =
+    task.sources.length > 0 && !task.sources.some(({ text }) => taught.some(one => one.text === text));
+  if (!isNewSample) throw new Error("定时前需要用不同于教学材料的新样本完成试跑");
+  const body = html`<div class="of-form">
+    <p>使用本次试跑的材料快照、岗位及模型配置。每次最多 ${task.budget} 次模型调用，成果保存在任务台。应用关闭期间不会运行。</p>
+    ${tokensOf(task.sources).length > 0 && tick("liveSources", "yes", "每轮重新读取已授权的文件材料，粘贴内容沿用本次快照")}
+    ${textField("name", "计划名称", { required: true, max: 60, value: flow.name })}
+    <div class="of-fields">
+      ${selectField("period", "频率", html`${option("daily", "每天")}${option("weekly", "每周一")}${option("hourly", "每小时")}`)}
+      <label class="ui-field"><span>本地时间（每天或每周）</span><input type="time" name="time" value="09:00" ${trusted("required")}></label>
+      ${selectField("missed", "错过时", html`${option("skip", "跳过并记录")}${option("once", "补跑最近一次")}`)}
+    </div>
+  </div>`;
+  popup("设置定时任务", body, "启用定时任务", async form => {
+    const name = entry(form, "name").trim();
+    if (!name) throw new Error("请填写计划名称。");
+    const period = entry(form, "period") as SchedulePeriod;
+    const time = entry(form, "time");
+    const schedule: OfficeSchedule = {
+      id: crypto.randomUUID(),
+      workspaceId: task.workspaceId,
+      sample: task.id,
+      ...{ name, period, time },
+      missed: entry(form, "missed") as OfficeSchedule["missed"],
+      liveSources: form.has("liveSources"),
+      next: nextDue(period, time),
+      enabled: true,
+    };
+    await change(store, { schedules: [...store.schedules, schedule] });
+  });
+}
