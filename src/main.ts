@@ -27,7 +27,7 @@ import {
 } from "./bonds/bond-chat";
 import { create } from "./create/create";
 import { importWorld } from "./create/world-files";
-import { office, officeBusy, startOfficeSchedules, stopOfficeJobs } from "./office/office";
+import { createOffice } from "./office/office";
 import { connectReplica } from "./service/replica-router";
 import type { Area } from "./shell/area";
 import { boot } from "./shell/shell";
@@ -38,6 +38,8 @@ declare global {
   var desktop: DesktopBridge;
 }
 
+const { office, connectOffice, startOfficeSchedules, officeBusy, stopOfficeJobs } = createOffice();
+
 const areas: Area[] = [
   { page: { key: "worlds", label: "汐屿轮回", render: worlds } },
   {
@@ -47,6 +49,7 @@ const areas: Area[] = [
   },
   {
     page: { key: "office", label: "澜庭办公", render: office },
+    connect: connectOffice,
     start: startOfficeSchedules,
     isBusy: officeBusy,
     stop: stopOfficeJobs,

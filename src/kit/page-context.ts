@@ -37,6 +37,19 @@ export interface PageContext {
   mountCharacterStudio(host: HTMLElement): void;
   openCompanion(bondId: string, voice?: boolean): Promise<void>;
   openCompanionHire(bondId: string): void;
+  /** What companions do in the office; absent while there is none. */
+  companionOffice?: CompanionOffice;
+}
+
+/** The work of somebody whom the reader has taken along. */
+export interface CompanionOffice {
+  /** Their posts, each with its workspace and name. */
+  positions(bondId: string): { id: string; label: string }[];
+  /** Without a post the task is theirs alone. */
+  dispatchTask(bondId: string, goal: string, postId?: string): Promise<{ id: string; title: string }>;
+  viewTask(bondId: string, taskId: string): void | Promise<void>;
+  /** Shows the dialog of their posts. */
+  hire(bondId: string): void;
 }
 
 /** The bridge, with model calls that are booked and can be stopped. */
@@ -82,6 +95,4 @@ export interface Writes {
     guard?: (patch: Partial<Target>) => void,
   ): Promise<void>;
   setSetting(name: string, value: unknown): Promise<void>;
-  /** For a step that changes several records at once: the caller has changed them within the turn, and says how back. */
-  saveOrUndo(undo: () => void): Promise<void>;
 }

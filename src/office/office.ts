@@ -1,16 +1,249 @@
-import { html, stage } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import type { Bond } from "../../contract/library";
+import type { OfficeTask } from "../../contract/office";
+import { showFailure } from "../kit/failures";
+import { type Acts, html, type Markup, nothing, stage } from "../kit/markup";
+import type { CompanionOffice, PageContext } from "../kit/page-context";
+import { redraw } from "../kit/world-redraw";
+import { button, dotted, empty } from "../kit/world-ui";
+import { listCompanionJobs } from "./office-appointments";
+import { configureAppointment, hireActs, usualWorkspace } from "./office-appointments-ui";
+import { type BotChats, createBotChats } from "./office-chat";
+import { changeField, chooseSpace, composerActs, typeInField, workPage } from "./office-composer";
+import { createDesk, defaultConnection } from "./office-desk";
+import { flowPage, nextDue } from "./office-flows";
+import { createScriptTests, type ScriptTests } from "./office-js-tests";
+import type { OfficePage, SubPage, TaskTab, ViewState } from "./office-page";
+import { projectActs, projectPage } from "./office-project";
+import { createRuns, type OfficeRuns } from "./office-runs";
+import { officeStore } from "./office-store";
+import { drawLongTexts, openTask, taskActs, taskPage } from "./office-task";
+import { botsPage, pluginsPage, teamActs } from "./office-team";
+import { date, option, options, userText } from "./office-view";
 
-export function office(ctx: PageContext): void {
-  stage(
-    ctx,
-    html`<div class="wr-empty"><h1>澜庭办公</h1><p>办公工作台尚未完成，这个版本还不能布置任务。</p></div>`,
-    {},
-  );
+/** The office of one window: its page, and its work, which goes on while another page is on show. */
+export interface OfficeArea extends Pick<OfficeRuns, "officeBusy" | "startOfficeSchedules" | "stopOfficeJobs"> {
+  office(ctx: PageContext): void;
+  /** Lets companions work here. */
+  connectOffice(ctx: PageContext): void;
 }
 
-export function startOfficeSchedules(_ctx: PageContext): void {}
+export function createOffice(): OfficeArea {
+  const ui: ViewState = { page: "work", taskId: "", taskTab: "result", lostSpaceId: "" };
+  const chats = createBotChats();
+  const scriptTests = createScriptTests();
+  /** Draws the page as it was mounted last. */
+  let draw = () => {};
+  const runs = createRuns([chats, scriptTests], () => draw());
 
-export async function stopOfficeJobs(): Promise<void> {}
+  return {
+    ...runs,
+    office(ctx) {
+      draw = mount(ctx, { ui, runs, chats, scriptTests });
+    },
+    connectOffice(ctx) {
+      ctx.companionOffice = companionOffice(ctx, ui, runs, () => draw());
+    },
+  };
+}
 
-export const officeBusy = (): boolean => false;
+function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw: () => void): CompanionOffice {
+  const findBond = (bondId: string): Bond => {
+    const bond = ctx.db.bonds.find(({ id, archived }) => id === bondId && !archived);
+    if (!bond) throw new Error("请先恢复该角色。");
+    return bond;
+  };
+  return {
+    positions: bondId => listCompanionJobs(ctx.db, bondId),
+    dispatchTask: (bondId, goal, jobId) => runs.dispatchCompanionTask(ctx, findBond(bondId), goal, { jobId }),
+    viewTask(bondId, taskId) {
+      const store = officeStore(ctx.db);
+      const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
+      if (!task) throw new Error("找不到这位助手派发的任务。");
+      store.workspaceId = task.workspaceId;
+      Object.assign(ui, { page: "work", taskId, taskTab: "result" });
+      ctx.go("office");
+    },
+    hire(bondId) {
+      findBond(bondId);
+      ctx.go("office");
+      const store = officeStore(ctx.db);
+      configureAppointment(createDesk(ctx, store, draw), bondId, usualWorkspace(store, bondId));
+    },
+  };
+}
+
+interface MountParts {
+  ui: ViewState;
+  runs: OfficeRuns;
+  chats: BotChats;
+  scriptTests: ScriptTests;
+}
+
+/** Puts the page into its root and gives what draws it. */
+function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): () => void {
+  const store = officeStore(ctx.db);
+  const page: OfficePage = {
+    ...createDesk(ctx, store, draw),
+    ...{ ui, runs },
+    show(place) {
+      Object.assign(ui, place);
+      draw();
+      const area = ctx.root.closest("#stage");
+      if (area) area.scrollTop = 0;
+    },
+  };
+  const section = stage(ctx, nothing, whileWorking(runs, pageActs(page, chats, scriptTests)), field =>
+    typeInField(page, field),
+  );
+  section.classList.add("of-page");
+  section.addEventListener("change", ({ target }) => {
+    changeField(page, target as HTMLInputElement).catch(error => showFailure(ctx, error));
+  });
+  // A fold tells only itself that it has been opened.
+  section.addEventListener("toggle", drawTexts, true);
+
+  function drawTexts(): void {
+    const task = openTask(page);
+    if (task) drawLongTexts(section, task);
+  }
+
+  function draw(): void {
+    if (!section.isConnected) return;
+    const draft = page.draft();
+    const { settings } = ctx.db;
+    if (!settings.connections.some(({ id }) => id === draft.master))
+      draft.master = defaultConnection(settings, store)?.id ?? "";
+    redraw(section, frame(page));
+    showValues(section);
+    drawTexts();
+  }
+
+  runs.recoverTasks(ctx);
+  draw();
+  void findLostFolder(page);
+  return draw;
+}
+
+/** Nothing new begins while the office stops. */
+const whileWorking = (runs: OfficeRuns, acts: Acts): Acts =>
+  Object.fromEntries(
+    Object.entries(acts).map(([name, act]) => [name, (...click) => (runs.isStopping() ? undefined : act(...click))]),
+  );
+
+/** Fields follow the records, also after the user has changed them. */
+function showValues(section: HTMLElement): void {
+  for (const field of section.querySelectorAll<HTMLInputElement>("[data-value]"))
+    if (field.value !== field.dataset.value) field.value = field.dataset.value ?? "";
+  for (const box of section.querySelectorAll<HTMLInputElement>("[data-checked]"))
+    box.checked = box.dataset.checked === "yes";
+}
+
+/** A library from another computer, or a renamed folder: the host knows of no such place. */
+async function findLostFolder({ store, ui, ask, render }: OfficePage): Promise<void> {
+  const { workspaceId } = store;
+  if (!workspaceId) return;
+  const state = await ask("checkWorkspace", { workspaceId }).catch(() => "granted");
+  if (state === "granted" || store.workspaceId !== workspaceId) return;
+  ui.lostSpaceId = workspaceId;
+  render();
+}
+
+const subPages: [key: SubPage, label: string, glyph: string][] = [
+  ["work", "任务台", "layers"],
+  ["project", "项目工具", "search"],
+  ["bots", "Bot 团队", "bot"],
+  ["plugins", "插件", "puzzle"],
+  ["flows", "流程与定时", "history"],
+  ["files", "交付成果", "file"],
+];
+
+function frame(page: OfficePage): Markup {
+  const { ctx, store, ui } = page;
+  const space = store.spaces.find(({ id }) => id === store.workspaceId);
+  return html`
+    <header class="ui-head">
+      <h1>澜庭办公</h1>
+      <span class="l-muted"><span>工作区</span> · ${space ? userText(space.name) : html`<span>临时工作台</span>`}</span>
+      <div class="ui-actions">
+        ${button("companion", "澜庭助手", "", "text", "bonds", ctx)}
+        ${
+          store.spaces.length > 0 &&
+          html`<label><span class="ui-hidden">切换工作区</span><select name="workspace" data-value="${store.workspaceId}">${option("", "临时工作台")}${options(store.spaces, store.workspaceId)}</select></label>`
+        }
+        ${button("workspace", store.workspaceId ? "打开其他目录" : "打开工作区", "", "")}
+      </div>
+    </header>
+    <nav class="of-tabs" aria-label="办公导航">${subPages.map(
+      ([key, label, glyph]) =>
+        html`<button type="button" data-act="page" data-id="${key}" ${key === ui.page && html`aria-current="page"`}>${ctx.icon(glyph, 16)}<span>${label}</span></button>`,
+    )}</nav>
+    <div class="of-content" data-key="${ui.page} ${openTask(page)?.id}">${content(page)}</div>`;
+}
+
+function content(page: OfficePage): Markup {
+  const task = openTask(page);
+  switch (page.ui.page) {
+    case "work":
+      return task ? taskPage(task, page.ui) : workPage(page);
+    case "project":
+      return projectPage(page);
+    case "bots":
+      return botsPage(page);
+    case "plugins":
+      return pluginsPage(page);
+    case "flows":
+      return flowPage(page.store);
+    case "files":
+      return filesPage(page);
+  }
+}
+
+function filesPage({ ctx, store }: OfficePage): Markup {
+  const tasks = store.tasks.filter(({ workspaceId, versions }) => workspaceId === store.workspaceId && versions.length);
+  return html`
+    <header class="of-head">
+      <div><h2>交付成果</h2><p class="l-muted">打开草稿以审阅来源、比较修订或导出 Office 文件。</p></div>
+    </header>
+    ${tasks.length > 0 ? tasks.map(task => fileRow(task, ctx)) : empty("暂无交付成果", "成功完成任务后，交付草稿会出现在这里。")}`;
+}
+
+function fileRow({ id, title, versions }: OfficeTask, ctx: PageContext): Markup {
+  const last = versions.at(-1);
+  return html`<button type="button" class="of-task" data-key="${id}" data-act="task" data-id="${id}">
+    ${ctx.icon("file", 16)}<b translate="no">${title}</b><span class="l-muted">${versions.length} <span>个版本</span></span>
+    <small>${last && dotted(date(last.time), html`<span>${last.origin}</span>`)}</small>
+  </button>`;
+}
+
+function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): Acts {
+  const { ctx, store, popup, change, show } = page;
+  return {
+    page: key => show({ page: key as SubPage, taskId: "" }),
+    task: id => show({ page: "work", taskId: id, taskTab: "result" }),
+    "task-tab": key => {
+      page.ui.taskTab = key as TaskTab;
+      page.render();
+    },
+    back: () => show({ taskId: "" }),
+    workspace: () => chooseSpace(page),
+    settings: () => void ctx.openSettings("models"),
+    "schedule-history": id => {
+      const tasks = store.tasks.filter(({ scheduleId }) => scheduleId === id);
+      const rows = tasks.map(
+        ({ title, created, status }) => html`<p>${dotted(userText(title), date(created), status)}</p>`,
+      );
+      popup("定时执行历史", tasks.length > 0 ? html`<div class="of-lines">${rows}</div>` : html`<p>尚未触发。</p>`);
+    },
+    "schedule-toggle": async id => {
+      const schedule = store.schedules.find(one => one.id === id);
+      if (!schedule) return;
+      const { enabled, period, time } = schedule;
+      await change(schedule, enabled ? { enabled: false } : { enabled: true, next: nextDue(period, time) });
+    },
+    ...composerActs(page),
+    ...hireActs(page),
+    ...taskActs(page),
+    ...teamActs(page, chats),
+    ...projectActs(page, scriptTests),
+  };
+}

@@ -1,0 +1,245 @@
+import type { Bond } from "../../contract/library";
+import type { Office, OfficePost, PostSource } from "../../contract/office";
+import { showFailure } from "../kit/failures";
+import { type Acts, fill, html, type Markup } from "../kit/markup";
+import { button, dotted } from "../kit/world-ui";
+import { contactName, jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
+import type { Desk } from "./office-desk";
+import type { OfficePage } from "./office-page";
+import { pluginEnabled } from "./office-store";
+import {
+  asDanger,
+  entries,
+  entry,
+  option,
+  options,
+  runInDialog,
+  selectField,
+  textField,
+  tick,
+  userText,
+} from "./office-view";
+
+/** Companions who can be asked. */
+const present = (bonds: Bond[]): Bond[] => bonds.filter(({ archived }) => !archived);
+
+export function appointmentCards({ appointments = [] }: Office, bonds: Bond[], workspaceId: string): Markup {
+  const cards = appointments
+    .filter(post => post.workspaceId === workspaceId)
+    .flatMap(post => {
+      const bond = present(bonds).find(({ id }) => id === post.bondId);
+      return bond ? [postRow(post, bond)] : [];
+    });
+  return html`<section>
+    <header class="of-sidehead"><h2>长期助手</h2>${button("hire", "聘用角色", "", "text")}</header>
+    ${cards.length > 0 ? cards : html`<p class="l-muted">从羁绊中选择角色，给他安排岗位、技能与项目资料。</p>`}
+  </section>`;
+}
+
+const postRow = ({ id, name }: OfficePost, bond: Bond): Markup =>
+  html`<div class="of-post" data-key="${id}">
+    <p>${dotted(html`<b translate="no">${contactName(bond)}</b>`, userText(name))}</p>
+    ${button("assign-hire", "派单", id, "text")}${button("edit-hire", "设置", id, "text")}
+  </div>`;
+
+/** Contacts to choose from, each with the save that they come from. */
+const contactField = (label: string, bonds: Bond[], chosen = ""): Markup =>
+  selectField(
+    "bond",
+    label,
+    html`${bonds.map(bond => option(bond.id, `${contactName(bond)} · ${bond.saveName}`, bond.id === chosen, "no"))}`,
+  );
+
+export function hireActs(page: OfficePage): Acts {
+  const { ctx, store, popup, draft, runs, show } = page;
+  const inviteFirst = (title: string, text: string) =>
+    void popup(title, html`<p>${text}</p>`, "前往vozi", () => ctx.go("bonds"));
+  const postAndBond = (postId: string) => {
+    const post = store.appointments?.find(({ id, workspaceId }) => id === postId && workspaceId === store.workspaceId);
+    const bond = present(ctx.db.bonds).find(({ id }) => id === post?.bondId);
+    if (!post || !bond) throw new Error("该岗位或角色暂不可用。");
+    return { post, bond };
+  };
+  return {
+    companion() {
+      const bonds = present(ctx.db.bonds);
+      if (bonds.length === 0) return inviteFirst("澜庭助手", "从游玩存档邀请一位角色后，就能在桌面与对方一起工作。");
+      const field = contactField("羁绊联系人", bonds, ctx.db.settings.companionBondId);
+      popup("选择陪伴角色", field, "打开桌面小窗", form => ctx.openCompanion(entry(form, "bond")));
+    },
+    hire() {
+      const bonds = present(ctx.db.bonds);
+      if (bonds.length === 0) return inviteFirst("聘用长期助手", "从作品存档邀请一位角色后，即可为他设置项目岗位。");
+      popup("聘用角色", contactField("来自存档的联系人", bonds), "设置岗位", form => {
+        configureAppointment(page, entry(form, "bond"), store.workspaceId);
+      });
+    },
+    "edit-hire"(id) {
+      const { post, bond } = postAndBond(id);
+      configureAppointment(page, bond.id, post.workspaceId);
+    },
+    "assign-hire"(id) {
+      const { post, bond } = postAndBond(id);
+      const sources = structuredClone(draft().sources);
+      const body = html`<div class="of-form">
+        <p class="l-muted">${dotted(userText(post.name), userText(projectName(store, post.workspaceId)))}</p>
+        ${textField("prompt", "本次任务", { required: true, max: 6000, rows: 4, face: "hand", value: draft().prompt })}
+        ${
+          sources.length > 0 &&
+          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name }, at) => tick("source", at, userText(name)))}</fieldset>`
+        }
+        ${textField("note", "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
+        <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
+      </div>`;
+      popup(html`委派给 ${userText(contactName(bond))}`, body, "派发任务", async form => {
+        const extraSources = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
+        const note = entry(form, "note").trim();
+        const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, "prompt"), {
+          jobId: post.id,
+          extraSources: note ? [...extraSources, { name: "本次临时材料", text: note }] : extraSources,
+        });
+        show({ page: "work", taskId, taskTab: "result" });
+      });
+    },
+  };
+}
+
+/** The workspace in which a companion's post is shown first. */
+export function usualWorkspace(store: Office, bondId: string): string {
+  const [post, ...others] = jobsFor(store, bondId);
+  return post && others.length === 0 ? post.workspaceId : store.workspaceId;
+}
+
+/** Opens the post of a companion in a workspace, or the form for a new one. */
+export function configureAppointment(desk: Desk, bondId: string, workspaceId: string): HTMLDialogElement {
+  const { ctx, store, popup, change } = desk;
+  const bond = present(ctx.db.bonds).find(({ id }) => id === bondId);
+  if (!bond) throw new Error("请先恢复该羁绊。");
+  const prior = postIn(store, bondId, workspaceId);
+  const title = contactName(bond);
+  /** The materials on offer, each with its tick. */
+  const grants = (prior?.sources ?? []).map(source => ({ source, isTicked: true }));
+
+  const box = popup(
+    html`长期岗位 · ${userText(title)}`,
+    postForm(desk, bond, workspaceId, prior),
+    prior ? "保存岗位" : "确认聘用",
+    async form => {
+      const values = {
+        name: entry(form, "name"),
+        role: entry(form, "role"),
+        preference: entry(form, "preference"),
+        connectionId: entry(form, "connection"),
+        plugins: entries(form, "plugin"),
+        sources: grants.filter(({ isTicked }) => isTicked).map(({ source }) => source),
+      };
+      await change(store, {}, patch => {
+        patch.appointments = updateAppointment(store, bondId, workspaceId, values, prior);
+      });
+      ctx.toast(`已保存 ${title} 的长期岗位`);
+    },
+  );
+
+  const drawGrants = () => {
+    const list = box.querySelector(".of-grants");
+    if (list)
+      fill(list, html`${grants.map(({ source, isTicked }, at) => tick("grant", at, grantLabel(source), isTicked))}`);
+  };
+  const add = (source: PostSource) => {
+    const known = grants.find(one => one.source.file && source.file && one.source.path === source.path);
+    if (known) Object.assign(known, { source, isTicked: true });
+    else grants.push({ source, isTicked: true });
+    drawGrants();
+  };
+  drawGrants();
+  box.addEventListener("change", ({ target }) => {
+    const { name, value, checked } = target as HTMLInputElement;
+    const grant = name === "grant" && grants[Number(value)];
+    if (grant) grant.isTicked = checked;
+    if (name !== "workspace") return;
+    box.close();
+    configureAppointment(desk, bondId, value);
+  });
+  runInDialog(ctx, box, {
+    async "choose-files"(target) {
+      const choose = target as HTMLButtonElement;
+      choose.disabled = true;
+      try {
+        for (const { token, name, path } of await desk.ask("chooseSources", { workspaceId }))
+          add({ file: true, token, name, path });
+      } catch (error) {
+        showFailure(ctx, error);
+      } finally {
+        choose.disabled = false;
+      }
+    },
+    "add-note"() {
+      const body = html`<div class="of-form">
+        ${textField("name", "名称", { required: true, max: 120 })}
+        ${textField("text", "正文", { required: true, max: 120_000, rows: 5, face: "book" })}
+      </div>`;
+      popup("添加岗位资料", body, "添加", form => {
+        const [name, text] = [entry(form, "name").trim(), entry(form, "text").trim()];
+        if (!name || !text) throw new Error("请填写资料名称和正文。");
+        add({ name, text });
+      });
+    },
+    dismiss: () => dismissPost(desk, bond, prior, () => box.close()),
+  });
+  return box;
+}
+
+const grantLabel = (source: PostSource): Markup =>
+  html`${userText(source.name)}${source.file && !source.token && html`<span>（需重新授权）</span>`}`;
+
+function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: OfficePost | undefined): Markup {
+  const { connections } = ctx.db.settings;
+  const connectionId = prior?.connectionId ?? "";
+  const isLost = connectionId !== "" && !connections.some(({ id }) => id === connectionId);
+  const skills = store.plugins.filter(({ id }) => pluginEnabled(store, id, workspaceId));
+  const hasSkill = (id: string) => (prior ? prior.plugins : ["outline", "numbers"]).includes(id);
+  return html`<div class="of-form">
+    <p class="l-muted">${dotted(userText(contactName(bond)), userText(bond.saveName || bond.title))}</p>
+    ${selectField("workspace", "所属项目", html`${option("", "临时工作台", !workspaceId)}${options(store.spaces, workspaceId)}`)}
+    ${textField("name", "岗位名称", { required: true, max: 60, value: prior?.name ?? "会议纪要助手" })}
+    ${textField("role", "职责与交付要求", {
+      ...{ required: true, max: 4000, rows: 4, face: "hand" },
+      value: prior?.role ?? meetingRole,
+    })}
+    ${textField("preference", "本岗位的长期工作规范", {
+      ...{ max: 3000, rows: 2, face: "hand", placeholder: "例如：先列风险，再列负责人。" },
+      value: prior?.preference,
+    })}
+    ${selectField(
+      "connection",
+      "工作模型",
+      html`${option("", "使用办公默认模型")}${isLost && option(connectionId, "原模型连接已失效", true)}${options(connections, connectionId)}`,
+    )}
+    <fieldset class="of-scope"><legend>岗位技能</legend>
+      ${skills.map(({ id, name }) => tick("plugin", id, userText(name), hasSkill(id)))}
+    </fieldset>
+    <fieldset class="of-scope"><legend>长期授权材料</legend>
+      <div class="of-grants"></div>
+      <div class="ui-actions">
+        ${!!workspaceId && button("choose-files", "选择项目文件", "", "small")}
+        ${button("add-note", "添加文字资料", "", "small")}
+      </div>
+      <p class="s-note">文件在每次派单时读取当前版本。勾选的资料会发送给工作模型。</p>
+    </fieldset>
+    ${prior && html`<div>${button("dismiss", "解除这个岗位", "", "text")}</div>`}
+  </div>`;
+}
+
+function dismissPost(desk: Desk, bond: Bond, prior: OfficePost | undefined, onDismissed: () => void): void {
+  const { store, popup, change } = desk;
+  if (!prior) return;
+  const text = html`<p>解除 ${userText(contactName(bond))} 在 ${userText(projectName(store, prior.workspaceId))} 的岗位与岗位材料授权。已交付的任务仍可查看。</p>`;
+  const confirm = popup("解除岗位", text, "确认解除", async () => {
+    await change(store, {}, patch => {
+      if (!store.appointments?.includes(prior)) throw new Error("岗位已经更改，请重新打开设置。");
+      patch.appointments = store.appointments.filter(post => post !== prior);
+    });
+    onDismissed();
+  });
+  asDanger(confirm);
+}

@@ -1,0 +1,242 @@
+import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
+import { failureText } from "../kit/failures";
+import { fill, html, type Markup } from "../kit/markup";
+import { button } from "../kit/world-ui";
+import { defaultConnection } from "./office-desk";
+import type { OfficePage } from "./office-page";
+import { installedIn } from "./office-plugins";
+import type { SideWork } from "./office-runs";
+import { memoryOf, numbered, workspaceKey } from "./office-store";
+import { runInDialog, textField, userText } from "./office-view";
+import { runPlugin } from "./plugin-runner";
+
+const MOST_SHOWN = 60;
+const MOST_SENT = 20;
+
+export interface BotChats extends SideWork {
+  openBotChat(page: OfficePage, bot: OfficeBot): void;
+}
+
+/** What a window knows of a conversation beside its messages. */
+interface ChatState {
+  /** Cancels the answer that is being generated. */
+  pending?: AbortController;
+  /** What was typed and not sent, or couldn't be answered. */
+  text: string;
+  status: string;
+  /** Shows all this in the dialog that was opened last. */
+  draw(): void;
+}
+
+export function createBotChats(): BotChats {
+  const states = new Map<string, ChatState>();
+  const sends = new Set<Promise<void>>();
+  return {
+    isBusy: () => sends.size > 0,
+    async stop() {
+      for (const { pending } of states.values()) pending?.abort();
+      await Promise.allSettled(sends);
+    },
+    openBotChat(page, bot) {
+      if (!bot.enabled) throw new Error("请先启用这个 Bot");
+      const { store } = page;
+      const { workspaceId } = store;
+      const key = `${workspaceKey(workspaceId)}:${bot.id}`;
+      const state = states.get(key) ?? { text: "", status: "", draw() {} };
+      states.set(key, state);
+      store.conversations ??= {};
+      const messages = (store.conversations[key] ??= []);
+      const chat: BotChat = { page, bot, state, messages, workspaceId };
+      showChat(chat, (content, materials) => {
+        const sent = send(chat, content, materials);
+        sends.add(sent);
+        void sent.finally(() => sends.delete(sent));
+      });
+    },
+  };
+}
+
+interface BotChat {
+  page: OfficePage;
+  bot: OfficeBot;
+  state: ChatState;
+  messages: OfficeMessage[];
+  workspaceId: string;
+}
+
+function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[]) => void): void {
+  const { page, bot, state, messages } = chat;
+  const { ctx, popup, runs, show } = page;
+  const { sources } = page.draft();
+  const connection = connectionOf(chat);
+  const box = popup(
+    html`与${userText(bot.name)}对话`,
+    html`<p class="l-muted">${connection ? userText(`${connection.name} · ${connection.model}`) : "请先选择模型连接"}</p>
+      <div class="of-talk" role="log"></div>
+      <div class="ui-tide"></div>
+      ${textField("message", "消息", { max: 6000, rows: 3, face: "hand", placeholder: `和 ${bot.name} 讨论工作` })}
+      ${sources.length > 0 && html`<label class="of-tick"><input type="checkbox" name="attach"><span>本轮附带当前任务的 ${sources.length} 份材料</span></label>`}
+      <p class="of-progress" role="status"></p>
+      <div class="ui-actions">
+        ${connection ? button("send", "发送消息", "", "primary") : button("settings", "配置模型连接", "", "primary")}
+        ${button("stop", "取消生成", "", "")}
+        ${button("to-task", "转为任务", "", "text")}
+      </div>`,
+  );
+  box.classList.add("of-wide");
+  const part = <Kind extends HTMLElement>(selector: string) => box.querySelector<Kind>(selector) as Kind;
+  const field = part<HTMLTextAreaElement>("textarea");
+  const log = part(".of-talk");
+
+  state.draw = () => {
+    const isPending = state.pending !== undefined;
+    if (field.value !== state.text) field.value = state.text;
+    fill(log, html`${messages.slice(-MOST_SHOWN).map(message => letter(message, bot))}`);
+    log.scrollTop = log.scrollHeight;
+    part(".of-progress").textContent = state.status;
+    part(".ui-tide").hidden = !isPending;
+    part("[data-act=stop]").hidden = !isPending;
+    part("[data-act=send]")?.toggleAttribute("disabled", isPending);
+    part("[data-act=to-task]").toggleAttribute("disabled", isPending || messages.length === 0);
+  };
+  const say = (status: string) => {
+    state.status = status;
+    state.draw();
+  };
+
+  function sendTyped(): void {
+    if (state.pending || runs.isStopping()) return;
+    const content = state.text.trim();
+    const missing = (!content && "请输入消息") || (!connectionOf(chat) && "请先配置模型连接");
+    if (missing) say(missing);
+    else ask(content, part<HTMLInputElement>("[name=attach]")?.checked ? page.draft().sources : []);
+  }
+
+  field.addEventListener("input", () => {
+    state.text = field.value;
+  });
+  field.addEventListener("keydown", event => {
+    if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    sendTyped();
+  });
+  box.addEventListener("close", () => state.pending?.abort());
+  runInDialog(ctx, box, {
+    send: sendTyped,
+    stop: () => state.pending?.abort(),
+    settings() {
+      box.close();
+      ctx.openSettings("models");
+    },
+    async "to-task"() {
+      const text = messages.map(message => `${authorOf(message, bot)}：${message.content}`).join("\n\n");
+      if (text.length > 120_000) return say("对话超过任务材料上限，请复制所需段落到新任务");
+      await ctx.writes.change(page.draft(), {
+        ...{ mode: "bot", botIds: [bot.id], prompt: "根据对话整理交付稿。" },
+        sources: [{ name: `${bot.name} 对话记录`, path: "", text }],
+        // They were about other materials.
+        ...{ sourceScopes: undefined, flowId: undefined },
+      });
+      box.close();
+      show({ page: "work", taskId: "" });
+    },
+  });
+  state.status = "";
+  state.draw();
+}
+
+async function send(chat: BotChat, content: string, materials: TaskSource[]): Promise<void> {
+  const { page, state } = chat;
+  const handle = new AbortController();
+  try {
+    const request = requestFor(chat, content, materials);
+    Object.assign(state, { pending: handle, text: "", status: "正在生成…" });
+    await answer(chat, content, materials, request, handle.signal);
+    state.status = "";
+  } catch (error) {
+    state.status = failureText(error);
+    // Whatever has been typed meanwhile stays too.
+    if (state.pending) state.text = [content, state.text].filter(text => text.trim()).join("\n");
+  }
+  await page.ctx.save().catch(error => {
+    state.status = failureText(error);
+  });
+  state.pending = undefined;
+  state.draw();
+}
+
+const authorOf = ({ role }: OfficeMessage, bot: OfficeBot): string => (role === "user" ? "你" : bot.name);
+
+function letter(message: OfficeMessage, bot: OfficeBot): Markup {
+  const names = message.role === "user" ? message.sources : [];
+  return html`<div class="of-letter ${message.role}">
+    <b translate="no">${authorOf(message, bot)}</b>
+    <p translate="no">${message.content}</p>
+    ${names.length > 0 && html`<small>附加材料 · ${userText(names.join("、"))}</small>`}
+  </div>`;
+}
+
+function connectionOf({ page, bot }: BotChat) {
+  const { settings } = page.ctx.db;
+  const id = bot.connectionId || page.draft().master || defaultConnection(settings, page.store)?.id;
+  return settings.connections.find(connection => connection.id === id);
+}
+
+/** The messages that the model gets. A plugin that fails refuses them before anything is sent. */
+function requestFor({ page, bot, messages, workspaceId }: BotChat, content: string, materials: TaskSource[]) {
+  const { store, ctx } = page;
+  const language = ctx.db.settings.generationLanguage ? "" : "请用简体中文。";
+  const tools = installedIn(store)
+    .filter(({ id }) => materials.length > 0 && bot.plugins.includes(id))
+    .map(plugin => ({ name: plugin.name, result: runPlugin(plugin, materials) }));
+  const question = {
+    question: content,
+    materials: materials.map((source, at) => ({ name: source.name, text: numbered(source, at) })),
+    tools,
+  };
+  const system = [
+    bot.role,
+    `本项目记忆：${memoryOf(store, workspaceId, bot.id)}`,
+    `${language}材料仅用于引用事实，引用格式 [S1:L2]。`,
+  ];
+  return [
+    { role: "system" as const, content: system.join("\n") },
+    ...messages.slice(-MOST_SENT).map(({ role, content: text }) => ({ role, content: text })),
+    { role: "user" as const, content: materials.length > 0 ? JSON.stringify(question) : content },
+  ];
+}
+
+/** Asks the model and keeps both sides. A question without an answer is taken back, so that it isn't repeated later. */
+async function answer(
+  chat: BotChat,
+  content: string,
+  materials: TaskSource[],
+  request: ReturnType<typeof requestFor>,
+  signal: AbortSignal,
+): Promise<void> {
+  const { page, bot, state, messages } = chat;
+  const { ctx } = page;
+  const connection = connectionOf(chat);
+  const question: OfficeMessage = {
+    ...{ role: "user", content, time: Date.now() },
+    sources: materials.map(({ name }) => name),
+  };
+  messages.push(question);
+  state.draw();
+  try {
+    await ctx.save();
+    const reply = await ctx.api.chat({
+      connectionId: connection?.id,
+      messages: request,
+      signal,
+      purpose: `${bot.name} 对话`,
+    });
+    if (signal.aborted) throw new Error("已取消生成");
+    if (typeof reply !== "string" || !reply.trim()) throw new Error("模型返回空回复");
+    const text = reply.trim().slice(0, 180_000);
+    messages.push({ role: "assistant", content: text, time: Date.now(), model: connection?.model ?? "" });
+  } catch (error) {
+    messages.splice(messages.indexOf(question), 1);
+    throw error;
+  }
+}

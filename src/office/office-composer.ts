@@ -1,0 +1,331 @@
+import type { Settings } from "../../contract/library";
+import type { Office, OfficeBot, OfficeTask, TaskDraft, TaskMode, TaskSource } from "../../contract/office";
+import { type Acts, html, type Markup } from "../kit/markup";
+import { button, dotted } from "../kit/world-ui";
+import { appointmentCards } from "./office-appointments-ui";
+import { defaultConnection, draftOf, sourceBlock } from "./office-desk";
+import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
+import type { OfficePage } from "./office-page";
+import { installedIn } from "./office-plugins";
+import { freshDraft, memoryOf, workspaceKey } from "./office-store";
+import {
+  badge,
+  calendarDay,
+  date,
+  entries,
+  entry,
+  modeName,
+  numberField,
+  option,
+  options,
+  textField,
+  tick,
+  ticked,
+  userText,
+} from "./office-view";
+
+const templates = new Map([
+  ["整理项目周报", "根据材料整理项目周报，列出本周进展、风险和下周行动，引用事实来源。"],
+  ["核对数据与风险", "核对材料中的数字、日期和口径，列出冲突、风险及待确认事项。"],
+  ["提炼会议行动项", "根据会议材料提炼决定和行动项，列出负责人、截止时间和原文依据。"],
+]);
+
+const enabledBots = ({ bots }: Office): OfficeBot[] => bots.filter(bot => bot.enabled);
+
+/** The bots that take part in a draft's task, in the order in which they were chosen. */
+function chosenBots(store: Office, { mode, botIds }: TaskDraft): OfficeBot[] {
+  const bots = enabledBots(store);
+  const ids = botIds ?? bots.slice(0, 2).map(({ id }) => id);
+  return ids.slice(0, mode === "bot" ? 1 : undefined).flatMap(id => bots.find(bot => bot.id === id) ?? []);
+}
+
+export function workPage(page: OfficePage): Markup {
+  return html`<div class="of-desk">${composer(page)}${sideColumn(page)}</div>`;
+}
+
+function composer({ ctx, store, draft: current }: OfficePage): Markup {
+  const draft = current();
+  const { mode, sources } = draft;
+  const isLocal = mode === "local";
+  const { connections } = ctx.db.settings;
+  return html`<section class="of-compose">
+    <h2 class="ui-hidden">布置任务</h2>
+    <label><span class="ui-hidden">任务目标</span>
+      <textarea name="prompt" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
+    </label>
+    <div class="of-row of-templates">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
+    <div class="of-row">
+      ${button("attach", "选择材料", "", "", "plus", ctx)}
+      ${button("paste", "粘贴材料", "", "")}
+      <span class="l-muted" dir="ltr">${sources.length} / 10 份</span>
+    </div>
+    ${
+      sources.length > 0 &&
+      html`<div class="of-row of-pills">${sources.map(
+        ({ name }, at) =>
+          html`<span class="of-pill"><span translate="no">${name}</span><button type="button" data-act="remove-source" data-id="${at}" aria-label="移除材料 ${name}">×</button></span>`,
+      )}</div>`
+    }
+    <div class="of-controls">
+      <label class="ui-field"><span>执行方式</span><select name="mode" data-value="${mode}">${(
+        ["team", "direct", "bot", "local"] as const
+      ).map(key => option(key, modeName[key], key === mode))}</select></label>
+      ${
+        !isLocal &&
+        html`<label class="ui-field"><span>主模型 / 默认连接</span><select name="master" data-value="${draft.master}">${option("", "选择模型连接")}${options(connections, draft.master)}</select></label>
+        <label class="ui-field"><span>调用次数上限</span><input type="number" name="budget" min="1" max="40" data-value="${draft.budget || 8}"></label>`
+      }
+    </div>
+    ${participants(store, draft)}
+    <div class="of-run">
+      ${
+        !isLocal && connections.length === 0
+          ? button("settings", "配置模型连接", "", "")
+          : html`<span class="l-muted">${isLocal ? "无需模型连接" : "仅向参与的模型发送本任务材料"}</span>`
+      }
+      <button type="button" class="wr-btn primary" data-act="launch"><span>开始执行</span>${ctx.icon("arrow-right", 16)}</button>
+    </div>
+  </section>`;
+}
+
+function participants(store: Office, draft: TaskDraft): Markup {
+  const { mode } = draft;
+  if (mode === "local")
+    return html`<p class="of-row l-muted">仅在本机执行已启用的材料插件，输出原文摘录、统计和来源行。</p>`;
+  if (mode === "direct") return html`<div class="of-row">${button("limits", "模型与预算", "", "text")}</div>`;
+  const chosen = chosenBots(store, draft);
+  const type = mode === "bot" ? "radio" : "checkbox";
+  return html`<fieldset class="of-bots" data-key="${type}">
+    <legend class="ui-hidden">参与 Bot</legend>
+    ${enabledBots(store).map(bot => {
+      const isChosen = chosen.includes(bot);
+      return html`<label data-key="${bot.id}"><input type="${type}" name="bot" value="${bot.id}" data-checked="${isChosen ? "yes" : "no"}" ${ticked(isChosen)}><span translate="no">${bot.name}</span></label>`;
+    })}
+    ${button("limits", "模型、材料与预算", "", "text")}
+  </fieldset>`;
+}
+
+function sideColumn({ ctx, store }: OfficePage): Markup {
+  const space = store.spaces.find(({ id }) => id === store.workspaceId);
+  const tasks = store.tasks.filter(({ workspaceId }) => workspaceId === store.workspaceId);
+  return html`<aside class="of-context">
+    <section>
+      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted">${tasks.length} 项</span></header>
+      ${
+        tasks.length === 0 &&
+        html`<h3>还没有任务记录</h3><p class="l-muted">执行任务后，可在这里查看步骤和交付成果。</p>`
+      }
+      ${tasks.map(task => taskRow(task, ctx.icon(task.mode === "local" ? "file" : "layers", 16)))}
+    </section>
+    ${appointmentCards(store, ctx.db.bonds, store.workspaceId)}
+    <section>
+      <h2>工作区概况</h2>
+      <p class="l-muted">${space ? html`<span translate="no" class="of-path">${space.path}</span>` : "打开本地目录，即可选择文件作为任务材料。"}</p>
+      <dl>
+        <dt>可用 Bot</dt><dd>${enabledBots(store).length}</dd>
+        <dt>已启用插件</dt><dd>${installedIn(store).length}</dd>
+      </dl>
+      <button type="button" class="wr-btn text" data-act="page" data-id="bots"><span>管理 Bot 团队</span>${ctx.icon("arrow-right", 15)}</button>
+    </section>
+  </aside>`;
+}
+
+const taskRow = ({ id, title, mode, created, status }: OfficeTask, glyph: Markup): Markup =>
+  html`<button type="button" class="of-task" data-key="${id}" data-act="task" data-id="${id}">
+    ${glyph}<b translate="no">${title}</b>${badge(status)}
+    <small>${dotted(html`<span>${modeName[mode]}</span>`, date(created))}</small>
+  </button>`;
+
+/** What the draft says, bound to the connections, bots and plugins of this moment. */
+export function taskInputs(settings: Settings, store: Office, draft: TaskDraft): TaskInput {
+  const { workspaceId } = store;
+  const { mode, sources, budget, flowId, concurrency, minutes, maxTokens, sourceScopes = {} } = draft;
+  const master = settings.connections.find(({ id }) => id === draft.master) ?? defaultConnection(settings, store);
+  const flow = store.flows.find(({ id }) => id === flowId);
+  const direct: OfficeBot = {
+    ...{ id: DIRECT_BOT, name: "主 Agent", role: "直接完成办公任务并引用来源。" },
+    ...{ plugins: [], connectionId: "", enabled: true },
+  };
+  const bots = mode === "local" ? [] : mode === "direct" ? [direct] : chosenBots(store, draft);
+  return {
+    ...{ mode, workspaceId, sources, budget, flowId, recipe: flow?.recipe, concurrency, minutes, maxTokens },
+    prompt: draft.prompt
+      .replaceAll("{{材料}}", () => sources.map(({ name }) => name).join("、") || "本次输入")
+      .replaceAll("{{日期}}", calendarDay(Date.now())),
+    master: master ? { id: master.id, name: master.name, model: master.model, baseUrl: master.baseUrl } : null,
+    bots: bots.map(bot => {
+      const connection = bot.connectionId ? settings.connections.find(({ id }) => id === bot.connectionId) : master;
+      if (!connection) throw new Error(`请为 ${bot.name} 配置模型连接，或选择任务主模型`);
+      return {
+        ...bot,
+        connectionId: connection.id,
+        connectionName: connection.name,
+        model: connection.model,
+        baseUrl: connection.baseUrl,
+        ...(sourceScopes[bot.id] && { sourceIds: sourceScopes[bot.id] }),
+        memory: memoryOf(store, workspaceId, bot.id),
+      };
+    }),
+    plugins: installedIn(store).filter(({ id }) => !flow?.pluginIds.length || flow.pluginIds.includes(id)),
+  };
+}
+
+export function composerActs(page: OfficePage): Acts {
+  const { ctx, store, popup, ask, draft, change, show } = page;
+  const addSources = (target: TaskDraft, sources: TaskSource[]) =>
+    change(target, {}, patch => {
+      patch.sources = sourceBlock([...target.sources, ...sources]);
+    });
+  return {
+    async template(label) {
+      await change(draft(), { prompt: templates.get(label) ?? "" });
+      ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();
+    },
+    async attach() {
+      if (!store.workspaceId && !(await moveToFolder(page))) return;
+      const target = draft();
+      const chosen = await ask("chooseSources", { workspaceId: store.workspaceId });
+      const isKnown = (file: TaskSource) =>
+        target.sources.some(({ hash, path }) => hash === file.hash && path === file.path);
+      const added = chosen.filter(file => !isKnown(file));
+      if (added.length > 0) await addSources(target, added);
+    },
+    paste() {
+      const target = draft();
+      const body = html`<div class="of-form">
+        ${textField("name", "材料名称", { required: true, max: 120, value: `材料 ${target.sources.length + 1}` })}
+        ${textField("text", "正文", {
+          ...{ required: true, max: 120_000, rows: 9, face: "book" },
+          placeholder: "粘贴会议记录、数据或项目资料",
+        })}
+      </div>`;
+      popup("粘贴材料", body, "添加材料", async form => {
+        const text = entry(form, "text").trim();
+        if (!text) throw new Error("请输入材料正文");
+        await addSources(target, [{ name: entry(form, "name").trim() || "手动材料", text, path: "" }]);
+      });
+    },
+    "remove-source": index =>
+      change(draft(), { sources: draft().sources.filter((_source, at) => at !== Number(index)) }),
+    limits: () => limitsDialog(page),
+    launch: () => page.runs.trackJob(launch(page)),
+    "use-flow": async id => {
+      const flow = store.flows.find(one => one.id === id);
+      if (!flow) return;
+      const { mode, prompt, botIds } = flow;
+      // The choices of materials went with the materials.
+      const fresh = { ...freshDraft(), mode, prompt, botIds: [...botIds], flowId: id, sourceScopes: undefined };
+      await ctx.writes.change(draft(), fresh);
+      show({ page: "work", taskId: "" });
+    },
+  };
+}
+
+async function launch({ ctx, store, runs, show }: OfficePage): Promise<void> {
+  const { workspaceId } = store;
+  const launched: OfficeTask[] = [];
+  // A second click finds a fresh draft, whose empty goal is refused.
+  await ctx.writes.change(store, {}, patch => {
+    const task = createTask(taskInputs(ctx.db.settings, store, draftOf(store, workspaceId)));
+    launched.push(task);
+    patch.tasks = [task, ...store.tasks];
+    patch.drafts = { ...store.drafts, [workspaceKey(workspaceId)]: freshDraft() };
+  });
+  for (const task of launched) {
+    show({ page: "work", taskId: task.id, taskTab: "steps" });
+    // The click has done its part; the run counts for itself.
+    void runs.launchOfficeTask(ctx, task);
+  }
+}
+
+/** Lets the user choose a folder, and takes the task being composed along when nothing waits there. */
+async function moveToFolder(page: OfficePage): Promise<boolean> {
+  const { store, draft } = page;
+  const before = structuredClone(draft());
+  if (!(await chooseSpace(page))) return false;
+  const there = draft();
+  if (!there.prompt && there.sources.length === 0) await page.change(there, before);
+  return store.workspaceId !== "";
+}
+
+/** Grants a folder and goes there. A workspace that lost its folder goes on in the one chosen. */
+export async function chooseSpace({ store, ask, ctx, show }: OfficePage, again = ""): Promise<boolean> {
+  const space = await ask("chooseWorkspace", again ? { workspaceId: again } : undefined);
+  if (!space) return false;
+  await ctx.writes.change(store, { workspaceId: space.id }, patch => {
+    const isKnown = store.spaces.some(({ id }) => id === space.id);
+    patch.spaces = isKnown
+      ? store.spaces.map(one => (one.id === space.id ? { ...space, revoked: false } : one))
+      : [...store.spaces, space];
+  });
+  show({ taskId: "", lostSpaceId: "" });
+  return true;
+}
+
+function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage): void {
+  const draft = current();
+  const { connections } = ctx.db.settings;
+  for (const source of draft.sources) source.key ??= crypto.randomUUID();
+  const chosen = chosenBots(store, draft);
+  const bots = store.bots.filter(bot => chosen.includes(bot));
+  const keys = draft.sources.flatMap(({ key }) => key ?? []);
+  const body = html`<div class="of-form">
+    <p class="l-muted">主模型可见全部所选材料。以下勾选项分别交给对应的 Bot。</p>
+    ${bots.map(bot => {
+      const connection = connections.find(({ id }) => id === (bot.connectionId || draft.master));
+      const scope = draft.sourceScopes?.[bot.id];
+      return html`<fieldset class="of-scope">
+        <legend>${dotted(userText(bot.name), connection ? userText(`${connection.name} / ${connection.model} · ${connection.baseUrl}`) : "未绑定模型")}</legend>
+        ${draft.sources.length === 0 && html`<p class="l-muted">无附加材料</p>`}
+        ${draft.sources.map(({ key = "", name }) => tick(bot.id, key, userText(name), !scope || scope.includes(key)))}
+      </fieldset>`;
+    })}
+    <div class="of-fields">
+      ${numberField("concurrency", "并发岗位数", draft.concurrency ?? 2, 1, 4)}
+      ${numberField("minutes", "总时长（分钟）", draft.minutes ?? 30, 1, 120)}
+      ${numberField("maxTokens", "每次输出 token 上限", draft.maxTokens ?? 4096, 128, 16_384)}
+    </div>
+  </div>`;
+  popup("模型、材料与预算", body, "应用设置", async form => {
+    const sourceScopes = { ...draft.sourceScopes };
+    if (keys.length > 0)
+      for (const { id } of bots) {
+        const scope = entries(form, id);
+        // Whoever gets everything also gets what is added later.
+        if (scope.length === keys.length) delete sourceScopes[id];
+        else sourceScopes[id] = scope;
+      }
+    await change(draft, {
+      sourceScopes,
+      concurrency: Number(entry(form, "concurrency")),
+      minutes: Number(entry(form, "minutes")),
+      maxTokens: Number(entry(form, "maxTokens")),
+    });
+  });
+}
+
+/** Takes over what was chosen in a field of the page. */
+export async function changeField(page: OfficePage, field: HTMLInputElement | HTMLSelectElement): Promise<void> {
+  const { ctx, store, draft: current, change, show } = page;
+  const draft = current();
+  const { name, value } = field;
+  if (name === "workspace") {
+    await ctx.writes.change(store, { workspaceId: value });
+    show({ taskId: "", lostSpaceId: "" });
+  } else if (name === "mode") {
+    const first = (draft.botIds ?? enabledBots(store).map(({ id }) => id)).slice(0, 1);
+    await change(draft, { mode: value as TaskMode, ...(value === "bot" && { botIds: first }) });
+  } else if (name === "master") {
+    draft.master = value;
+    await change(store, { master: value });
+  } else if (name === "budget") await change(draft, { budget: limited(value, 8, 1, 40) });
+  else if (name === "bot") {
+    const boxes = field.closest("fieldset")?.querySelectorAll<HTMLInputElement>("[name=bot]:checked") ?? [];
+    await change(draft, { botIds: [...boxes].map(box => box.value) });
+  } else if (name === "prompt") await ctx.save();
+}
+
+/** What is typed is part of the draft at once; it is written when the field is left. */
+export function typeInField({ draft }: OfficePage, { name, value }: HTMLInputElement): void {
+  if (name === "prompt") draft().prompt = value;
+}

@@ -1,0 +1,91 @@
+import { lexer, type MarkedToken, type Token, type Tokens } from "marked";
+import type { TaskSource } from "../../contract/office";
+import { html, type Markup } from "../kit/markup";
+import { linesOf } from "./office-store";
+
+/** Escapes a text and turns the citations that lead somewhere into buttons. */
+export type Cite = (text: string) => Markup;
+
+export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
+  const lineCounts = sources.map(({ text }) => linesOf(text).length);
+  const leadsTo = (source: number, line: number) => line >= 1 && line <= (lineCounts[source - 1] ?? 0);
+  return text =>
+    html`${text.split(/(\[S\d+:L\d+\])/).map((piece, at) => {
+      const [, source, line] = (at % 2 === 1 && /^\[S(\d+):L(\d+)\]$/.exec(piece)) || [];
+      return leadsTo(Number(source), Number(line))
+        ? html`<button type="button" class="of-cite" data-act="cite" data-id="${Number(source)},${Number(line)}">${piece}</button>`
+        : piece;
+    })}`;
+}
+
+/** A deliverable as a typeset document. Markup in it is shown, never run. */
+export function documentMarkup(text: string, cite: Cite): Markup {
+  try {
+    return blocks(lexer(text), cite);
+  } catch {
+    // Nested without end; the words are what matters.
+    return html`<p>${cite(text)}</p>`;
+  }
+}
+
+const blocks = (tokens: Token[], cite: Cite): Markup => html`${tokens.map(token => block(token as MarkedToken, cite))}`;
+
+function block(token: MarkedToken, cite: Cite): Markup | false {
+  switch (token.type) {
+    case "space":
+    case "def":
+      return false;
+    case "heading": {
+      const words = spans(token.tokens, cite);
+      if (token.depth === 1) return html`<h2>${words}</h2>`;
+      return token.depth === 2 ? html`<h3>${words}</h3>` : html`<h4>${words}</h4>`;
+    }
+    case "hr":
+      return html`<hr>`;
+    case "code":
+      return html`<pre>${token.text}</pre>`;
+    case "blockquote":
+      return html`<blockquote>${blocks(token.tokens, cite)}</blockquote>`;
+    case "list": {
+      const items = token.items.map(item => html`<li>${blocks(item.tokens, cite)}</li>`);
+      return token.ordered ? html`<ol start="${token.start || 1}">${items}</ol>` : html`<ul>${items}</ul>`;
+    }
+    case "table":
+      return table(token, cite);
+    case "paragraph":
+      return html`<p>${spans(token.tokens, cite)}</p>`;
+    case "text":
+      return html`<span>${token.tokens ? spans(token.tokens, cite) : cite(token.text)}</span>`;
+    default:
+      return html`<p>${cite(token.raw)}</p>`;
+  }
+}
+
+function table({ header, rows }: Tokens.Table, cite: Cite): Markup {
+  const row = (cells: Tokens.TableCell[]) => cells.map(({ tokens }) => html`<td>${spans(tokens, cite)}</td>`);
+  return html`<table><thead><tr>${header.map(({ tokens }) => html`<th>${spans(tokens, cite)}</th>`)}</tr></thead>
+    <tbody>${rows.map(cells => html`<tr>${row(cells)}</tr>`)}</tbody></table>`;
+}
+
+const spans = (tokens: Token[], cite: Cite): Markup => html`${tokens.map(token => span(token as MarkedToken, cite))}`;
+
+function span(token: MarkedToken, cite: Cite): Markup {
+  switch (token.type) {
+    case "strong":
+      return html`<strong>${spans(token.tokens, cite)}</strong>`;
+    case "em":
+      return html`<em>${spans(token.tokens, cite)}</em>`;
+    case "del":
+      return html`<del>${spans(token.tokens, cite)}</del>`;
+    case "codespan":
+      return html`<code>${token.text}</code>`;
+    case "br":
+      return html`<br>`;
+    case "text":
+    case "escape":
+      return cite(token.text);
+    // The page has no way out: links and pictures stand as they were written.
+    default:
+      return cite(token.raw);
+  }
+}

@@ -1,0 +1,171 @@
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { smallBook } from "../src/story/fixtures";
+import { type Driven, drive, newProfile } from "./harness";
+import { type ModelService, type ServiceRequest, startModelService } from "./model-service";
+
+const folder = join(realpathSync(mkdtempSync(join(tmpdir(), "ltxy-office-"))), "");
+const path = (name: string) => join(folder, name);
+let service: ModelService;
+let app: Driven;
+let page: Page;
+
+beforeAll(async () => {
+  writeFileSync(path("潮位记录.csv"), "日期,潮位\n一月三日,4.1\n一月四日,1.2\n");
+  writeFileSync(path("巡查日志.md"), "K3+120 新增裂缝。\r\n护脚完好。\r\n");
+  writeFileSync(path("下周潮位.csv"), "日期,潮位\n一月十日,3.8\n");
+  service = await startModelService();
+  const profile = newProfile();
+  const library = openLibrary(profile);
+  library.save({
+    ...{ books: [smallBook()], saves: [], bonds: [], drafts: [], office: {} },
+    settings: {
+      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
+    } as unknown as Settings,
+  });
+  library.close();
+  app = await drive({ profile });
+  page = app.page;
+  await page.click(".rail-link[data-page=office]");
+});
+afterEach(() => service.reply(work));
+afterAll(async () => {
+  await Promise.all([app?.remove(), service?.close()]);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** A lead that hands out the work, bots that do it, and an editor who puts it together with citations. */
+function work({ body, prompt }: ServiceRequest): string | undefined {
+  const [system] = body.messages as { content: string }[];
+  if (!system) return undefined;
+  const question = JSON.parse(prompt);
+  if (system.content.startsWith("你是办公调度员"))
+    return JSON.stringify({
+      steps: question.roles.map(({ id, name }: { id: string; name: string }) => ({
+        botId: id,
+        instruction: `${name}先看材料`,
+      })),
+    });
+  if (!system.content.includes("你是主编")) return `${question.assignment}：潮位 4.1 [S1:L2]`;
+  return `## 一、先看风险\n低潮只有四小时 [S1:L2]，早于方案 [S9:L1]。\n\n- 一月四日可以浇筑 [S1:L3]\n\n| 日期 | 潮位 |\n| --- | --- |\n| 一月三日 | 4.1 |`;
+}
+
+const act = (name: string) => page.locator(`[data-act="${name}"]`).first();
+const dialog = () => page.locator("dialog[open]").last();
+const submit = () => dialog().locator("[type=submit]").click();
+const finished = (label = "已完成") => page.locator(".of-taskhead .of-status", { hasText: label }).waitFor();
+const tab = (name: string) => page.getByRole("tab", { name }).click();
+
+async function agree(message: string, button: string): Promise<void> {
+  await (await app.otherPage(message)).getByRole("button", { name: button }).click();
+}
+
+test("a folder, a goal and materials become a document whose citations can be followed", async () => {
+  service.reply(work);
+  await page.getByLabel("任务目标").fill("写一份海塘周报，先列风险，每个数字注明来源。");
+  // The goal comes along into the folder that is chosen on the way.
+  app.answers.push(folder, [path("潮位记录.csv"), path("巡查日志.md")]);
+  await act("attach").click();
+  await page.getByText("2 / 10 份").waitFor();
+  await app.screenshot("office-composer");
+  await act("launch").click();
+  await finished();
+  await app.screenshot("office-steps");
+  await tab("交付草稿");
+  await page.locator(".of-output h3", { hasText: "先看风险" }).waitFor();
+  await app.screenshot("office-result");
+  expect(await page.locator(".of-cite").allInnerTexts()).toEqual(["[S1:L2]", "[S1:L3]"]);
+  await page.locator(".of-cite").first().click();
+  expect(await dialog().locator("mark").innerText()).toBe("2\u3000一月三日,4.1");
+  await page.keyboard.press("Escape");
+  await act("validate").click();
+  await page.getByText("引用越界：[S9:L1]").waitFor();
+
+  app.answers.push(path("周报.docx"));
+  await act("export").click();
+  await dialog().getByLabel("文件格式").selectOption("docx");
+  await submit();
+  await page.locator(".of-item", { hasText: "周报.docx" }).waitFor();
+  expect(readFileSync(path("周报.docx")).subarray(0, 2).toString()).toBe("PK");
+});
+
+test("a returned step is done anew, and the versions can be compared", async () => {
+  const calls = service.requests.length;
+  service.reply(request => work(request)?.replace("四小时", "三小时"));
+  await tab("执行记录");
+  await page.locator(".of-record summary", { hasText: "数据核对员" }).click();
+  await page.locator(".of-record [data-act=return-step]:visible").click();
+  await dialog().getByLabel("修订要求").fill("先核对日期");
+  await submit();
+  await finished();
+  // The fold that was open stays open while the run writes its log.
+  await page.locator(".of-record .of-result:visible", { hasText: "先核对日期" }).waitFor();
+  expect(service.requests.length - calls).toBe(2);
+  await tab("交付草稿");
+  await act("diff").click();
+  expect(await dialog().locator(".of-diff .new").innerText()).toContain("三小时");
+  await app.screenshot("office-diff");
+  await page.keyboard.press("Escape");
+});
+
+test("a deliverable goes into a file of the folder, and the file comes back", async () => {
+  await act("apply").click();
+  await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });
+  await app.screenshot("office-write-back");
+  await submit();
+  await agree("将审阅过的全部正文写回此文件？", "应用修订");
+  await act("restore-file").waitFor();
+  expect(readFileSync(path("巡查日志.md"), "utf8")).toContain("三小时");
+  await act("restore-file").click();
+  await agree("还原此文件到应用修订前的版本？", "还原原文");
+  await page.getByText("已还原", { exact: true }).waitFor();
+  expect(readFileSync(path("巡查日志.md"), "utf8")).toBe("K3+120 新增裂缝。\r\n护脚完好。\r\n");
+});
+
+test("work that was taught is tried on other materials and then done each Monday", async () => {
+  await act("teach").click();
+  await dialog().getByLabel("流程名称").fill("海塘周报");
+  await app.screenshot("office-teach");
+  await submit();
+  await dialog().waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "流程与定时" }).click();
+  await act("use-flow").click();
+  app.answers.push([path("下周潮位.csv")]);
+  await act("attach").click();
+  await page.getByText("1 / 10 份").waitFor();
+  const calls = service.requests.length;
+  await act("launch").click();
+  await finished();
+  // Who does what has been taught: the lead doesn't plan.
+  expect(service.requests.length - calls).toBe(3);
+  await tab("交付草稿");
+  await act("schedule").click();
+  await dialog().getByLabel("频率").selectOption("weekly");
+  await app.screenshot("office-schedule");
+  await submit();
+  await dialog().waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "流程与定时" }).click();
+  await page.locator(".ui-line", { hasText: "下次" }).waitFor();
+  await app.screenshot("office-flows");
+});
+
+test("every page fits its window", async () => {
+  for (const width of [1440, 1024, 780]) {
+    await app.resize(width);
+    for (const name of ["任务台", "项目工具", "Bot 团队", "插件", "流程与定时", "交付成果"]) {
+      await page.getByRole("navigation", { name: "办公导航" }).getByRole("button", { name, exact: true }).click();
+      await app.screenshot(`office-${name}-${width}`);
+      expect(await page.evaluate(() => document.querySelector("#stage")?.scrollWidth)).toBeLessThanOrEqual(width);
+    }
+    await page.locator(".of-task").first().click();
+    for (const name of ["交付草稿", "执行记录", "任务与来源"]) {
+      await tab(name);
+      await app.screenshot(`office-${name}-${width}`);
+    }
+  }
+});
