@@ -1,7 +1,41 @@
+import { useState } from "react";
+import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
 import type { MessageRow, TurnEnd } from "../../contract/play";
+import { MediaPanel, type MediaPanelProps } from "./media-panel";
 
-export { copy } from "../core/copy";
+/** The two tools under a reply that open its pictures and its sounds. */
+export function Controls(props: Omit<MediaPanelProps, "kind" | "onClose">) {
+  const [kind, setKind] = useState<ReplyMedia["kind"] | null>(null);
+  return (
+    <>
+      <button type="button" className="wr-btn text" title="为这条剧情生成或导入图片" onClick={() => setKind("image")}>
+        图片
+      </button>
+      <button type="button" className="wr-btn text" title="为这条剧情生成或导入语音" onClick={() => setKind("audio")}>
+        音频
+      </button>
+      {kind && createPortal(<MediaPanel {...props} kind={kind} onClose={() => setKind(null)} />, document.body)}
+    </>
+  );
+}
+
+/** The pictures that the player has placed into a reply. */
+export function Images({ row }: { row: MessageRow }) {
+  if (!row.illustrations?.length) return null;
+  return (
+    <div className="l-scenes">
+      {row.illustrations.map(({ id, name }) => (
+        <img
+          key={id}
+          src={`/__scene-image?${new URLSearchParams({ message: row.id, item: id })}`}
+          alt={name || "剧情插图"}
+          loading="lazy"
+        />
+      ))}
+    </div>
+  );
+}
 
 /** What was sent under a key and isn't acknowledged yet. */
 export type SendAttempts = Map<string, { id: string; text: string; images: string[]; fields: string }>;

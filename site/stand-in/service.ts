@@ -9,9 +9,10 @@ import type {
   MessagesQuery,
   WorldAnswer,
 } from "../../contract/play";
+import { aroundRoutes } from "./around";
 import { newRecord, type Record, turnRows } from "./record";
 
-interface Call {
+export interface Call {
   record: Record;
   /** From the query of a GET, otherwise from the body. */
   members: { [name: string]: unknown };
@@ -21,7 +22,7 @@ interface Call {
   onEvent(event: StreamEvent): void;
 }
 
-type Routes = { [route: string]: (call: Call) => unknown };
+export type Routes = { [route: string]: (call: Call) => unknown };
 
 /** Add the routes of a page that is being built here, or hand them to `createService`. A star stands for one segment. */
 const routes: Routes = {
@@ -179,7 +180,7 @@ async function reply({ record, members, signal, onEvent }: Call): Promise<void> 
  * `vi.stubGlobal("fetch", asFetch(createService()))`.
  */
 export function createService(ownRoutes: Routes = {}, record = newRecord()): (request: Request) => Promise<Response> {
-  const table = { ...routes, ...ownRoutes };
+  const table = { ...routes, ...aroundRoutes(), ...ownRoutes };
   const frames = new Map<string, string>();
   const settings: { [field: string]: unknown } = {};
 
@@ -199,6 +200,7 @@ export function createService(ownRoutes: Routes = {}, record = newRecord()): (re
       return new Response(frames.get(path.slice("/__frames/".length)) ?? "互动页面已关闭。", {
         headers: { "content-type": "text/html; charset=utf-8", "content-security-policy": framePolicy },
       });
+    if (path === "/__scene-image") return Response.redirect(new URL("/assets/mist-harbor.webp", request.url));
     if (path === "/__return")
       return new Response("这里会关闭窗口。", { headers: { "content-type": "text/plain; charset=utf-8" } });
 

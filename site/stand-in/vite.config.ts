@@ -41,7 +41,7 @@ function standIn(): Plugin {
         if (latest !== service) answer = (service = latest).createService();
         response.setHeader("content-security-policy", latest.pagePolicy);
         const path = request.url ?? "/";
-        if (/^\/(?:api\/|__(?:reader-settings|frames|return))/.test(path))
+        if (/^\/(?:api\/|__(?:reader-settings|frames|scene-image|return))/.test(path))
           void relay(request, response, answer).catch(next);
         else if (path.startsWith("/assets/fonts/")) sendFile(join(built, path.slice("/assets/".length)), response);
         else if (/^\/assets\/[\w-]+\.(?:webp|png)$/.test(path)) sendFile(join(root, path), response);

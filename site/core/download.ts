@@ -1,0 +1,25 @@
+/** Offers a file that the page has made; the host asks where to keep it. */
+export function download(name: string, file: Blob): void {
+  const address = URL.createObjectURL(file);
+  followDownload(name, address);
+  setTimeout(() => URL.revokeObjectURL(address), 60_000);
+}
+
+/** Offers a picture or a sound by its address. */
+export async function downloadMedium(name: string, address: string): Promise<void> {
+  // The page may not fetch what it holds itself, and the host hands over nothing else.
+  if (address.startsWith("data:")) followDownload(name, address);
+  else download(name, await (await fetch(address)).blob());
+}
+
+function followDownload(name: string, address: string): void {
+  const link = document.createElement("a");
+  link.href = address;
+  link.download = name;
+  link.click();
+}
+
+/** A name under which every system keeps a file. */
+export const fileName = (name: string): string =>
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a name must not hold
+  name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_");

@@ -1,0 +1,442 @@
+import { type ChangeEvent, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import type { ReplyMedia, ScenePerson } from "../../contract/library";
+import type { MediaAnswer, MessageRow } from "../../contract/play";
+import { startOf } from "../../src/story/plain-text";
+import { ask } from "../core/ask";
+import { Dialog } from "../core/dialog";
+import { downloadMedium, fileName } from "../core/download";
+import { siteApi } from "../core/site-api";
+import { readDataUrl } from "../core/uploads";
+import { mergePeople, SceneCast } from "./scene-cast";
+import "./media-panel.css";
+
+export interface MediaPanelProps {
+  kind: ReplyMedia["kind"];
+  row: MessageRow;
+  /** What the requests of this page carry: the conversation, and the preview in a draft. */
+  scope: Record<string, string>;
+  /** The pictures that the player sent with the question. */
+  sourceImages: string[];
+  /** A picture has been placed, taken out or removed. True when it has just become what lies behind the story. */
+  onPlacement(items: ReplyMedia[], isNewBackdrop: boolean): void;
+  onClose(): void;
+}
+
+const LONGEST_FILE = 8 * 1024 * 1024;
+
+const kinds = {
+  image: {
+    title: "沉浸生图",
+    name: "图片",
+    types: ["image/png", "image/jpeg", "image/webp", "image/gif"],
+  },
+  audio: {
+    title: "沉浸语音",
+    name: "音频",
+    types: ["audio/mpeg", "audio/mp4", "audio/wav", "audio/ogg", "audio/x-wav"],
+  },
+} as const;
+
+const styles = ["跟随作品", "写实电影", "日系动画", "东方幻想", "现代都市", "中世纪奇幻", "水彩手绘"];
+const voices = ["alloy", "nova", "shimmer", "onyx", "echo", "fable"];
+
+type Answer = { items: ReplyMedia[] };
+
+/** Runs one piece of work, and tells what is being done and what came of it. */
+type Run = (working: string, work: () => Promise<string>) => Promise<void>;
+
+/** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
+export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
+  const { title, name, types } = kinds[kind];
+  const [answer, setAnswer] = useState<MediaAnswer | null>(null);
+  const [status, setStatus] = useState("读取中…");
+  const [isBusy, setBusy] = useState(true);
+  const path = `/messages/${encodeURIComponent(row.id)}`;
+
+  const load = useEffectEvent(async (isOpen: () => boolean) => {
+    try {
+      const answer = await siteApi.get<MediaAnswer>(`${path}/media`, scope);
+      if (!isOpen()) return;
+      setAnswer(answer);
+      setStatus("");
+      setBusy(false);
+    } catch (error) {
+      if (isOpen()) setStatus((error as Error).message);
+    }
+  });
+  useEffect(() => {
+    let isOpen = true;
+    void load(() => isOpen);
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+
+  const run: Run = async (working, work) => {
+    if (isBusy) return;
+    setBusy(true);
+    setStatus(working);
+    try {
+      setStatus(await work());
+    } catch (error) {
+      setStatus((error instanceof Error && error.message) || "操作失败，请重试。");
+    }
+    setBusy(false);
+  };
+
+  async function change(operation: string, fields: object): Promise<ReplyMedia[]> {
+    const { items } = await siteApi.post<Answer>(`${path}/${operation}`, { ...scope, ...fields });
+    setAnswer(answer => answer && { ...answer, items });
+    return items;
+  }
+
+  const make = (operation: "illustrate" | "narrate", working: string, fields: object) =>
+    run(working, async () => {
+      await change(operation, fields);
+      return "已保存到本条消息的历史。";
+    });
+
+  async function attach({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
+    const [file] = target.files ?? [];
+    target.value = "";
+    if (!file) return;
+    if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(file.type))
+      return setStatus("请选择支持的格式，单个文件上限为 8 MiB。");
+    await run("正在导入…", async () => {
+      const address = await readDataUrl(file, "文件读取失败，请重新选择。");
+      const url = address.replace(/^data:audio\/x-wav/, "data:audio/wav");
+      await change("media", { action: "attach", kind, name: file.name, url });
+      return "已添加到本条消息。";
+    });
+  }
+
+  const place = (item: ReplyMedia, placement: "illustration" | "backdrop") => {
+    const enabled = !item[placement];
+    const told = {
+      illustration: enabled ? "已插入这条回复，可随小说导出。" : "已从正文撤下，原图仍在图片历史中。",
+      backdrop: enabled ? "已设为这份存档的阅读背景。" : "已恢复作品背景。",
+    };
+    return run("正在保存…", async () => {
+      const items = await change("media", { action: "place", kind, itemId: item.id, placement, enabled });
+      onPlacement(items, placement === "backdrop" && enabled);
+      return told[placement];
+    });
+  };
+
+  async function remove({ id, name }: ReplyMedia): Promise<void> {
+    if (!(await ask(`从本条消息中移除「${name}」？`, "移除"))) return;
+    await run("正在移除…", async () => {
+      const items = await change("media", { action: "remove", kind, itemId: id });
+      if (kind === "image") onPlacement(items, false);
+      return "已移除。";
+    });
+  }
+
+  const isResting = isBusy || !answer;
+  const importButton = (
+    <FileButton accept={types.join()} label={`导入${name}`} disabled={isResting} onChange={attach} />
+  );
+  const items = answer?.items.filter(item => item.kind === kind).reverse() ?? [];
+  return (
+    <Dialog title={title} className="l-settings l-media" onClose={onClose}>
+      <div className="dlg-body">
+        <div className="l-making">
+          {kind === "image" ? (
+            <PictureForm {...{ answer, isResting, run, path, scope, importButton }} onMake={make} />
+          ) : (
+            <VoiceForm
+              // The text is there once the reply has been read.
+              key={answer ? "read" : "reading"}
+              {...{ answer, isResting, importButton }}
+              onMake={make}
+              onFailure={setStatus}
+            />
+          )}
+          <p role="status">{status}</p>
+          {isBusy && answer && <div className="ui-tide" />}
+        </div>
+        <section className="l-made">
+          <h3>本条消息的{name}历史</h3>
+          {answer && items.length === 0 && <p className="l-muted">暂无记录</p>}
+          {items.map(item => (
+            <figure key={item.id}>
+              {kind === "image" ? (
+                <img src={item.url} alt={item.name} loading="lazy" />
+              ) : (
+                // biome-ignore lint/a11y/useMediaCaption: it reads out what stands in the reply
+                <audio src={item.url} controls preload="metadata" />
+              )}
+              <figcaption>
+                <b translate="no">{item.name}</b>
+                {item.createdAt && <time dateTime={item.createdAt}>{localTime(item.createdAt)}</time>}
+              </figcaption>
+              <div className="ui-actions">
+                {kind === "image" ? (
+                  <>
+                    <button
+                      type="button"
+                      className="wr-btn text"
+                      aria-pressed={!!item.illustration}
+                      disabled={isBusy}
+                      onClick={() => void place(item, "illustration")}
+                    >
+                      {item.illustration ? "撤下插图" : "插入这条回复"}
+                    </button>
+                    <button
+                      type="button"
+                      className="wr-btn text"
+                      aria-pressed={!!item.backdrop}
+                      disabled={isBusy}
+                      onClick={() => void place(item, "backdrop")}
+                    >
+                      {item.backdrop ? "恢复作品背景" : "设为阅读背景"}
+                    </button>
+                  </>
+                ) : (
+                  extensions.has(item.type) && (
+                    <button type="button" className="wr-btn text" onClick={() => void saveSound(item)}>
+                      导出音频
+                    </button>
+                  )
+                )}
+                <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => void remove(item)}>
+                  移除
+                </button>
+              </div>
+            </figure>
+          ))}
+          {kind === "image" && sourceImages.length > 0 && (
+            <details>
+              <summary>玩家随本次行动发送的图片</summary>
+              {sourceImages.map((address, index) => (
+                <img key={address} src={address} alt={`行动配图 ${index + 1}`} loading="lazy" />
+              ))}
+            </details>
+          )}
+        </section>
+      </div>
+    </Dialog>
+  );
+}
+
+interface FormProps {
+  answer: MediaAnswer | null;
+  isResting: boolean;
+  importButton: ReactNode;
+  onMake(operation: "illustrate" | "narrate", working: string, fields: object): Promise<void>;
+}
+
+interface PictureFormProps extends FormProps {
+  run: Run;
+  path: string;
+  scope: Record<string, string>;
+}
+
+function PictureForm({ answer, isResting, importButton, onMake, run, path, scope }: PictureFormProps) {
+  const [style, setStyle] = useState(styles[0]);
+  const [prompt, setPrompt] = useState("");
+  const [people, setPeople] = useState<ScenePerson[]>([]);
+  /** Those of the book, once the panel has changed them. */
+  const [saved, setSaved] = useState<ScenePerson[]>();
+
+  const extract = () =>
+    run("正在从剧情中提取人物…", async () => {
+      const { characters } = await siteApi.post<Pick<MediaAnswer, "characters">>(`${path}/characters`, {
+        ...scope,
+        action: "extract",
+      });
+      setPeople(people => mergePeople(characters, people));
+      return characters.length > 0 ? "已提取，可修改人物形象。" : "这段剧情中没有识别到具体人物。";
+    });
+  const save = () =>
+    run("正在保存人物…", async () => {
+      const { characters } = await siteApi.post<Pick<MediaAnswer, "characters">>(`${path}/characters`, {
+        ...scope,
+        action: "save",
+        characters: people,
+      });
+      setSaved(characters);
+      return "已保存，可在本作品其他场景使用。";
+    });
+
+  return (
+    <>
+      <label className="ui-field">
+        画面风格
+        <select value={style} disabled={isResting} onChange={event => setStyle(event.target.value)}>
+          {styles.map(name => (
+            <option key={name}>{name}</option>
+          ))}
+        </select>
+      </label>
+      <label className="ui-field">
+        补充画面描述
+        <textarea
+          className="l-writing"
+          rows={3}
+          maxLength={4000}
+          placeholder="可填写镜头、光线和氛围，生成时会结合这条剧情。"
+          value={prompt}
+          disabled={isResting}
+          onChange={event => setPrompt(event.target.value)}
+        />
+      </label>
+      <SceneCast
+        people={people}
+        saved={saved ?? answer?.characters ?? []}
+        disabled={isResting}
+        onChange={setPeople}
+        onExtract={() => void extract()}
+        onSave={() => void save()}
+      />
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn primary"
+          disabled={isResting}
+          onClick={() => void onMake("illustrate", "正在生成这一幕的插画…", { prompt, characters: people, style })}
+        >
+          生成场景图
+        </button>
+        {importButton}
+      </div>
+    </>
+  );
+}
+
+function VoiceForm({
+  answer,
+  isResting,
+  importButton,
+  onMake,
+  onFailure,
+}: FormProps & { onFailure(text: string): void }) {
+  const [text, setText] = useState(() => startOf(answer?.scene ?? "", 12_000));
+  const [voice, setVoice] = useState("");
+  const [speed, setSpeed] = useState(1);
+  const listId = useId();
+  const { isSpeaking, toggle } = useSystemVoice(onFailure);
+  const isBlank = !text.trim();
+  return (
+    <>
+      <label className="ui-field">
+        朗读正文
+        <textarea
+          className="l-writing book"
+          rows={6}
+          maxLength={12_000}
+          value={text}
+          disabled={isResting}
+          onChange={event => setText(event.target.value)}
+        />
+      </label>
+      <label className="ui-field">
+        音色
+        <input
+          list={listId}
+          maxLength={80}
+          placeholder="默认 alloy，可填写服务支持的音色"
+          value={voice}
+          disabled={isResting}
+          onChange={event => setVoice(event.target.value)}
+        />
+        <datalist id={listId}>
+          {voices.map(name => (
+            <option key={name}>{name}</option>
+          ))}
+        </datalist>
+      </label>
+      <details>
+        <summary>高级配置</summary>
+        <label className="l-range">
+          <span>语速 × {speed.toFixed(2)}</span>
+          <input
+            type="range"
+            min="0.25"
+            max="4"
+            step="0.05"
+            value={speed}
+            disabled={isResting}
+            onChange={event => setSpeed(event.target.valueAsNumber)}
+          />
+        </label>
+      </details>
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn primary"
+          disabled={isResting || isBlank}
+          onClick={() => void onMake("narrate", "正在生成这段剧情的语音…", { text, voice, speed })}
+        >
+          生成语音
+        </button>
+        {"speechSynthesis" in window && (
+          <button type="button" className="wr-btn" disabled={isBlank} onClick={() => toggle(text, speed)}>
+            {isSpeaking ? "停止试听" : "本机试听"}
+          </button>
+        )}
+        {importButton}
+      </div>
+    </>
+  );
+}
+
+/** Tries a text with the voice of the system, which costs nothing. */
+function useSystemVoice(onFailure: (text: string) => void) {
+  const [isSpeaking, setSpeaking] = useState(false);
+  useEffect(() => () => window.speechSynthesis?.cancel(), []);
+
+  function toggle(text: string, rate: number): void {
+    if (isSpeaking) {
+      speechSynthesis.cancel();
+      return;
+    }
+    const utterance = new SpeechSynthesisUtterance(text);
+    utterance.lang = document.documentElement.lang || "zh-CN";
+    utterance.rate = rate;
+    utterance.onend = () => setSpeaking(false);
+    utterance.onerror = ({ error }) => {
+      setSpeaking(false);
+      if (error !== "interrupted" && error !== "canceled") onFailure("本机语音不可用，请检查系统语音包。");
+    };
+    setSpeaking(true);
+    speechSynthesis.speak(utterance);
+  }
+  return { isSpeaking, toggle };
+}
+
+interface FileButtonProps {
+  accept: string;
+  label: string;
+  disabled: boolean;
+  onChange(event: ChangeEvent<HTMLInputElement>): unknown;
+}
+
+function FileButton({ accept, label, disabled, onChange }: FileButtonProps) {
+  const field = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <button type="button" className="wr-btn" disabled={disabled} onClick={() => field.current?.click()}>
+        {label}
+      </button>
+      <input ref={field} type="file" accept={accept} hidden onChange={event => void onChange(event)} />
+    </>
+  );
+}
+
+const extensions = new Map([
+  ["audio/mpeg", "mp3"],
+  ["audio/mp4", "m4a"],
+  ["audio/ogg", "ogg"],
+  ["audio/wav", "wav"],
+]);
+
+const saveSound = (item: ReplyMedia): Promise<void> => downloadMedium(soundName(item), item.url);
+
+export function soundName({ id, name, type }: Pick<ReplyMedia, "id" | "name" | "type">): string {
+  const base = startOf(fileName(name || "剧情配音").replace(/\.(?:mp3|m4a|wav|ogg)$/i, ""), 80);
+  return `${base}-${id.slice(-8)}.${extensions.get(type)}`;
+}
+
+const localTime = (time: string): string =>
+  new Date(time).toLocaleString("zh-CN", { month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" });

@@ -1,0 +1,197 @@
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import type { ReaderCommand } from "../../contract/reader-settings";
+import type { ReaderPreferences } from "./reader-settings";
+import "./reader-appearance.css";
+
+interface Props {
+  reader: ReaderPreferences;
+}
+
+/** How the book's pictures and bubbles are shown, and whether the tools stand under the story. */
+export function VisualSettings({ reader }: Props) {
+  const { value, error, change } = reader;
+  const tick = (name: "background" | "customBubbles" | "toolbar", label: string) => (
+    <label className="s-tick">
+      <input type="checkbox" checked={value[name]} onChange={event => change({ [name]: event.target.checked })} />
+      {label}
+    </label>
+  );
+  return (
+    <fieldset>
+      <legend>背景图设置</legend>
+      {error && <p role="alert">{error}</p>}
+      {tick("background", "显示作品背景图")}
+      {tick("customBubbles", "自定义气泡透明度")}
+      <label className="l-range">
+        <span>气泡不透明度</span>
+        <input
+          type="range"
+          min="0"
+          max="100"
+          value={value.opacity}
+          aria-valuetext={`${value.opacity}%`}
+          disabled={!value.customBubbles}
+          onChange={event => change({ opacity: event.target.valueAsNumber })}
+        />
+        <output>{value.opacity}%</output>
+      </label>
+      {tick("toolbar", "显示游玩工具栏")}
+    </fieldset>
+  );
+}
+
+type Editor = { state: "idle" } | { state: "editing"; command?: ReaderCommand } | { state: "removing"; id: string };
+
+/** The reader's own commands for this book. */
+export function CommandSettings({ reader: { value, change } }: Props) {
+  const [editor, setEditor] = useState<Editor>({ state: "idle" });
+  const newButton = useRef<HTMLButtonElement>(null);
+
+  function rest(): void {
+    setEditor({ state: "idle" });
+    requestAnimationFrame(() => newButton.current?.focus());
+  }
+
+  function save(command: ReaderCommand): void {
+    change({ put: command });
+    rest();
+  }
+
+  return (
+    <fieldset className="l-mine">
+      <legend>我的快捷指令</legend>
+      <p className="s-note">仅在本机这部作品中使用。点击工具栏中的指令，会将内容填入输入框。</p>
+      <ul>
+        {value.commands.map(command => {
+          const { id, name } = command;
+          return (
+            <li key={id}>
+              <b translate="no">{name}</b>
+              {editor.state === "removing" && editor.id === id ? (
+                <div className="ui-actions">
+                  <button
+                    type="button"
+                    className="wr-btn small danger"
+                    aria-label={`确认删除${name}`}
+                    onClick={() => {
+                      change({ remove: id });
+                      rest();
+                    }}
+                  >
+                    确认删除
+                  </button>
+                  <button type="button" className="wr-btn text" onClick={() => setEditor({ state: "idle" })}>
+                    取消
+                  </button>
+                </div>
+              ) : (
+                <div className="ui-actions">
+                  <button
+                    type="button"
+                    className="wr-btn text"
+                    aria-label={`编辑${name}`}
+                    onClick={() => setEditor({ state: "editing", command })}
+                  >
+                    编辑
+                  </button>
+                  <button
+                    type="button"
+                    className="wr-btn text"
+                    aria-label={`删除${name}`}
+                    onClick={() => setEditor({ state: "removing", id })}
+                  >
+                    删除
+                  </button>
+                </div>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      {editor.state === "editing" ? (
+        <CommandForm
+          key={editor.command?.id}
+          command={editor.command}
+          others={value.commands.filter(({ id }) => id !== editor.command?.id)}
+          onSave={save}
+          onCancel={rest}
+        />
+      ) : (
+        <button type="button" ref={newButton} className="wr-btn text" onClick={() => setEditor({ state: "editing" })}>
+          新建快捷指令
+        </button>
+      )}
+    </fieldset>
+  );
+}
+
+interface FormProps {
+  /** Absent for a new one. */
+  command?: ReaderCommand;
+  others: ReaderCommand[];
+  onSave(command: ReaderCommand): void;
+  onCancel(): void;
+}
+
+function CommandForm({ command, others, onSave, onCancel }: FormProps) {
+  const [failure, setFailure] = useState("");
+  const nameField = useRef<HTMLInputElement>(null);
+  useEffect(() => nameField.current?.focus(), []);
+
+  function submit(event: FormEvent<HTMLFormElement>): void {
+    event.preventDefault();
+    const entries = new FormData(event.currentTarget);
+    const name = String(entries.get("name")).trim();
+    const text = String(entries.get("text")).trim();
+    if (!name || !text) setFailure("请填写指令名称和内容。");
+    else if (others.some(other => other.name === name)) setFailure("这部作品已有同名指令。");
+    else onSave({ id: command?.id ?? crypto.randomUUID(), name, text });
+  }
+
+  return (
+    <form
+      onSubmit={submit}
+      onKeyDown={event => {
+        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+        // The dialog around the form stays open.
+        event.preventDefault();
+        event.stopPropagation();
+        onCancel();
+      }}
+    >
+      <label className="ui-field">
+        指令名称
+        <input ref={nameField} name="name" maxLength={40} required defaultValue={command?.name} translate="no" />
+      </label>
+      <label className="ui-field">
+        指令内容
+        <textarea
+          name="text"
+          className="l-writing"
+          rows={3}
+          maxLength={5000}
+          required
+          defaultValue={command?.text}
+          translate="no"
+        />
+      </label>
+      {failure && <p role="alert">{failure}</p>}
+      <div className="ui-actions">
+        <button type="submit" className="wr-btn primary">
+          保存指令
+        </button>
+        <button type="button" className="wr-btn text" onClick={onCancel}>
+          取消编辑
+        </button>
+      </div>
+    </form>
+  );
+}
+
+/** Given as `ref` of a message's bubble: its ground is faded later, and needs its own colour at full strength for that. */
+export function sampleSurface(bubble: HTMLElement | null): void {
+  if (!bubble || bubble.classList.contains("html-msg")) return;
+  const colour = getComputedStyle(bubble).backgroundColor;
+  if (colour !== "transparent" && colour !== "rgba(0, 0, 0, 0)")
+    bubble.style.setProperty("--reader-native-fill", `rgb(from ${colour} r g b / 1)`);
+}
