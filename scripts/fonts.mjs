@@ -14,6 +14,7 @@ import subsetFont from "subset-font";
  * @property {string} weight
  * @property {string} file
  * @property {string} range
+ * @property {string} [size]
  */
 
 /** Packages that come in slices. Where slices are named, the others are Latin letters that the Chinese faces bring. */
@@ -28,6 +29,21 @@ const SLICED = new Map([
 const HAND = "@fontsource/lxgw-wenkai";
 const LATIN = "@fontsource-variable/noto-sans";
 const QUOTES = "‘’“”";
+const EMOJI = "noto-emoji";
+/** The signs of fixed texts that the emoji lack. Beside letters the branch is small. */
+const SIGNS = [
+  { from: "noto-sans-symbols", slice: "symbols", signs: "ⅠⅡⅢⅣⅤ⛶" },
+  { from: "noto-sans-symbols-2", slice: "symbols", signs: "☰◈▸▾✕✗✦✎" },
+  { from: "noto-sans-symbols-2", slice: "symbols", signs: "⑂", size: "170%" },
+  { from: "noto-sans-math", slice: "latin", signs: "↻" },
+];
+
+const packages = [
+  ...[...SLICED.keys(), EMOJI].map(name => `@fontsource-variable/${name}`),
+  ...new Set(SIGNS.map(({ from }) => `@fontsource/${from}`)),
+  HAND,
+  LATIN,
+];
 
 const require = createRequire(import.meta.url);
 const folderOf = (/** @type {string} */ name) => path.dirname(require.resolve(`${name}/package.json`));
@@ -53,8 +69,7 @@ export async function buildFonts(outFolder) {
 async function fingerprint() {
   const hash = createHash("sha256");
   hash.update(await readFile(fileURLToPath(import.meta.url)));
-  for (const name of [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, LATIN])
-    hash.update(await readFile(path.join(folderOf(name), "package.json")));
+  for (const name of packages) hash.update(await readFile(path.join(folderOf(name), "package.json")));
   return hash.digest("hex").slice(0, 16);
 }
 
@@ -72,6 +87,7 @@ async function makeFonts(folder) {
   const book = slicesOf("noto-serif-sc");
   const signs = [...nameSigns(book), ...nameSigns(slicesOf("noto-sans-sc"))];
   faces.push(...(await sliceHand(book, unfinished)), ...(await cutSigns(unfinished)), ...signs);
+  faces.push(...(await inkSigns(unfinished)));
   await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
   await writeFile(path.join(unfinished, "fonts.css"), faces.map(rule).join("\n"));
   await rename(unfinished, folder).catch(async error => {
@@ -102,8 +118,8 @@ function nameSigns(slices) {
  * `block` keeps a text invisible for the moment that its slice takes to arrive, instead of showing another face.
  * @param {Face} face
  */
-const rule = ({ family, weight, file, range }) =>
-  `@font-face{font-family:"${family}";font-weight:${weight};font-display:block;src:url(${file})format("woff2");unicode-range:${range}}`;
+const rule = ({ family, weight, file, range, size = "100%" }) =>
+  `@font-face{font-family:"${family}";font-weight:${weight};font-display:block;size-adjust:${size};src:url(${file})format("woff2");unicode-range:${range}}`;
 
 /**
  * @param {string} name
@@ -225,8 +241,28 @@ async function cutSigns(folder) {
   ];
 }
 
+/**
+ * Signs such as 🔊 and ✏, printed like letters. All have one weight: of several, a bold label would lose those without.
+ * @param {string} folder
+ * @returns {Promise<Face[]>}
+ */
+async function inkSigns(folder) {
+  const family = "UI Signs";
+  const emoji = await copySlices(EMOJI, null, folder);
+  const others = SIGNS.map(async ({ from, slice, signs, size }, at) => {
+    const source = await readFile(
+      path.join(folderOf(`@fontsource/${from}`), `files/${from}-${slice}-400-normal.woff2`),
+    );
+    const file = `ui-signs-${at}.woff2`;
+    await writeFile(path.join(folder, file), await subsetFont(source, signs, { targetFormat: "woff2" }));
+    return { family, weight: "400", file, range: rangeOf(signs), size };
+  });
+  return [...emoji.map(face => ({ ...face, family, weight: "400" })), ...(await Promise.all(others))];
+}
+
 async function licenses() {
-  const names = [...[...SLICED.keys()].map(name => `@fontsource-variable/${name}`), HAND, LATIN];
-  const texts = names.map(async name => `${name}\n\n${await readFile(path.join(folderOf(name), "LICENSE"), "utf8")}`);
+  const texts = packages.map(
+    async name => `${name}\n\n${await readFile(path.join(folderOf(name), "LICENSE"), "utf8")}`,
+  );
   return (await Promise.all(texts)).join("\n\n");
 }

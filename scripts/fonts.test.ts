@@ -31,6 +31,7 @@ for (const [family, text] of [
   ["Noto Nastaliq Urdu Variable", "کہانی"],
   ["Noto Sans Devanagari Variable", "कहानी"],
   ["Noto Serif JP Variable", "物語を読む"],
+  ["UI Signs", "🤖💾🎲⚙✏↻⑂☰✕Ⅲ"],
   ["UI Dot", "·"],
   ["UI Quotes", "‘’“”"],
   ["UI Book Quotes", "‘’“”"],
