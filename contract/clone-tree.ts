@@ -18,3 +18,18 @@ export function cloneTree<T>(value: T): T {
   }
   return copy as T;
 }
+
+/** Members in another order count as a change, since checksums depend on it. */
+export function isSameTree(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
+  const keys = Object.keys(a);
+  const otherKeys = Object.keys(b);
+  return (
+    keys.length === otherKeys.length &&
+    keys.every(
+      (key, at) =>
+        key === otherKeys[at] && isSameTree((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
+    )
+  );
+}

@@ -170,16 +170,6 @@ export interface PlayDay {
   cost: 0;
 }
 
-/** "/system/models" answers {models}. */
-export interface StudioModel {
-  /** Of the model connection. */
-  id: string;
-  label: string;
-  model: string;
-  provider: string;
-  price: "自定";
-}
-
 // writing with a model's help
 
 export type AssistField =

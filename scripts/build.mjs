@@ -68,17 +68,25 @@ async function buildClassicScript(script, pageObject) {
 
 /** Guest windows load the application by fixed names, from the root of their own address. */
 async function buildSite() {
+  const names = { entryFileNames: "[name].js", chunkFileNames: "[name].js", assetFileNames: "[name][extname]" };
   await build({
     ...plain,
-    define: { "process.env.NODE_ENV": '"production"' },
     build: {
-      lib: { entry: "site/main.tsx", formats: ["es"], fileName: () => "application.js", cssFileName: "application" },
+      rolldownOptions: {
+        input: { application: "site/main.tsx" },
+        output: names,
+        // Libraries that also run on servers mark what is for the browser.
+        onLog: (level, log, show) => log.code !== "MODULE_LEVEL_DIRECTIVE" && show(level, log),
+      },
       outDir: join(out, "assets", "site-ui"),
       target: "chrome128",
       emptyOutDir: false,
+      // The content policy refuses inlined fonts and scripts.
       assetsInlineLimit: 0,
+      modulePreload: false,
       reportCompressedSize: false,
     },
+    worker: { format: "es", rolldownOptions: { output: names } },
   });
   cpSync(join(root, "site", "index.html"), join(out, "assets", "site-ui", "index.html"));
 }

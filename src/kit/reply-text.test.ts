@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { formatReply, soFar, takeStates } from "./reply-text";
+import { drawInView, formatReply, soFar, takeStates } from "./reply-text";
 
 const replies: [text: string, markup: string][] = [
   ["　　雾很浓。\n\n他说：「**走**吧。」\n", "<p>雾很浓。</p><p></p><p>他说：「<strong>走</strong>吧。」</p>"],
@@ -15,6 +15,41 @@ const replies: [text: string, markup: string][] = [
   ["  \n ", ""],
 ];
 test.each(replies)("%j reads as %s", (text, markup) => expect(formatReply(text).markup.toString()).toBe(markup));
+
+test("bold in bold is bold, and boxes in boxes come to an end", () => {
+  expect(formatReply("<b>雾<b>散<b>了").markup.toString()).toBe("<p><b>雾散了</b></p>");
+  expect(formatReply("<div>".repeat(300)).markup.toString().length).toBeLessThan(300);
+});
+
+const hostile: [name: string, text: string][] = [
+  ["backticks", "`".repeat(200_000)],
+  ["fences", "```\n".repeat(50_000)],
+  ["bold that never ends", "<b>雾\n".repeat(33_000)],
+  ["short lines", "雾\n".repeat(200_000)],
+  ["one endless line", "雾很大，灯还亮着。".repeat(222_223)],
+];
+test.each(hostile)("a reply of %s is drawn piece by piece", (_name, text) => {
+  const start = performance.now();
+  const place = document.body.appendChild(document.createElement("div"));
+  place.innerHTML = formatReply(takeStates(text).text).markup.toString();
+  expect(place.querySelectorAll(":not(.wr-piece)").length).toBeLessThan(5000);
+  expect(place.querySelectorAll(".wr-piece").length).toBeGreaterThan(9);
+  expect(performance.now() - start).toBeLessThan(5000);
+  place.remove();
+});
+
+test("the pieces of a long reply read as the whole, also while it arrives", () => {
+  const text = `${"雾很大。\n".repeat(3000)}\`\`\`json\n${'{"灯":1}\n'.repeat(3000)}\`\`\`\n**完**`;
+  for (const isArriving of [false, true]) {
+    const place = document.body.appendChild(document.createElement("div"));
+    place.innerHTML = formatReply(text, isArriving).markup.toString();
+    drawInView(place);
+    const count = (selector: string) => place.querySelectorAll(selector).length;
+    expect([count("p"), count("strong"), count("[data-writer]")]).toEqual([3001, 1, 0]);
+    expect([...place.querySelectorAll("pre")].map(one => one.textContent).join("")).toHaveLength(3000 * 8);
+    place.remove();
+  }
+});
 
 const states: [text: string, rest: string, states: string[]][] = [
   ["走。\n【状态】姓名：阿澄｜体力：3\n门开了。", "走。\n\n门开了。", ["姓名：阿澄｜体力：3"]],

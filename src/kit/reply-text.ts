@@ -1,5 +1,6 @@
-import { html, type Markup, trusted } from "./markup";
+import { fill, html, type Markup, trusted } from "./markup";
 import { messageWidget, type WidgetSource } from "./site-widget";
+import { type CodeBlock, cutAtCode, cutLongText } from "./text-pieces";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
 export interface FormattedReply {
@@ -8,8 +9,6 @@ export interface FormattedReply {
   widgets: WidgetSource[];
 }
 
-const codeBlock = /(```[^\n]*\n[\s\S]*?```)/;
-
 /** Takes the author's state lines out of a reply. What stands in code blocks stays there. */
 export function takeStates(text: string): { text: string; states: string[] } {
   const states: string[] = [];
@@ -17,24 +16,66 @@ export function takeStates(text: string): { text: string; states: string[] } {
     if (state.trim()) states.push(state.trim());
     return "";
   };
-  const pieces = text
-    .split(codeBlock)
-    .map((piece, index) =>
-      index % 2
-        ? piece
-        : piece
-            .replace(/【(状态栏?)】([^【]*)【\/\1】/g, (_block, _mark, state: string) => keep(state))
-            .replace(/^[ \t]*【状态栏?】([^【\n]*)$/gm, (line, state: string) =>
-              /[|｜：:]/.test(state) ? keep(state) : line,
-            ),
-    );
-  return { text: pieces.join(""), states };
+  const stretches = cutAtCode(text).map(stretch =>
+    typeof stretch !== "string"
+      ? stretch.source
+      : stretch
+          .replace(/【(状态栏?)】([^【]*)【\/\1】/g, (_block, _mark, state: string) => keep(state))
+          .replace(/^[ \t]*【状态栏?】([^【\n]*)$/gm, (line, state: string) =>
+            /[|｜：:]/.test(state) ? keep(state) : line,
+          ),
+  );
+  return { text: stretches.join(""), states };
 }
 
-export function formatReply(text: string): FormattedReply {
+/** The page shows the markup with `drawInView`. Of a reply that is still arriving the end is read. */
+export function formatReply(text: string, isArriving = false): FormattedReply {
   const widget = messageWidget(text);
-  const pieces = text.split(codeBlock).map((piece, index) => (index % 2 ? code(piece, !!widget) : prose(piece)));
-  return { markup: html`${pieces}`, widgets: widget ? [widget] : [] };
+  return { markup: inPieces(text, widget ? "widget" : "reply", isArriving), widgets: widget ? [widget] : [] };
+}
+
+/** How a piece of text becomes paragraphs. The code of a widget is shown by the widget. */
+const writers = {
+  plain: (piece: string) => lines(piece, line => line),
+  reply: (piece: string) =>
+    html`${cutAtCode(piece).map(one => (typeof one === "string" ? prose(one) : code(one, false)))}`,
+  widget: (piece: string) =>
+    html`${cutAtCode(piece).map(one => (typeof one === "string" ? prose(one) : code(one, true)))}`,
+};
+type Writer = keyof typeof writers;
+
+/** A text of usual length as it is; of a long one the piece that is read first, and the others as they stand. */
+function inPieces(text: string, writer: Writer, isArriving = false): Markup {
+  const pieces = cutLongText(text);
+  const read = isArriving ? pieces.length - 1 : 0;
+  return html`${pieces.map((piece, index) => (index === read ? writers[writer](piece) : waiting(piece, writer)))}`;
+}
+
+const LINE_LENGTH = 36;
+
+function waiting(piece: string, writer: Writer): Markup {
+  const height = piece.split("\n").reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_LENGTH), 0);
+  return html`<div class="wr-piece" data-writer="${writer}" style="--lines:${height}">${piece}</div>`;
+}
+
+const watched = new WeakSet<Element>();
+
+/** Draws the pieces of long texts that are in view or close to it, now and whenever it is scrolled or unfolded. */
+export function drawInView(area: HTMLElement): void {
+  const pieces = area.querySelectorAll<HTMLElement>(".wr-piece[data-writer]");
+  if (!pieces.length) return;
+  if (!watched.has(area)) {
+    watched.add(area);
+    for (const type of ["scroll", "toggle"])
+      area.addEventListener(type, () => drawInView(area), { capture: true, passive: true });
+  }
+  for (const piece of pieces) {
+    const { top, bottom } = piece.getBoundingClientRect();
+    if (bottom < -innerHeight || top > 2 * innerHeight || !piece.checkVisibility()) continue;
+    const write = writers[piece.dataset.writer as Writer];
+    delete piece.dataset.writer;
+    fill(piece, write(piece.textContent ?? ""));
+  }
 }
 
 /**
@@ -47,26 +88,29 @@ export function soFar(text: string): string {
 }
 
 /** Code that belongs to the widget is shown by the widget. */
-function code(block: string, hasWidget: boolean): Markup | false {
-  const [, language = "", body = ""] = /^```([^\n]*)\n([\s\S]*?)```$/.exec(block) ?? [];
-  const isWidget = /^(?:html?|css|javascript|js)$/i.test(language.trim()) || (!language.trim() && /<[a-z]/i.test(body));
+function code({ label, body }: CodeBlock, hasWidget: boolean): Markup | false {
+  const language = label.trim();
+  const isWidget = /^(?:html?|css|javascript|js)$/i.test(language) || (!language && /<[a-z]/i.test(body));
   return !(hasWidget && isWidget) && html`<pre><code>${body}</code></pre>`;
 }
 
 const markupTag =
   /<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?![\w-])/i;
 
-const prose = (text: string): Markup => (markupTag.test(text) ? reducedMarkup(text) : plainProse(text, emphasised));
+const prose = (text: string): Markup => (markupTag.test(text) ? reducedMarkup(text) : lines(text, emphasised));
+
+/** A text without any marks. The page shows it with `drawInView`. */
+export const plainProse = (text: string, isArriving = false): Markup => inPieces(text, "plain", isArriving);
 
 /** A paragraph for each line. An empty one widens the gap a little, as the blank line did in the source. */
-export function plainProse(text: string, format: (line: string) => unknown = line => line): Markup {
-  const lines = text.trim()
+function lines(text: string, format: (line: string) => unknown): Markup {
+  const written = text.trim()
     ? text
         .replace(/^\s*\n/, "")
         .trimEnd()
         .split(/\r?\n/)
     : [];
-  return html`${lines.map(line => {
+  return html`${written.map(line => {
     const [, heading] = (format === emphasised && /^[ \t]*#{1,4} (.*)$/.exec(line)) || [];
     return heading === undefined
       ? html`<p${isForeign(line) && trusted(' lang="und"')}>${format(line.trim())}</p>`
@@ -120,8 +164,12 @@ function reducedMarkup(text: string): Markup {
   return paragraphs(new DOMParser().parseFromString(text, "text/html").body);
 }
 
+/** Names of the elements around a node. Bold within bold says nothing new, and nobody reads a hundred boxes in a row. */
+type Around = readonly string[];
+const DEEPEST = 20;
+
 /** Lines of text and the blocks between them. */
-function paragraphs(parent: ParentNode): Markup {
+function paragraphs(parent: ParentNode, around: Around = []): Markup {
   const blocks: unknown[] = [];
   let line: unknown[] = [];
   const endLine = () => {
@@ -142,10 +190,10 @@ function paragraphs(parent: ParentNode): Markup {
     const name = node.localName;
     if (dropped.has(name)) return;
     if (name === "br") endLine();
-    else if (phrases.has(name)) line.push(written(node));
+    else if (phrases.has(name)) line.push(written(node, around));
     else if (name === "hr" || containers.has(name) || others.has(name)) {
       endLine();
-      blocks.push(written(node));
+      blocks.push(written(node, around));
     } else node.childNodes.forEach(add);
   }
   parent.childNodes.forEach(add);
@@ -154,14 +202,17 @@ function paragraphs(parent: ParentNode): Markup {
 }
 
 /** An element without its attributes. */
-function written(node: Node): unknown {
+function written(node: Node, around: Around): unknown {
   if (node.nodeType === Node.TEXT_NODE) return node.textContent;
   if (!(node instanceof Element) || dropped.has(node.localName)) return "";
   const name = node.localName;
   if (name === "br" || name === "hr") return trusted(`<${name}>`);
-  if (containers.has(name)) return html`${trusted(`<${name}>`)}${paragraphs(node)}${trusted(`</${name}>`)}`;
-  const content = [...node.childNodes].map(written);
-  if (!phrases.has(name) && !others.has(name)) return content;
+  const within = [...around, name];
+  const isKept = around.length < DEEPEST && !(phrases.has(name) && around.includes(name));
+  if (isKept && containers.has(name))
+    return html`${trusted(`<${name}>`)}${paragraphs(node, within)}${trusted(`</${name}>`)}`;
+  const content = [...node.childNodes].map(child => written(child, isKept ? within : around));
+  if (!isKept || (!phrases.has(name) && !others.has(name))) return content;
   return html`${trusted(`<${name}>`)}${name === "p" ? trimStart(content) : content}${trusted(`</${name}>`)}`;
 }
 

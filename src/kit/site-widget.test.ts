@@ -78,6 +78,20 @@ test("state is kept once things are quiet, and at once on closing", async () => 
   expect(api.closeWidget).toHaveBeenCalledWith("about:blank#1");
 });
 
+test("a widget that talks fast is heard now and then, and one that floods the page is stopped", async () => {
+  const { box, tell, result, status } = await opened();
+  const talk = (times: number) => {
+    for (let count = 1; count <= times; count++) tell("candidate", { text: `${count}` });
+  };
+  talk(1000);
+  expect(result()).toBe("100");
+  vi.advanceTimersByTime(1000);
+  expect([result(), box.querySelectorAll("iframe").length]).toEqual(["1000", 1]);
+  vi.advanceTimersByTime(2000);
+  talk(4000);
+  expect([status(), box.querySelectorAll("iframe").length]).toEqual(["组件不停地发送消息，已停止运行。", 0]);
+});
+
 test("only the frame itself is listened to", async () => {
   const { say, tell, result } = await opened();
   const candidate = { type: "ltxy-widget", action: "candidate", text: "假" };

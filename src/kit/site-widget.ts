@@ -5,6 +5,7 @@ import { siteConfig } from "../story/site-story";
 import { failureText, showFailure } from "./failures";
 import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
+import { cutAtCode } from "./text-pieces";
 import widgetRuntime from "./widget-runtime.js?raw";
 import { button, dialog } from "./world-ui";
 
@@ -34,14 +35,15 @@ export interface WidgetUse extends WidgetSource {
 
 const longestResult = 16_000;
 const keepDelayMs = 180;
+const messagesASecond = 100;
+const mostPassedOver = 3000;
 
 /** The widget in a reply: its code blocks, or the whole text when that is a page itself. */
 export function messageWidget(text: string): WidgetSource | null {
-  const blocks = [...text.matchAll(/```([\w-]*)[^\n]*\n([\s\S]*?)```/g)].map(([, tag = "", body = ""]) => ({
-    tag: tag.toLowerCase(),
-    body,
-  }));
-  const bodies = (isWanted: (tag: string, body: string) => boolean) =>
+  const blocks = cutAtCode(text)
+    .filter(stretch => typeof stretch !== "string")
+    .map(({ label, body }) => ({ tag: /^[\w-]*/.exec(label)?.[0].toLowerCase(), body }));
+  const bodies = (isWanted: (tag: string | undefined, body: string) => boolean) =>
     blocks
       .filter(({ tag, body }) => isWanted(tag, body))
       .map(({ body }) => body)
@@ -144,6 +146,11 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
   /** Raised by every load and by closing, so that a late document is recognised. */
   let load = 0;
   let keepTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Messages of this second. */
+  let heard = 0;
+  /** Since the widget was last quiet for a second. */
+  let passedOver = 0;
+  let last: MessageEvent<unknown> | undefined;
 
   const say = (text: unknown) => {
     status.textContent = textOf(text).slice(0, 300);
@@ -196,8 +203,29 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
     }
   }
 
-  function receive({ source, origin, data }: MessageEvent<unknown>): void {
-    if (!frame || source !== frame.contentWindow || origin !== "null" || !isRecord(data)) return;
+  /** A flood of messages must not hold the page. Of those that come too fast only the last one is read. */
+  function receive(event: MessageEvent<unknown>): void {
+    if (!frame || event.source !== frame.contentWindow || event.origin !== "null") return;
+    if (heard++ === 0) setTimeout(catchUp, 1000);
+    if (heard <= messagesASecond) {
+      read(event.data);
+      return;
+    }
+    last = event;
+    if (++passedOver < mostPassedOver) return;
+    release();
+    say("组件不停地发送消息，已停止运行。");
+  }
+
+  function catchUp(): void {
+    heard = 0;
+    if (!last) passedOver = 0;
+    else if (frame) read(last.data);
+    last = undefined;
+  }
+
+  function read(data: unknown): void {
+    if (!isRecord(data)) return;
     if (data.type === "lxy-form") setFields(data.data);
     if (data.type !== "ltxy-widget") return;
     if (data.action === "state" && isWidgetState(data.state)) {
@@ -258,6 +286,7 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
   });
   addEventListener("message", receive);
   box.addEventListener("close", () => {
+    catchUp();
     load++;
     removeEventListener("message", receive);
     if (keepTimer) void keep();

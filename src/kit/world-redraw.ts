@@ -59,6 +59,11 @@ function change(old: ChildNode, node: ChildNode): ChildNode | undefined {
     return shown;
   }
   if (!shown?.parentNode) return undefined;
+  // What the page has made of the piece since can't follow a change of its text.
+  if (node instanceof Element && node.classList.contains("wr-piece")) {
+    shown.remove();
+    return undefined;
+  }
   if (shown instanceof Element && old instanceof Element && node instanceof Element) {
     changeAttributes(shown, old, node);
     changeChildren(shown, old, node);

@@ -9,6 +9,7 @@ export function createWrites(db: Pick<Library, "settings">, save: () => Promise<
     remove: (list, item) => remove(save, list, item),
     change: (target, patch, guard) => change(save, target, patch, guard),
     setSetting: (name, value) => change(save, db.settings, { [name]: value }),
+    saveOrUndo: undo => saveOrUndo(save, undo),
   };
   const turn: Writes["turn"] = task => inTurn(db, () => task(now));
   return {
@@ -17,6 +18,7 @@ export function createWrites(db: Pick<Library, "settings">, save: () => Promise<
     remove: (list, item) => turn(() => now.remove(list, item)),
     change: (target, patch, guard) => turn(() => now.change(target, patch, guard)),
     setSetting: (name, value) => turn(() => now.setSetting(name, value)),
+    saveOrUndo: undo => turn(() => now.saveOrUndo(undo)),
   };
 }
 
@@ -68,6 +70,15 @@ async function change<Target extends object>(
       const isUntouched = target[name] === patch[name] && isSameList(listIn(patch[name]), lists[index]);
       if (isUntouched) assign(target, name, before[index]?.value);
     });
+    throw error;
+  }
+}
+
+async function saveOrUndo(save: Save, undo: () => void): Promise<void> {
+  try {
+    await save();
+  } catch (error) {
+    undo();
     throw error;
   }
 }

@@ -12,12 +12,14 @@ export function searchConversations(saves: Save[], { q, offset = 0 }: Fields): S
   if (!term || term.length > 128) throw new Error("请输入 1 至 128 个字符。");
   const first = Number(offset);
   if (!Number.isSafeInteger(first) || first < 0) throw new Error("搜索页码无效。");
-  const items = [
-    ...findHits(saves, term)
-      .drop(first)
-      .take(PAGE + 1),
-  ];
-  return items.length > PAGE ? { items: items.slice(0, PAGE), next: first + PAGE } : { items, next: null };
+  const items: SearchHit[] = [];
+  let skipped = 0;
+  for (const hit of findHits(saves, term)) {
+    if (items.length === PAGE) return { items, next: first + PAGE };
+    if (skipped < first) skipped++;
+    else items.push(hit);
+  }
+  return { items, next: null };
 }
 
 /** Newest turn first. The texts behind the last hit that is asked for aren't looked at. */

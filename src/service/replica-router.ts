@@ -1,10 +1,17 @@
 import type { DesktopBridge, ReplicaRequest } from "../../contract/bridge";
 import type { Settings } from "../../contract/library";
 import { isRecord, isWhole } from "../../contract/loose-values";
-import { failureText } from "../kit/failures";
+import { failureText, showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
+import { encounterDraft } from "./encounter-template";
 import { createGuestMedia, type GuestMedia, type StoredTexts } from "./guest-media";
 import { playRequest } from "./replica-play";
+import { appView } from "./replica-play-data";
+import type { PlayContext } from "./replica-play-saves";
+import { studioRequest } from "./replica-studio";
+import { ensureStudioDraft, replicaDraft } from "./replica-studio-drafts";
+import { startStudioSchedules } from "./replica-studio-publish";
+import { studioDraftView } from "./replica-studio-views";
 import {
   type GuestSession,
   type ServiceContext,
@@ -72,6 +79,7 @@ export function connectReplica(ctx: PageContext, native: Native, refresh: () => 
     guests.delete(windowId);
     refresh();
   });
+  startStudioSchedules(ctx).catch(error => showFailure(ctx, error));
 }
 
 /** What the host refuses arrives with the name of its channel in front. */
@@ -79,7 +87,7 @@ function sentenceOf(error: unknown): string {
   return (error instanceof Error && error.message && failureText(error)) || "操作失败，请重试。";
 }
 
-const parts: ServicePart[] = [routerRequest, playRequest];
+const parts: ServicePart[] = [routerRequest, studioRequest, playDrafts];
 
 export async function dispatch(ctx: ServiceContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
   const translated = withBookId(request, session);
@@ -88,6 +96,18 @@ export async function dispatch(ctx: ServiceContext, request: ServiceRequest, ses
     if (data !== undefined) return data;
   }
   throw new ServiceRefusal("这个功能依赖网站在线服务。", 404);
+}
+
+/** An author plays drafts of the studio as everybody plays books. */
+function playDrafts(ctx: ServiceContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
+  const drafts: Pick<PlayContext, "replicaDraft" | "draftApp"> = {
+    replicaDraft: id => replicaDraft(ctx, id),
+    draftApp(draft, id) {
+      const { app } = studioDraftView(ctx, draft, id);
+      return { ...app, ...appView(draft.book, app.draft_version), id };
+    },
+  };
+  return playRequest({ ...ctx, ...drafts }, request, session);
 }
 
 /** A play page knows its book by the id in its own address. */
@@ -135,7 +155,11 @@ const siteUi = {
 };
 
 /** What an online service would know of its user and tell them. There is one user here, and nothing to tell. */
-async function routerRequest(ctx: ServiceContext, { method, path, body }: ServiceRequest): Promise<unknown> {
+async function routerRequest(
+  ctx: ServiceContext,
+  { method, path, body }: ServiceRequest,
+  session: GuestSession,
+): Promise<unknown> {
   const { settings } = ctx.db;
   switch (`${method} ${path}`) {
     case "GET /auth/me":
@@ -156,7 +180,27 @@ async function routerRequest(ctx: ServiceContext, { method, path, body }: Servic
     case "GET /system/announcements":
     case "GET /user/notifications":
       return { items: [], unread: 0 };
+    case "POST /my/encounter-template":
+      return openEncounter(ctx, body, session);
   }
+  const [, routeId] = /^\/my\/apps\/([^/]+)\/open-chapters$/.exec(path) ?? [];
+  if (method === "POST" && routeId) return openChapters(ctx, routeId, session);
+}
+
+/** The main window's chapter editor goes on with what was begun in the studio. */
+async function openEncounter(ctx: ServiceContext, form: unknown, session: GuestSession): Promise<object> {
+  if (session.bookId) throw new Error("请从创作工作台开始写作。");
+  const draft = await ctx.writes.insert(ctx.db.drafts, encounterDraft(form));
+  ctx.openChapterEditor(draft);
+  return { id: draft.id };
+}
+
+async function openChapters(ctx: ServiceContext, routeId: string, session: GuestSession): Promise<object> {
+  if (session.bookId) throw new Error("请从创作工作台打开剧情节点。");
+  const draft = await ensureStudioDraft(ctx, routeId, { fromRoute: true });
+  if (draft.book.catalogKind === "character") throw new Error("请选择书架中的互动作品。");
+  ctx.openChapterEditor(draft);
+  return {};
 }
 
 interface PlayerPreferences {

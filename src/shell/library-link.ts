@@ -1,5 +1,5 @@
 import type { DesktopBridge, LoadedLibrary } from "../../contract/bridge";
-import { cloneTree } from "../../contract/clone-tree";
+import { cloneTree, isSameTree } from "../../contract/clone-tree";
 import type { Library } from "../../contract/library";
 import { type LibraryChanges, type List, lists, OUT_OF_STEP } from "../../contract/library-changes";
 import { foldTexts, MISSING_TEXT, unfoldTexts } from "../../contract/long-texts";
@@ -51,7 +51,7 @@ export function createLibraryLink(desktop: Pick<DesktopBridge, "load" | "save">)
     const changesIn = (list: List) =>
       library[list].map((element, place) => {
         const known = common.elements.get(element);
-        if (known && isSame(element, known.copy)) {
+        if (known && isSameTree(element, known.copy)) {
           elements.set(element, { ...known, place });
           return known.place;
         }
@@ -114,17 +114,3 @@ export function createLibraryLink(desktop: Pick<DesktopBridge, "load" | "save">)
     textOf: name => [...common.names].find(entry => entry[1] === name)?.[0],
   };
 }
-
-/** Members in another order count as a change, since checksums depend on it. */
-function isSame(a: unknown, b: unknown): boolean {
-  if (a === b) return true;
-  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
-  const keys = Object.keys(a);
-  const otherKeys = Object.keys(b);
-  return (
-    keys.length === otherKeys.length &&
-    keys.every((key, at) => key === otherKeys[at] && isSame((a as Members)[key], (b as Members)[key]))
-  );
-}
-
-type Members = Record<string, unknown>;

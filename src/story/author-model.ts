@@ -102,7 +102,7 @@ export async function portableWorld(source: Book, load: MediaLoader = path => fe
     const fields = (owner ?? {}) as Fields;
     const reference = fields[field];
     if (typeof reference !== "string" || !reference) return;
-    const path = normalisePath(reference);
+    const path = libraryPath(reference);
     if (isBundledImage(path) || isBundledVideo(path)) {
       const address = embedded.get(path) ?? (await readBundled(path, load));
       embedded.set(path, address);
@@ -119,7 +119,8 @@ export async function portableWorld(source: Book, load: MediaLoader = path => fe
   return world;
 }
 
-function normalisePath(reference: string): string {
+/** The form in which the library names a medium that comes with the application. */
+export function libraryPath(reference: string): string {
   if (reference.startsWith("/assets/site-media/")) return reference.slice(1);
   return reference.startsWith("/assets/") ? `.${reference}` : reference;
 }

@@ -1,6 +1,6 @@
 import type { Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
-import { plainProse } from "../kit/reply-text";
+import { drawInView, plainProse } from "../kit/reply-text";
 import { redraw } from "../kit/world-redraw";
 import { button } from "../kit/world-ui";
 import { continuationOf, unfinishedReply } from "./continuation";
@@ -28,6 +28,7 @@ export function showStream(save: Save, section: HTMLElement): void {
   const isRunning = !!continuationOf(save);
   const text = (continuationOf(save) ?? unfinishedReply(save))?.text;
   if (!target) return;
-  if (text) redraw(target, isOrdinary(save) ? arrivingReply(save.book, text) : plainProse(text));
+  if (text) redraw(target, isOrdinary(save) ? arrivingReply(save.book, text) : plainProse(text, true));
   else redraw(target, html`${isRunning && html`<p class="wr-waiting">正在等待模型…</p>`}`);
+  drawInView(section);
 }

@@ -212,7 +212,7 @@ export function parseOrdinaryReply(book: Book, turn: Turn): OrdinaryReply {
 
 /** A reply that is still arriving, as far as it can be shown. */
 export const arrivingReply = (book: Book, text: string): Markup =>
-  formatReply(siteDisplay(book, takeStates(soFar(text)).text)).markup;
+  formatReply(siteDisplay(book, takeStates(soFar(text)).text), true).markup;
 
 /** Applies the author's slow display rules to the replies on the page, and draws again once when one has changed. */
 export async function prepareDisplay(save: Save, host: Element, redraw: () => void): Promise<void> {

@@ -3,7 +3,7 @@ import { textOf } from "../../contract/loose-values";
 import { keepEntries } from "../kit/dialogs";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { plainProse } from "../kit/reply-text";
+import { drawInView, plainProse } from "../kit/reply-text";
 import { dialog, field, saveDraft } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
@@ -103,6 +103,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
     },
     "确认相遇",
   );
+  drawInView(box);
   keepEntries(box, turn);
 }
 
@@ -115,6 +116,7 @@ export function reviewTurn({ ctx, save }: ReaderPlace, turnId: string): void {
   const title = html`<span translate="no">${turn.title}</span>`;
   const box = dialog(ctx, title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
   box.classList.add("wr-review");
+  drawInView(box);
 }
 
 export function branchHere(place: ReaderPlace, turnId: string): void {
@@ -192,7 +194,7 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
   if (!meeting) throw new Error("尚未在此存档遇见这名角色");
   const { character, turn } = meeting;
   const later = save.turns.slice(save.turns.indexOf(turn) + 1).filter(one => one.encounters.includes(characterId));
-  dialog(
+  const box = dialog(
     ctx,
     `邀请${character.name}`,
     html`
@@ -212,4 +214,5 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
     },
     "建立羁绊",
   );
+  drawInView(box);
 }

@@ -2,7 +2,7 @@ import type { Save, Turn } from "../../contract/library";
 import { fill, html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
-import { plainProse } from "../kit/reply-text";
+import { drawInView, plainProse } from "../kit/reply-text";
 import { openSiteWidget } from "../kit/site-widget";
 import { worldStyle } from "../kit/world-atmosphere";
 import { pageActions, pageState } from "../kit/world-pagination";
@@ -77,7 +77,10 @@ export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void
   const tab = tabOf(save);
   const entry = currentEntry(reader);
   if (tab === "history") reader.history = readHistory(reader);
-  keepInView(recordOf(reader), () => redraw(section, page(reader)));
+  keepInView(recordOf(reader), () => {
+    redraw(section, page(reader));
+    drawInView(section);
+  });
   fillPictures(reader);
   if (tab === "story") {
     finishStory(reader);

@@ -1,0 +1,284 @@
+import { cloneTree, isSameTree } from "../../contract/clone-tree";
+import { readDataAddress } from "../../contract/data-address";
+import { idOfRoute } from "../../contract/guest";
+import type { Book, Draft, StudioRecord } from "../../contract/library";
+import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
+import type { StudioConfig } from "../../contract/studio";
+import type { PageContext, Writes } from "../kit/page-context";
+import { isBundledVideo } from "../story/author-model";
+import { publicSiteConfig, siteConfigErrors } from "../story/author-site-schema";
+import { importCardConfig } from "../story/character-card";
+import { uid, validAssetURL } from "../story/package-world";
+import { startOf } from "../story/plain-text";
+import { siteConfig } from "../story/site-story";
+import { openingText, ordinaryDraft, syncSiteIdentity } from "../story/website-config";
+import { latestBooks, openingOf, stamp } from "../story/world-engine";
+import {
+  hasShortPrompt,
+  isImageReference,
+  nativePath,
+  readShelf,
+  type StudioWork,
+  studioDraftView,
+  tagGroups,
+} from "./replica-studio-views";
+
+type Context = Pick<PageContext, "db" | "writes">;
+
+export const now = (): number => Math.floor(Date.now() / 1000);
+
+/** By its own id, else by that of its book. */
+export const replicaDraft = ({ db }: Pick<Context, "db">, id: string): Draft | undefined =>
+  db.drafts.find(draft => draft.id === id) ?? db.drafts.find(draft => draft.book.id === id);
+
+/** The draft of a work, made from the shelf when there is none yet. */
+export const ensureStudioDraft = (ctx: Context, id: string, { fromRoute = false } = {}): Promise<Draft> => {
+  const draftId = fromRoute ? idOfRoute(id) : id;
+  return ctx.writes.turn(writes => openDraft(ctx, writes, draftId));
+};
+
+/** The same for who is in a turn already. */
+export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id: string): Promise<Draft> {
+  const draft = replicaDraft({ db }, id);
+  const edition = readShelf(db).editions.get(draft?.book.id ?? id);
+  if (draft) {
+    const synced = syncedDraft(draft, edition);
+    if (synced !== draft) {
+      const { book, mode, replicaStudio } = synced;
+      await writes.change(draft, { book: cloneTree(book), mode, replicaStudio });
+    }
+    return draft;
+  }
+  if (!edition || edition.catalogKind === "character") throw new Error("作品不存在或已删除。");
+  const entry = shelfEntry(edition);
+  const made: Draft = {
+    ...entry,
+    book: cloneTree(edition),
+    updatedAt: stamp(),
+    replicaStudio: { createdAt: now(), ...entry.replicaStudio },
+  };
+  await putFirst(db.drafts, made, writes);
+  return made;
+}
+
+/** New works stand before the older ones. */
+export async function putFirst(drafts: Draft[], draft: Draft, writes: Writes): Promise<void> {
+  drafts.unshift(draft);
+  await writes.saveOrUndo(() => {
+    const place = drafts.indexOf(draft);
+    if (place >= 0) drafts.splice(place, 1);
+  });
+}
+
+/** A book of the shelf as the studio sees it before anybody has changed it there. */
+export const shelfEntry = (book: Book): StudioWork => ({
+  id: book.id,
+  book,
+  ...traitsOf(book, { shelfBacked: true, version: 1, publishedVersion: 1 }),
+});
+
+function traitsOf(book: Book, studio: StudioRecord): Pick<Draft, "mode" | "replicaStudio"> {
+  const config = siteConfig(book);
+  const mode = !config || config.source_mode === "advanced" ? "advanced" : "simple";
+  return {
+    mode,
+    replicaStudio: { ...studio, nativeGraph: !config, allowShortPrompt: !config || hasShortPrompt(book) },
+  };
+}
+
+/** A work that nobody has changed since it was published follows newer versions that come onto the shelf. */
+export function syncedDraft<Work extends StudioWork>(draft: Work, edition: Book | undefined): Work {
+  const { version, publishedVersion, scheduled } = draft.replicaStudio ?? {};
+  const isUntouched = version !== undefined && version === publishedVersion && !scheduled;
+  const isNewer = edition && latestBooks([draft.book, edition])[0] === edition;
+  if (!isUntouched || !isNewer) return draft;
+  const next = { ...draft.replicaStudio, version: version + 1, publishedVersion: version + 1 };
+  return { ...draft, book: edition, ...traitsOf(edition, next) };
+}
+
+const isCard = (value: unknown): boolean => value === true || value === 1;
+
+export function makeDraft(body: Fields): Draft {
+  const mode = body.mode === "advanced" ? "advanced" : "simple";
+  const isCharacter = isCard(body.char_card);
+  const name = startOf(textOf(body.name).trim() || (isCharacter ? "未命名角色卡" : "未命名作品"), 50);
+  const draft = isCharacter
+    ? importCardConfig(JSON.stringify({ name, char_card: true, config: {} }))
+    : ordinaryDraft(mode);
+  const { book } = draft;
+  book.title = name;
+  book.siteConfig = {
+    ...book.siteConfig,
+    source_mode: mode,
+    source_audience: startOf(textOf(body.audience) || "通用", 60),
+    ...textsIn(body, ["char_avatar", "char_voice_id"]),
+  };
+  return { ...draft, mode, replicaStudio: { createdAt: now(), version: 1, publishedVersion: null } };
+}
+
+const textsIn = (body: Fields, keys: string[]): Fields =>
+  Object.fromEntries(keys.filter(key => typeof body[key] === "string").map(key => [key, body[key]]));
+
+type ArtKey = "sceneArt" | "sceneArtMobile" | "motionCover";
+const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMobile: "移动背景", motionCover: "动态封面" };
+
+/** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
+export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
+  const data = nativePath(textOf(url));
+  const type = readDataAddress(data)?.type ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
+  const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
+  if (key === "motionCover" ? !isVideo : !isImageReference(data)) {
+    delete book[key];
+    return;
+  }
+  book.assets ??= [];
+  let asset = book.assets.find(one => one.data === data);
+  if (!asset) {
+    asset = { id: uid("art"), name: `${artNames[key]}.${type.split("/")[1]}`, type, data };
+    book.assets.push(asset);
+  }
+  book[key] = asset.id;
+}
+
+/** The work after a save of the studio's editor; nothing when it would look the same as before. */
+export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields): Draft | undefined {
+  const previous = studioDraftView(ctx, draft);
+  if (body.expected_version !== undefined && body.expected_version !== previous.app.draft_version)
+    throw new Error("另一窗口已保存修改，请重新打开作品后继续。");
+  if (body.char_card !== undefined && isCard(body.char_card) !== isCard(previous.app.char_card))
+    throw new Error("作品类型不能切换，请新建对应类型的作品。");
+  const book = cloneTree(draft.book);
+  const config: StudioConfig = { ...previous.config, ...readConfig(body.config) };
+  /** Runs for a member that was sent with another value than the page has seen. */
+  const take = (name: keyof typeof previous.app, apply: (value: unknown) => void) => {
+    if (body[name] !== undefined && body[name] !== previous.app[name]) apply(body[name]);
+  };
+
+  take("name", name => {
+    book.title = startOf(textOf(name), 250) || book.title;
+  });
+  take("summary", summary => {
+    book.summary = startOf(textOf(summary), 500);
+  });
+  take("lang", lang => {
+    book.language = startOf(textOf(lang), 50);
+  });
+  take("description", text => {
+    config.source_description = startOf(textOf(text), 20_000);
+  });
+  take("audience", text => {
+    config.source_audience = startOf(textOf(text), 60);
+  });
+  take("collection", text => {
+    config.source_collection = startOf(textOf(text), 30);
+  });
+  take("is_anonymous", on => {
+    if (!!on !== !!previous.app.is_anonymous) config.source_is_anonymous = !!on;
+  });
+  take("disable_css_mod", on => {
+    if (!!on !== !!previous.app.disable_css_mod) config.disable_css_mod = !!on;
+  });
+  take("mod_permission", level => {
+    config.source_mod_permission = Math.min(Math.max(numberOf(level), 0), 3);
+  });
+  take("cover", cover => changeCover(book, config, cover));
+  if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
+
+  const errors = siteConfigErrors(config);
+  if (errors.length > 0) throw new Error(errors.join("\n"));
+  const changed = new Set(Object.keys(config).filter(key => !isSameTree(config[key], previous.config[key])));
+  applyConfig(book, config, changed, previous.config);
+  if (book.catalogKind === "character") changeLead(book, config, draft.book.title);
+
+  const { created_at, draft_version, published_version } = previous.app;
+  const replicaStudio: StudioRecord = {
+    ...draft.replicaStudio,
+    createdAt: created_at,
+    version: draft_version,
+    publishedVersion: published_version,
+    ...(body.tip_goal !== undefined && { tipGoal: Math.max(numberOf(body.tip_goal), 0) }),
+  };
+  const candidate: Draft = { ...draft, book, replicaStudio };
+  if (isSameTree(studioDraftView(ctx, candidate), previous)) return undefined;
+  replicaStudio.version = draft_version + 1;
+  return { ...candidate, updatedAt: stamp() };
+}
+
+/** What a page has sent as settings. A list of another kind would be dropped in silence, so it is refused first. */
+function readConfig(config: unknown): Partial<StudioConfig> {
+  if (config === undefined) return {};
+  if (!isRecord(config)) throw new Error("作品配置应为对象。");
+  const { completion_params: _params, ...members } = config;
+  const errors = siteConfigErrors(members);
+  if (errors.length > 0) throw new Error(errors.join("\n"));
+  return publicSiteConfig(config);
+}
+
+function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
+  if (typeof cover !== "string") throw new Error("封面地址有误。");
+  const address = nativePath(cover);
+  delete config.source_cover;
+  updateMedia(book, "motionCover", address);
+  if (book.motionCover) return;
+  book.cover = isImageReference(address) ? address : "";
+  if (book.cover || !address) return;
+  if (address.startsWith("data:")) throw new Error("封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。");
+  config.source_cover = startOf(address, 4000);
+}
+
+const MAX_TAGS = 10;
+
+function changeTags({ db }: Pick<Context, "db">, book: Book, ids: unknown[]): void {
+  const known = new Map(tagGroups(db).flatMap(group => group.children.map(tag => [tag.id, tag.name])));
+  const current = (book.tags ?? []).map(name => `tag-${name}`);
+  if (isSameTree(ids, current)) return;
+  const names = new Set(ids.flatMap(id => known.get(textOf(id)) ?? []));
+  book.tags = [...names].slice(0, MAX_TAGS);
+}
+
+/** These a native story has too, so that it needs no settings of the studio to change them. */
+const nativeKeys = ["opening_statement", "suggested_questions", "pre_prompt"];
+
+function applyConfig(book: Book, config: StudioConfig, changed: Set<string>, previous: StudioConfig): void {
+  const isConfigured = siteConfig(book) !== null;
+  if ([...changed].some(key => isConfigured || !nativeKeys.includes(key)))
+    book.siteConfig = { ...config, ...mediaInLibraryForm(config) };
+  else if (changed.has("pre_prompt"))
+    book.narration = { ...book.narration, mode: book.narration?.mode || "mixed", style: config.pre_prompt };
+
+  if (changed.has("suggested_questions"))
+    book.suggestedActions = config.suggested_questions.filter(text => textOf(text).trim());
+  const opening = openingOf(book);
+  if (opening && (changed.has("opening_statement") || changed.has("ai_opening_statements")))
+    opening.text = openingText(config, book);
+  if (changed.has("pre_chat_form")) {
+    // The form showed a native story's own fields under their ids.
+    if (!isConfigured) for (const field of book.identityFields ?? []) field.sourceKey ||= field.id;
+    syncSiteIdentity(
+      book,
+      previous.pre_chat_form.map(row => textOf(row.key)),
+    );
+  }
+  if (changed.has("bg_image")) updateMedia(book, "sceneArt", config.bg_image);
+  if (changed.has("bg_mobile")) updateMedia(book, "sceneArtMobile", config.bg_mobile);
+}
+
+const mediaInLibraryForm = (config: StudioConfig): Fields =>
+  Object.fromEntries(
+    ["bg_image", "bg_mobile", "char_avatar"]
+      .filter(key => config[key] !== undefined)
+      .map(key => [key, nativePath(textOf(config[key]))]),
+  );
+
+/** The person of a character card follows what the studio says of the card. */
+function changeLead(book: Book, config: StudioConfig, oldTitle: string): void {
+  const [lead] = book.characters;
+  if (!lead) return;
+  if (["", oldTitle, "未命名角色"].includes(lead.name)) lead.name = book.title;
+  lead.description = config.pre_prompt || config.source_description || book.summary || "";
+  const avatar = nativePath(textOf(config.char_avatar));
+  if (isImageReference(avatar)) lead.avatar = avatar;
+  else delete lead.avatar;
+  if (config.char_voice_id) lead.voiceURI = startOf(config.char_voice_id, 1024);
+  else delete lead.voiceURI;
+}

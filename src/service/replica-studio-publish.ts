@@ -1,0 +1,183 @@
+import { cloneTree } from "../../contract/clone-tree";
+import type { Book, Draft, Library, StudioJob, StudioRecord } from "../../contract/library";
+import { validBook } from "../../contract/library-check";
+import type { Fields } from "../../contract/loose-values";
+import type { PublishAnswer } from "../../contract/studio";
+import type { PageContext, Writes } from "../kit/page-context";
+import { nextVersion } from "../story/author-model";
+import { publicWorld, uid, validateWorld } from "../story/package-world";
+import { latestBooks, openingOf } from "../story/world-engine";
+import { now, replicaDraft } from "./replica-studio-drafts";
+import { SHORTEST_PROMPT, studioDraftView } from "./replica-studio-views";
+
+type Context = Pick<PageContext, "db" | "writes">;
+
+/** Puts the current version of a work onto the shelf, now or at a time to come. Runs within a turn. */
+export async function publish(
+  ctx: Context,
+  writes: Writes,
+  draft: Draft,
+  body: Fields,
+  routeId: string,
+): Promise<PublishAnswer> {
+  const { app, config } = studioDraftView(ctx, draft, routeId);
+  const version = app.draft_version;
+  if (body.version !== undefined && body.version !== version) throw new Error("作品已更新，请刷新后重新发布。");
+  if (app.requires_prompt && (config.pre_prompt ?? "").trim().length < SHORTEST_PROMPT)
+    throw new Error("提示词至少 20 字才能发布。");
+  if (app.status !== "draft") throw new Error("该版本已经发布或预约，请先更新草稿。");
+  const at = Number(body.scheduled_at || 0);
+  if (!Number.isSafeInteger(at) || at < 0 || (at > 0 && at <= now()))
+    throw new Error("预约发布时间必须是未来的有效时间。");
+
+  const job = makeJob(draft, version, at);
+  if (at > 0) {
+    const { published_version } = app;
+    const replicaStudio = { ...draft.replicaStudio, version, publishedVersion: published_version, scheduled: job };
+    await writes.change(draft, { replicaStudio });
+  } else await writes.saveOrUndo(materialize(ctx, draft, job));
+  arm(ctx);
+  return {
+    app: studioDraftView(ctx, draft, routeId).app,
+    status: at > 0 ? "approved_scheduled" : "published",
+    version,
+    revision_id: job.id,
+    scheduled_at: at,
+  };
+}
+
+function makeJob(draft: Draft, version: number, at: number): StudioJob {
+  const book = publicWorld(draft.book);
+  const { mods } = draft.replicaStudio ?? {};
+  if (mods) book.publishedMods = cloneTree(mods);
+  const opening = openingOf(book);
+  if (opening && !opening.text) opening.text = `${book.title} · 故事开始。`;
+  checkFinished(book);
+  return { id: uid("edition"), version, book, at };
+}
+
+/** One book on the shelf whose choices lead nowhere would keep the whole library from being saved. */
+function checkFinished(book: Book): void {
+  if (validBook(book)) return;
+  const reasons = validateWorld(book).errors.slice(0, 3);
+  throw new Error(["剧情还没有接好，补全后就能发布。", ...reasons].join("\n"));
+}
+
+/** Puts a job's book onto the shelf, in memory. Gives the way back. */
+export function materialize({ db }: Pick<Context, "db">, draft: Draft, job: StudioJob): () => void {
+  const { book, replicaStudio } = draft;
+  const version = shelfVersion(db.books, job.book);
+  const edition = { ...cloneTree(job.book), version };
+  draft.replicaStudio = {
+    ...replicaStudio,
+    publishedVersion: job.version,
+    lastRevisionId: job.id,
+    scheduled: null,
+    releases: [...(replicaStudio?.releases ?? []), String(version)],
+  };
+  draft.book = { ...book, version };
+  db.books.push(edition);
+  return () => {
+    putBack(db.books, edition);
+    Object.assign(draft, { book, replicaStudio });
+  };
+}
+
+function putBack(books: Book[], edition: Book): void {
+  const place = books.indexOf(edition);
+  if (place >= 0) books.splice(place, 1);
+}
+
+function shelfVersion(books: Book[], book: Book): Book["version"] {
+  const [latest] = latestBooks(books.filter(one => one.id === book.id));
+  return latest && latestBooks([latest, book])[0] === latest ? nextVersion(latest.version) : book.version;
+}
+
+// booked publications
+
+/** What a library's booked publications wait for. */
+interface Schedule {
+  timer?: ReturnType<typeof setTimeout>;
+  /** By job: how often it has failed, and when it is tried again. */
+  retries: Map<string, { failures: number; at: number }>;
+}
+
+const schedules = new WeakMap<Library, Schedule>();
+
+function scheduleOf(db: Library): Schedule {
+  const schedule = schedules.get(db) ?? { retries: new Map() };
+  schedules.set(db, schedule);
+  return schedule;
+}
+
+const FIRST_RETRY_S = 60;
+/** The longest delay that a timer takes. */
+const LONGEST_WAIT_MS = 2_147_483_647;
+
+const dueTime = (db: Library, job: StudioJob): number => scheduleOf(db).retries.get(job.id)?.at ?? job.at;
+
+/** Publishes what is due, and waits for the rest. A failure is told once everything has had its turn. */
+export async function startStudioSchedules(ctx: Context): Promise<void> {
+  try {
+    await ctx.writes.turn(writes => flushSchedules(ctx, writes));
+  } finally {
+    arm(ctx);
+  }
+}
+
+/** Each publication is saved by itself, so that one which can't be keeps no other from the shelf. */
+export async function flushSchedules(ctx: Context, writes: Writes): Promise<void> {
+  const { db } = ctx;
+  const { retries } = scheduleOf(db);
+  const problems: unknown[] = [];
+  for (const draft of [...db.drafts]) {
+    const job = draft.replicaStudio?.scheduled;
+    if (!job || dueTime(db, job) > now()) continue;
+    try {
+      checkFinished(job.book);
+      await writes.saveOrUndo(materialize(ctx, draft, job));
+      retries.delete(job.id);
+    } catch (error) {
+      const failures = (retries.get(job.id)?.failures ?? 0) + 1;
+      retries.set(job.id, { failures, at: now() + FIRST_RETRY_S * 2 ** (failures - 1) });
+      problems.push(error);
+    }
+  }
+  if (problems.length > 0) throw problems[0];
+}
+
+/** Wakes up for the earliest booked publication. */
+export function arm(ctx: Context): void {
+  const { db } = ctx;
+  const schedule = scheduleOf(db);
+  clearTimeout(schedule.timer);
+  const jobs = db.drafts.flatMap(draft => draft.replicaStudio?.scheduled ?? []);
+  const times = jobs.map(job => dueTime(db, job)).filter(Number.isFinite);
+  if (times.length === 0) return;
+  const wait = Math.min(Math.max(Math.min(...times) * 1000 - Date.now(), 1000), LONGEST_WAIT_MS);
+  schedule.timer = setTimeout(() => startStudioSchedules(ctx).catch(() => {}), wait);
+}
+
+/** Takes a work out of the studio, and off the shelf what it has put there. Runs within a turn. */
+export async function withdraw(ctx: Context, writes: Writes, id: string): Promise<void> {
+  const { db } = ctx;
+  const draft = replicaDraft(ctx, id);
+  if (!draft || draft.replicaStudio?.shelfBacked) throw new Error("请在书架管理这部作品。");
+  const releases = new Set((draft.replicaStudio as StudioRecord | undefined)?.releases);
+  const returnBooks = takeOut(db.books, book => book.id === draft.book.id && releases.has(String(book.version)));
+  const returnDraft = takeOut(db.drafts, one => one === draft);
+  await writes.saveOrUndo(() => {
+    returnBooks();
+    returnDraft();
+  });
+  arm(ctx);
+}
+
+/** Removes items in place; gives what puts each back where it was. */
+function takeOut<Item>(list: Item[], test: (item: Item) => boolean): () => void {
+  const taken = list.flatMap((item, place) => (test(item) ? [{ item, place }] : []));
+  for (const { place } of taken.toReversed()) list.splice(place, 1);
+  return () => {
+    for (const { item, place } of taken) list.splice(place, 0, item);
+  };
+}

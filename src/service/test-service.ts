@@ -1,0 +1,79 @@
+import type { Chat } from "../../contract/chat";
+import type { StreamEvent } from "../../contract/guest";
+import type { Draft, Library, Settings } from "../../contract/library";
+import { validate } from "../../contract/library-check";
+import { createWrites } from "../library/writes";
+import { dispatch } from "./replica-router";
+import type { GuestSession, ServiceContext } from "./service-request";
+
+export interface TestService {
+  ctx: ServiceContext;
+  db: Library;
+  /** How often the library was saved. */
+  saves(): number;
+  /** Makes every save fail until it is called again without a message. */
+  failSaves(message?: string): void;
+  opened: Draft[];
+  /** Asks as a guest page does; a streamed answer's steps stand in `events`. */
+  ask<Answer = Record<string, unknown>>(
+    line: string,
+    body?: unknown,
+    options?: { session?: GuestSession; signal?: AbortSignal; events?: StreamEvent[] },
+  ): Promise<Answer>;
+}
+
+/** The local service over a library in memory, which is checked at every save as the host checks it. */
+export function testService(changes: Partial<Library> = {}, chat: Chat = async () => ""): TestService {
+  const db: Library = {
+    books: [],
+    saves: [],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: { connections: [], routes: {} } as unknown as Settings,
+    ...changes,
+  };
+  let failure: string | undefined;
+  let count = 0;
+  const save = async () => {
+    await Promise.resolve();
+    if (failure) throw new Error(failure);
+    validate(db);
+    count++;
+  };
+  const opened: Draft[] = [];
+  const ctx: ServiceContext = {
+    db,
+    save,
+    writes: createWrites(db, save),
+    toast: () => {},
+    openChapterEditor: draft => void opened.push(draft),
+    api: { chat, generateMessageMedia: async () => ({ type: "", dataUrl: "" }), saveText: async () => null },
+  };
+  return {
+    ctx,
+    db,
+    opened,
+    saves: () => count,
+    failSaves(message) {
+      failure = message;
+    },
+    async ask<Answer>(
+      line: string,
+      body: unknown = {},
+      { session = {}, signal = new AbortController().signal, events = [] as StreamEvent[] } = {},
+    ) {
+      const [method = "", address = ""] = line.split(" ");
+      const { pathname, searchParams } = new URL(address, "http://service");
+      const request = {
+        method,
+        path: decodeURIComponent(pathname),
+        query: Object.fromEntries(searchParams),
+        body,
+        signal,
+        onEvent: (event: StreamEvent) => void events.push(event),
+      };
+      return (await dispatch(ctx, request, session)) as Answer;
+    },
+  };
+}
