@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ScenePerson, Turn } from "../../contract/library";
 import type { MediaAnswer } from "../../contract/play";
 import { smallSave } from "../story/fixtures";
-import { playWindow } from "./fixtures";
+import { playWindow } from "./test-play";
 
 const png = "data:image/png;base64,AAAA";
 const reply = "save|turn-1|answer";

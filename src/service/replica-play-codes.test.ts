@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { Book, Save, Turn } from "../../contract/library";
 import type { MessagesAnswer, TranscriptPreview } from "../../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
-import { playWindow } from "./fixtures";
 import { exportCode, importCode } from "./replica-play-codes";
+import { playWindow } from "./test-play";
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
 const decode = (code: string) => JSON.parse(Buffer.from(code, "base64url").toString());

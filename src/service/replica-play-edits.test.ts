@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Save, Turn } from "../../contract/library";
 import type { Conversation, EditAnswer } from "../../contract/play";
 import { smallSave } from "../story/fixtures";
-import { playWindow } from "./fixtures";
+import { playWindow } from "./test-play";
 
 const picture = { id: "p", kind: "image", type: "image/png", url: "data:image/png;base64,AAAA", name: "灯塔" } as const;
 
@@ -77,7 +77,7 @@ test("everything else changes in place, and the memory forgets what it noted", a
   await edit(0, "answer", "新的开场");
   expect(save.replicaOpening).toBe("新的开场");
 
-  window.failure = "磁盘已满";
+  window.failSaves("磁盘已满");
   const before = structuredClone(save);
   await expect(edit(1, "query", "走")).rejects.toThrow();
   await expect(edit(0, "answer", "又一个")).rejects.toThrow("磁盘已满");

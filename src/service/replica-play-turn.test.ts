@@ -3,7 +3,7 @@ import type { StreamEvent } from "../../contract/guest";
 import type { Save } from "../../contract/library";
 import type { Conversation, FailedEnd, MessagesAnswer, RefreshEnd, TurnEnd } from "../../contract/play";
 import { seedBooks } from "../story/seed";
-import { playWindow } from "./fixtures";
+import { playWindow } from "./test-play";
 
 async function begin(window = playWindow()) {
   const { id } = await window.post<Conversation>("/apps/conversations");
@@ -87,7 +87,7 @@ test("what can't be played is refused in words and changes nothing", async () =>
     [await refresh(`${save.id}|${save.turns[0]?.id}|answer`), "请选择有玩家行动的作品回复。"],
   ];
   for (const [events, message] of refusals) expect(failure(events)).toBe(message);
-  window.failure = "磁盘已满";
+  window.failSaves("磁盘已满");
   expect(failure(await send("看"))).toBe("磁盘已满");
   expect(save.turns).toHaveLength(1);
   expect(save.replicaMemory).toBeUndefined();
@@ -143,10 +143,10 @@ test("without a model a scene switches between its tellings", async () => {
 
   const plain = await begin();
   const scene = end(await plain.send("1"));
-  const { saves } = plain.window;
+  const saves = plain.window.saves();
   const events = await plain.refresh(scene.message_id);
   expect([names(events), end(events).refresh_status]).toEqual(["start message_end", "authored_unchanged"]);
-  expect(plain.window.saves).toBe(saves);
+  expect(plain.window.saves()).toBe(saves);
 });
 
 test("a model words the memory afterwards, unless the player has changed it", async () => {

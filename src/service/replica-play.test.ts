@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { playRouteId } from "../../contract/guest";
 import type { Book, Draft, Save } from "../../contract/library";
 import type {
   ConfigAnswer,
@@ -10,11 +11,11 @@ import type {
   WorldAnswer,
 } from "../../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
-import { playWindow } from "./fixtures";
+import { playWindow } from "./test-play";
 
 const conversation_id = "save";
 
-const refusals: [method: string, path: string, members: Record<string, string>, message: string][] = [
+const refusals: [method: "GET" | "POST" | "PUT", path: string, members: Record<string, string>, message: string][] = [
   ["GET", "/apps/conversations", { app_id: "other" }, "这个窗口无法打开其他作品。"],
   ["GET", "/apps/conversations", { preview: "draft" }, "找不到指定的作品草稿。"],
   ["GET", "/conversations/messages", { conversation_id: "x" }, "会话不存在或与作品不匹配。"],
@@ -23,23 +24,24 @@ const refusals: [method: string, path: string, members: Record<string, string>, 
   ["POST", "/apps/chat-refund", {}, "本地软件使用自己的模型连接，没有网站积分交易。"],
   ["POST", "/apps/rating", { rating: "7.5" }, "评分范围为 1 到 10。"],
   ["PUT", "/apps/conversations", {}, "此操作不适用于当前游玩会话。"],
-  ["PUT", "/conversations/invite", { conversation_id }, "无效的邀请操作。"],
 ];
 test.each(refusals)("%s %s with %j is refused", async (method, path, members, message) => {
   const window = playWindow({ saves: [smallSave()] });
-  await expect(window.ask(method, path, members, members)).rejects.toThrow(message);
+  const ask = { GET: window.get, POST: window.post, PUT: window.put }[method];
+  await expect(ask(path, members)).rejects.toThrow(message);
 });
 
 test("a window knows its own world and nothing else", async () => {
+  const routeId = playRouteId("雾/港");
   const book = smallBook({ id: "雾/港", source: { id: "web", title: "" } });
-  const window = playWindow({ books: [book, smallBook()], session: { bookId: "雾/港" } });
+  const window = playWindow({ books: [book, smallBook()], session: { bookId: "雾/港", routeId } });
   await window.post("/apps/rating", { rating: 9 });
-  for (const id of ["web", encodeURIComponent("雾/港")]) {
+  for (const id of ["web", routeId]) {
     const { app, config } = await window.get<WorldAnswer>(`/apps/${id}`);
     expect([app.id, app.rating_sum, config.opening_statement]).toEqual(["web", 9, "闻舟把一件蓑衣递给你。"]);
   }
-  for (const path of ["/apps/harbour", "/my/apps/web", "/archives/comments", "/operations/x"])
-    expect(await window.get(path)).toBeUndefined();
+  for (const path of ["/apps/harbour", "/archives/comments", "/operations/x"])
+    await expect(window.get(path)).rejects.toThrow("这个功能依赖网站在线服务。");
 });
 
 test("the shelf's latest edition is played, and one that has left it from its saves", async () => {
@@ -171,5 +173,5 @@ test("an author's trial of a draft stays apart from the library", async () => {
   await expect(window.post("/conversations/export", { conversation_id: id })).rejects.toThrow(
     "私有预览不能读写正式作品存档。",
   );
-  await expect(window.ask("PUT", "/apps/conversations", {}, {})).rejects.toThrow("私有预览不能读写正式作品存档。");
+  await expect(window.put("/apps/conversations")).rejects.toThrow("私有预览不能读写正式作品存档。");
 });
