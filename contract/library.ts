@@ -1,3 +1,5 @@
+import type { FigureTask } from "./bridge";
+
 /** The library: the one persistent record that the main window holds in memory and the host writes. */
 export interface Library {
   books: Book[];
@@ -311,9 +313,14 @@ export interface BondMemory {
   id: string;
   text: string;
   pinned?: boolean;
+  /** Where it came from, in words that the user reads. */
   source?: string;
   turnId?: string;
   excerpt?: string;
+  /** The message that it was kept from, and stands for. */
+  messageId?: string;
+  /** Its text is no longer the message's, which then stays out of what the model is told. */
+  corrected?: boolean;
   /** The user keeps it out of what the model is told. */
   excluded?: boolean;
 }
@@ -322,9 +329,30 @@ export interface BondMessage {
   id: string;
   role: "user" | "assistant";
   text: string;
-  createdAt?: string;
+  /** ISO 8601, UTC. */
+  at?: string;
+  kind?: "model" | "handwritten" | "authored" | "letter";
   /** The user keeps it out of what the model is told. */
   excluded?: boolean;
+}
+
+/** When somebody writes by themselves. */
+export interface LetterSchedule {
+  enabled: boolean;
+  /** Between two letters. */
+  days: number;
+  /** Local hours between which nothing comes; none when they are equal. */
+  quietStart: number;
+  quietEnd: number;
+  /** Letters of one calendar month. */
+  limit: number;
+  /** Of one letter, at most. */
+  tokens: number;
+  /** Milliseconds; before it nothing comes. */
+  next?: number;
+  /** The month that `used` counts, as "2026-7". */
+  period?: string;
+  used?: number;
 }
 
 export interface Bond {
@@ -342,14 +370,26 @@ export interface Bond {
   origin: { turnId: string; title: string; encounter: string; excerpt?: string };
   memories: BondMemory[];
   messages: BondMessage[];
+  /** The letter being written. */
   draft?: string;
+  /** What had come of a reply that was broken off. */
+  replyDraft?: string;
   createdAt?: string;
   updatedAt: string;
   archived?: boolean;
-  /** The letters schedule. */
-  mail?: { enabled?: boolean; [field: string]: unknown };
-  cardDraftId?: string;
+  pinned?: boolean;
   nickname?: string;
+  /** A data address; without one the character's own is shown. */
+  avatar?: string;
+  /** What the portrait was drawn from. */
+  appearance?: string;
+  /** How replies are heard in a voice call. */
+  speechMode?: "auto" | "system" | "text";
+  synthesisVoice?: string;
+  mail?: LetterSchedule;
+  /** The figure's order at the outside service. */
+  meshTask?: FigureTask;
+  cardDraftId?: string;
 }
 
 export interface Draft {

@@ -84,7 +84,12 @@ function fullLibrary(): Library {
       books: [book, edited],
       saves: [smallSave(["雾。"], { book }), smallSave(['"引号"\\ \u2028 🌫'], { id: "other", book })],
       drafts: [{ ...draft, testSession: smallSave([""], { book: edited }) }],
-      bonds: [bond({ cardDraftId: "harbour", mail: { enabled: true, hour: 8 } })],
+      bonds: [
+        bond({
+          cardDraftId: "harbour",
+          mail: { enabled: true, days: 7, quietStart: 22, quietEnd: 8, limit: 4, tokens: 256 },
+        }),
+      ],
       office: {
         schedules: [{ id: "daily", enabled: true }],
         appointments: [

@@ -1,45 +1,306 @@
 import "../assets/interface.css";
+import "./worlds/action-panels.css";
 import "./companion-panel.css";
 import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
+import type { AudioProfile } from "./bonds/companion-host";
+import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
 import { failureText } from "./kit/failures";
-import { fill, html } from "./kit/markup";
-import { avatar } from "./kit/world-ui";
+import { element, fill, html, type Markup } from "./kit/markup";
+import { avatar, mediaUrl } from "./kit/world-ui";
 
 declare global {
   var companion: CompanionBridge;
 }
 
-async function start(): Promise<void> {
-  companion.onProfile(profile => void greet(profile));
-  await greet(await companion.profile());
+/** What the main window tells of somebody, beside their id and name. */
+type Profile = CompanionProfile &
+  Partial<AudioProfile> & {
+    world?: string;
+    saveName?: string;
+    avatar?: string;
+    history?: { role: string; text: string }[];
+    appointments?: Post[];
+    /** Tasks can be handed over. */
+    hasOffice?: boolean;
+    startVoice?: boolean;
+  };
+
+interface Post {
+  id: string;
+  label: string;
 }
 
-/** Shows who is here, and says so when nobody can answer. */
-async function greet(profile: CompanionProfile): Promise<void> {
-  show(profile);
+const LONGEST_SPEECH_MS = 180_000;
+
+const page = element(html`
+  <main class="cp-panel">
+    <header>
+      <span data-part="seal"></span>
+      <div><h1 translate="no">澜庭助手</h1><p translate="no"></p></div>
+      <button type="button" class="l-btn text" data-part="settings" aria-label="模型设置" title="模型设置">设置</button>
+    </header>
+    <div class="cp-log" role="log" aria-label="和助手的对话" tabindex="0"></div>
+    <p class="cp-status" role="status"></p>
+    <label class="cp-post">工作岗位<select data-part="post" aria-label="工作岗位" translate="no"></select></label>
+    <div class="wr-draft">
+      <textarea rows="2" maxlength="6000" aria-label="给助手的消息" translate="no"></textarea>
+      <footer>
+        <select data-part="purpose" aria-label="消息用途"></select>
+        <button type="button" class="l-btn text" data-part="voice" title="讲话后自动转录，聊天模式会发送给角色"></button>
+        <button type="button" class="l-btn gold small" data-part="send"></button>
+      </footer>
+    </div>
+  </main>`);
+
+const find = <Kind extends HTMLElement>(selector: string) => page.querySelector(selector) as Kind;
+const part = <Kind extends HTMLElement>(name: string) => find<Kind>(`[data-part=${name}]`);
+const [log, status, input] = [find(".cp-log"), find(".cp-status"), find<HTMLTextAreaElement>("textarea")];
+const [post, purpose] = [part<HTMLSelectElement>("post"), part<HTMLSelectElement>("purpose")];
+const [settings, voice, send] = ["settings", "voice", "send"].map(name => part<HTMLButtonElement>(name)) as [
+  HTMLButtonElement,
+  HTMLButtonElement,
+  HTMLButtonElement,
+];
+
+let profile: Profile | undefined;
+/** A typed message is being answered. */
+let isBusy = false;
+/** Posts are being read. */
+let isLoading = false;
+/** The voice call that is going on. */
+let call: AbortController | undefined;
+
+const isTask = (): boolean => purpose.value === "task";
+const say = (text: string): void => void (status.textContent = text);
+
+function showControls(): void {
+  const isTaken = isBusy || !!call;
+  const hasNoPost = isTask() && post.options.length > 1 && !post.value;
+  find(".cp-post").hidden = !isTask() || post.options.length === 0;
+  post.disabled = purpose.disabled = settings.disabled = isTaken;
+  send.disabled = isTaken || isLoading || hasNoPost;
+  send.textContent = isTask() ? "派发任务" : "发送";
+  voice.disabled = isBusy && !call;
+  voice.textContent = call ? "结束语音" : "语音";
+  input.readOnly = isTaken;
+  input.placeholder = isTask() ? "交给澜庭办公的任务…" : "想和我聊些什么？";
+}
+
+function display(next: Profile): void {
+  profile = next;
+  const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
+  fill(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
+  find("h1").textContent = name;
+  find("header p").textContent = [world, saveName].filter(Boolean).join(" · ");
+  document.title = `${name} · 澜庭助手`;
+  const before = purpose.value;
+  fill(
+    purpose,
+    html`<option value="chat">陪伴聊天</option>${hasOffice && html`<option value="task">派发任务</option>`}`,
+  );
+  purpose.value = hasOffice && before === "task" ? "task" : "chat";
+  showPosts(appointments);
+  if (!isBusy && !call) {
+    log.replaceChildren();
+    for (const { role, text } of history) addMessage(text, role === "user");
+  }
+  showControls();
+  if (startVoice && !call) void startCall();
+}
+
+/** A moving picture would distract, so it gives way to the name. */
+const sealPicture = (address = ""): string => (/^data:image\/gif/i.test(address) ? "" : mediaUrl(address));
+
+function showPosts(posts: Post[]): void {
+  const chosen = post.value;
+  const options = posts.map(({ id, label }) => html`<option value="${id}">${label}</option>`);
+  fill(post, html`${posts.length > 1 && html`<option value="">选择本次岗位</option>`}${options}`);
+  if (posts.some(({ id }) => id === chosen)) post.value = chosen;
+}
+
+async function refreshPosts(): Promise<void> {
+  if (!isTask() || isLoading || isBusy || call) return showControls();
+  isLoading = true;
+  showControls();
   try {
-    await companion.request("voiceOptions");
+    showPosts((await companion.request("positions", "")) as Post[]);
   } catch (error) {
-    setStatus(failureText(error));
+    say(failureText(error));
+  }
+  isLoading = false;
+  showControls();
+}
+
+function addMessage(text: string, isOwn: boolean): void {
+  addToLog(html`<p class="${isOwn && "cp-own"}" translate="no">${text}</p>`);
+}
+
+function addToLog(message: Markup): HTMLElement {
+  const row = element(message);
+  log.append(row);
+  log.scrollTop = log.scrollHeight;
+  return row;
+}
+
+async function submit(): Promise<void> {
+  const text = input.value.trim();
+  if (send.disabled || !text) return;
+  const isForOffice = isTask();
+  isBusy = true;
+  showControls();
+  say(isForOffice ? "正在派发…" : "正在回复…");
+  try {
+    if (isForOffice) {
+      const goal = post.value ? { goal: text, jobId: post.value } : text;
+      const task = (await companion.request(post.value ? "taskForJob" : "task", goal)) as { id: string; title: string };
+      addMessage(text, true);
+      addTask(task);
+    } else {
+      const answer = await companion.request("chat", text);
+      addMessage(text, true);
+      addMessage(String(answer), false);
+    }
+    input.value = "";
+    say("");
+  } catch (error) {
+    say(failureText(error));
+  }
+  isBusy = false;
+  showControls();
+  input.focus();
+}
+
+function addTask({ id, title }: { id: string; title: string }): void {
+  const row = addToLog(
+    html`<p class="cp-sent"><span>已派发到澜庭办公：</span><span translate="no">${title}</span> <button type="button" class="l-btn text">查看任务</button></p>`,
+  );
+  row.querySelector("button")?.addEventListener("click", () => void ask("taskView", id));
+}
+
+/** For what has no answer but its failure. */
+async function ask(operation: string, value: string): Promise<void> {
+  try {
+    await companion.request(operation, value);
+  } catch (error) {
+    say(failureText(error));
   }
 }
 
-function show(profile: CompanionProfile): void {
-  const portrait = { name: profile.name, avatar: typeof profile.avatar === "string" ? profile.avatar : "" };
-  fill(
-    document.body,
-    html`<main class="cp-panel">
-      ${avatar(portrait)}
-      <h1 translate="no">${profile.name}</h1>
-      <p class="cp-status" role="status"></p>
-    </main>`,
-  );
-  document.title = `${profile.name} · 澜庭助手`;
+/** Listens, has the words written down, answers and speaks, until somebody ends it. */
+async function startCall(): Promise<void> {
+  if (isBusy || isLoading || call || !profile) return;
+  const current = new AbortController();
+  const { signal } = current;
+  call = current;
+  showControls();
+  let stream: MediaStream | undefined;
+  try {
+    Object.assign(profile, await companion.request("voiceOptions", ""));
+    signal.throwIfAborted();
+    if (!profile.canTranscribe) throw new Error("请在「设置」中绑定角色通话转录服务，再开启语音。");
+    // It stays open for the whole call: without it the browser lets no sound begin by itself.
+    stream = await openMicrophone();
+    await converse(stream, signal);
+  } catch (error) {
+    say(signal.aborted ? "语音已结束。" : failureText(error));
+  }
+  for (const track of stream?.getTracks() ?? []) track.stop();
+  call = undefined;
+  showControls();
 }
 
-function setStatus(text: string): void {
-  const status = document.querySelector(".cp-status");
-  if (status) status.textContent = text;
+async function converse(stream: MediaStream, signal: AbortSignal): Promise<void> {
+  const listen = (isOn: boolean) => {
+    for (const track of stream.getTracks()) track.enabled = isOn;
+  };
+  for (;;) {
+    signal.throwIfAborted();
+    listen(true);
+    say("正在听，停顿后转录…");
+    const bytes = await recordUtterance(stream, signal);
+    listen(false);
+    say("正在转录…");
+    const text = String(await companion.request("transcribe", bytes));
+    signal.throwIfAborted();
+    if (isTask()) {
+      keepWords(text);
+      say("请核对转录内容，点击「派发任务」。");
+      return;
+    }
+    say("正在回复…");
+    const answer = String(
+      await companion.request("chat", text).catch(error => {
+        keepWords(text);
+        throw error;
+      }),
+    );
+    signal.throwIfAborted();
+    addMessage(text, true);
+    addMessage(answer, false);
+    say("正在朗读…");
+    await speak(answer, signal);
+  }
 }
 
-void start();
+/** What was said and not answered can be sent by hand. */
+const keepWords = (text: string): void => void (input.value = [input.value, text].filter(Boolean).join("\n"));
+
+function endCall(): void {
+  call?.abort();
+  speechSynthesis?.cancel();
+  companion.stop().catch(console.error);
+}
+
+async function speak(text: string, signal: AbortSignal): Promise<void> {
+  if (!profile || profile.muted) return;
+  const sound = profile.modelVoice ? String(await companion.request("speak", text)) : "";
+  if (signal.aborted) return;
+  if (!sound && !("speechSynthesis" in window)) throw new Error("请在模型设置中连接配音服务。");
+  const player = sound ? new Audio(sound) : undefined;
+  const stop = () => {
+    player?.pause();
+    speechSynthesis?.cancel();
+  };
+  let timer: number | undefined;
+  try {
+    await new Promise<void>((done, failed) => {
+      signal.addEventListener("abort", () => done(), { once: true });
+      timer = window.setTimeout(() => failed(new Error("朗读超时，已结束语音。")), LONGEST_SPEECH_MS);
+      if (player) {
+        player.addEventListener("ended", () => done());
+        player.addEventListener("error", () => failed(new Error("配音播放失败。")));
+        player.play().catch(failed);
+      } else sayAloud(text, done, failed);
+    });
+  } finally {
+    clearTimeout(timer);
+    stop();
+  }
+}
+
+function sayAloud(text: string, done: () => void, failed: (error: Error) => void): void {
+  const words = new SpeechSynthesisUtterance(text);
+  words.lang = "zh-CN";
+  words.voice = speechSynthesis.getVoices().find(({ voiceURI }) => voiceURI === profile?.voiceURI) ?? null;
+  words.addEventListener("end", () => done());
+  words.addEventListener("error", () => failed(new Error("系统朗读不可用，可在模型设置中连接配音服务。")));
+  speechSynthesis.speak(words);
+}
+
+send.addEventListener("click", () => void submit());
+voice.addEventListener("click", () => (call ? endCall() : void startCall()));
+settings.addEventListener("click", () => void ask("settings", ""));
+purpose.addEventListener("change", () => void refreshPosts());
+post.addEventListener("change", showControls);
+input.addEventListener("keydown", event => {
+  if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
+  event.preventDefault();
+  void submit();
+});
+addEventListener("focus", () => void refreshPosts());
+addEventListener("pagehide", () => call && endCall());
+
+document.body.append(page);
+showControls();
+companion.onProfile(next => display(next));
+companion.profile().then(display, error => say(failureText(error)));

@@ -14,17 +14,14 @@ import "./worlds/world-options.css";
 import "./kit/site-widget.css";
 import "./worlds/reader-fullscreen.css";
 import "./worlds/ordinary-theme.css";
+import "./bonds/bonds.css";
 import "./office/office.css";
 import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
-import {
-  bonds,
-  connectCompanion,
-  mountCharacterStudio,
-  openBond,
-  openCharacterLibrary,
-  watchLetters,
-} from "./bonds/bond-chat";
+import { bonds, openBond, openCharacterLibrary } from "./bonds/bond-chat";
+import { mountCharacterStudio } from "./bonds/card-studio";
+import { connectCompanion } from "./bonds/companion-host";
+import { watchLetters } from "./bonds/letters";
 import { create } from "./create/create";
 import { importWorld } from "./create/world-files";
 import { createOffice } from "./office/office";
@@ -32,6 +29,8 @@ import { connectReplica } from "./service/replica-router";
 import type { Area } from "./shell/area";
 import { boot } from "./shell/shell";
 import { seedBooks } from "./story/seed";
+import { startDialog } from "./worlds/world-options";
+import { renderReader } from "./worlds/world-reader";
 import { showImportedWorld, worlds } from "./worlds/worlds";
 
 declare global {
@@ -65,6 +64,8 @@ void boot({
   hasGuestWindows: false,
   importWorld,
   showImportedWorld,
+  startPlaythrough: startDialog,
+  showReader: renderReader,
   openCharacterLibrary,
   openBond,
   mountCharacterStudio,

@@ -1,40 +1,492 @@
-import type { DesktopBridge } from "../../contract/bridge";
-import { failureText } from "../kit/failures";
-import { html, stage } from "../kit/markup";
+import type { Bond, Book } from "../../contract/library";
+import { html, type Markup, nothing, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { pageActions } from "../kit/world-pagination";
+import { redraw } from "../kit/world-redraw";
+import { avatar, bookArt, button, dotted } from "../kit/world-ui";
+import { latestBooks, stamp } from "../story/world-engine";
+import { meshDialog, portraitDialog } from "./bond-appearance";
+import { availableReunion, toggleCitation, togglePin } from "./bond-memories";
+import { canDictate, manage, recognize, speech } from "./bond-options";
+import { cardName, pair, replyTo, sendDraft } from "./bond-replies";
+import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
+import { characterLibrary } from "./character-library";
+import { type BondTab, changeBond, type Desk, deskOf, isShown, showChange, sourceSave } from "./desk";
+import { type Encounter, picker, recentEncounters } from "./invite-dialog";
+import { watchLetters } from "./letters";
+import {
+  cardFromBond,
+  deleteMemory,
+  editMemory,
+  importLater,
+  keepFromChat,
+  recordTrait,
+  showEvidence,
+  showFirstMeeting,
+  showMemoryCard,
+  writeByHand,
+} from "./memory-dialogs";
 
-export function bonds(ctx: PageContext): void {
-  const count = ctx.db.bonds.length;
-  const names = ctx.db.bonds.map(({ character }) => character.name).join("、");
-  const kept =
-    count > 0 &&
-    html`<p>已从存档邀请 ${count} 位角色，他们的初遇与记忆都保存在本机。</p><p translate="no">${names}</p>`;
-  stage(
-    ctx,
-    html`<div class="wr-empty"><h1>vozi</h1><p>与角色的长期聊天尚未完成，这个版本可以先在存档里邀请遇见的人。</p>${kept}</div>`,
-    {},
-  );
+const TYPING_MS = 400;
+
+/** The page as it stands in a root. */
+interface View {
+  ctx: PageContext;
+  desk: Desk;
+  section: HTMLElement;
+  /** Those whom the reader could invite next; absent until they have been looked for. */
+  recent?: Encounter[];
+  typing?: number;
+  /** A word is being composed: what differs is drawn once it is there. */
+  isComposing: boolean;
+  isWaiting: boolean;
 }
 
-/** Shows the bonds page; the chat of one bond has no view of its own yet. */
-export function openBond(ctx: PageContext, _bondId: string): void {
+const views = new WeakMap<HTMLElement, View>();
+
+/** Draws the page of companions, or brings the one that stands there up to date. */
+export function bonds(ctx: PageContext): void {
+  const desk = deskOf(ctx.db);
+  desk.redraw = () => bonds(ctx);
+  watchLetters(ctx);
+  const cards = latestBooks(ctx.db.books.filter(({ catalogKind }) => catalogKind === "character"));
+  if (desk.cards.open) {
+    const leave = () => {
+      desk.cards.open = false;
+      bonds(ctx);
+    };
+    characterLibrary(ctx, cards, desk.cards, () => bonds(ctx), leave);
+    return;
+  }
+  const known = views.get(ctx.root);
+  const view = known?.section.parentNode === ctx.root ? known : openView(ctx, desk);
+  if (view.isComposing) view.isWaiting = true;
+  else draw(view, cards);
+}
+
+/** Shows the chat with somebody, wherever the user is. */
+export function openBond(ctx: PageContext, bondId: string): void {
+  const desk = deskOf(ctx.db);
+  desk.cards.open = false;
+  Object.assign(desk, { activeId: bondId, tab: "chat", archived: false });
   ctx.go("bonds");
 }
 
 export function openCharacterLibrary(ctx: PageContext): void {
+  Object.assign(deskOf(ctx.db).cards, { open: true, saveId: "" });
   ctx.go("bonds");
 }
 
-export function watchLetters(_ctx: PageContext): void {}
-
-export function mountCharacterStudio(_ctx: PageContext, _host: HTMLElement): void {}
-
-/** The panel can't open yet, but whoever asks gets an answer. */
-export function connectCompanion(ctx: PageContext, _refreshBonds: () => void): void {
-  const desktop: Pick<DesktopBridge, "onCompanion" | "answerCompanion"> = ctx.api;
-  desktop.onCompanion(({ id }) => {
-    desktop
-      .answerCompanion({ id, error: "这个版本的助手还不能回应。" })
-      .catch(error => console.error(failureText(error)));
+function openView(ctx: PageContext, desk: Desk): View {
+  const view: View = { ctx, desk, section: ctx.root, isComposing: false, isWaiting: false };
+  const section = stage(ctx, nothing, actsOf(view), target => onInput(view, target));
+  view.section = section;
+  views.set(ctx.root, view);
+  section.addEventListener("compositionstart", () => void (view.isComposing = true));
+  section.addEventListener("compositionend", () => {
+    view.isComposing = false;
+    if (view.isWaiting) bonds(ctx);
+    view.isWaiting = false;
   });
+  section.addEventListener("focusout", () => keepDraft(view));
+  section.addEventListener(
+    "scroll",
+    ({ target }) => {
+      const bond = shownBond(view);
+      if (bond && (target as Element).matches(".bd-letters")) rememberScroll(target as HTMLElement, bond);
+    },
+    true,
+  );
+  return view;
+}
+
+function contactsOf({ ctx: { db }, desk }: View): Bond[] {
+  const rank = ({ pinned, updatedAt }: Bond) => `${pinned ? 1 : 0}${updatedAt}`;
+  return db.bonds.filter(bond => !!bond.archived === desk.archived).sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
+}
+
+const shownBond = (view: View): Bond | undefined => view.ctx.db.bonds.find(({ id }) => id === view.desk.activeId);
+
+function draw(view: View, cards: Book[]): void {
+  const { desk, section } = view;
+  const contacts = contactsOf(view);
+  const bond = contacts.find(({ id }) => id === desk.activeId) ?? contacts[0];
+  desk.activeId = bond?.id ?? "";
+  section.classList.toggle("bd-page", !!bond);
+  section.classList.toggle("bd-welcome", !bond);
+  if (!bond) {
+    drawWelcome(view, cards);
+    return;
+  }
+  redraw(
+    section,
+    html`
+      <div class="bd-contacts" data-key="contacts">
+        ${pageHead(cards)}
+        <input type="search" name="contact" aria-label="查找联系人" placeholder="查找角色或存档" translate="no">
+        <div class="bd-listhead"><h2>${desk.archived ? "已归档" : "联系人"}</h2>${button("archives", desk.archived ? "查看当前" : "已归档", "", "text")}</div>
+        ${contacts.map(one => contactRow(one, one === bond))}
+        <p class="l-muted bd-none" hidden>没有匹配的记录。</p>
+      </div>
+      <div class="bd-view" data-key="${bond.id}" data-bond="${bond.id}">${header(bond)}${tabs[desk.tab](view, bond)}</div>`,
+  );
+  filterContacts(section);
+  const letters = section.querySelector<HTMLElement>(".bd-letters");
+  if (letters) drawThread(letters, bond);
+  const box = section.querySelector<HTMLTextAreaElement>(".bd-compose textarea");
+  if (box && box.value !== (bond.draft ?? "")) box.value = bond.draft ?? "";
+}
+
+const pageHead = (cards: Book[]): Markup => html`
+  <header class="ui-head bd-pagehead">
+    <h1>vozi</h1>
+    <div class="ui-actions">${cards.length > 0 && button("cards", "角色卡库", "", "text")}${button("picker", "从存档邀请", "", "small")}</div>
+  </header>`;
+
+const portrait = ({ avatar: own, character }: Bond): Markup =>
+  avatar({ name: character.name, avatar: own || character.avatar });
+
+const placeOf = ({ title, saveName }: Bond): string => `${title} · ${saveName}`;
+
+const contactRow = (bond: Bond, isShown: boolean): Markup => html`
+  <button type="button" class="wr-session bd-contact" data-key="${bond.id}" data-act="contact" data-id="${bond.id}" aria-pressed="${isShown}">
+    ${portrait(bond)}<b translate="no">${cardName(bond)}</b><small translate="no">${placeOf(bond)}</small>
+  </button>`;
+
+const header = (bond: Bond): Markup => html`
+  <header class="bd-head">
+    ${portrait(bond)}
+    <div><h2 translate="no">${cardName(bond)}</h2><p class="l-muted" translate="no">${placeOf(bond)}</p></div>
+    <div class="ui-actions">${button("companion", "澜庭助手", "", "text")}${button("voiceChat", "语音通话", "", "text")}${button("manage", "管理", "", "text")}</div>
+  </header>`;
+
+const tool = (act: string, label: string, id: string): Markup =>
+  html`<button type="button" class="l-btn text" data-act="${act}" data-id="${id}">${label}</button>`;
+
+const tabLabels: [tab: BondTab, label: string][] = [
+  ["chat", "聊天记录"],
+  ["memory", "共同记忆"],
+  ["profile", "角色资料"],
+];
+
+const bar = (shown: BondTab, tools: Markup | false = false): Markup => html`
+  <div class="bd-bar">
+    <nav class="wr-tabs" aria-label="羁绊">${tabLabels.map(
+      ([tab, label]) =>
+        html`<button type="button" data-act="tab" data-id="${tab}" aria-pressed="${tab === shown}">${label}</button>`,
+    )}</nav>${tools}
+  </div>`;
+
+const tabs: Record<BondTab, (view: View, bond: Bond) => Markup> = {
+  chat: chatTab,
+  memory: memoryTab,
+  profile: profileTab,
+};
+
+function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
+  const reply = replyTo(bond);
+  const isConnected = db.settings.connections.length > 0;
+  const reunion = reply ? [] : availableReunion(bond);
+  const search =
+    bond.messages.length > 0 &&
+    html`<input type="search" name="letters" aria-label="搜索聊天" placeholder="搜索聊天记录" value="${threadState(bond).query}" translate="no">`;
+  return html`
+    <div class="bd-tab" data-tab="chat" data-key="chat">
+      ${bar("chat", search)}
+      <div class="bd-thread bd-letters" tabindex="0" aria-label="聊天记录"></div>
+      <div class="bd-compose">
+        ${
+          reunion.length > 0 &&
+          html`<details class="wr-fold" ${!isConnected && bond.messages.length === 0 && "open"}>
+            <summary>重逢 · 作者编写的回忆对白</summary>
+            <div class="wr-suggest">${reunion.map(([question], index) => html`<button type="button" data-act="reunion" data-id="${index}" translate="no">${question}</button>`)}</div>
+          </details>`
+        }
+        ${
+          !reply &&
+          bond.replyDraft &&
+          html`<details class="wr-fold"><summary>上次未完成的回复草稿</summary>
+            <div class="bd-broken"><p translate="no">${bond.replyDraft}</p>${button("discard", "清除草稿", "", "text small")}</div></details>`
+        }
+        <div class="wr-draft ${reply && "running"}">
+          ${reply && html`<div class="ui-tide"></div>`}
+          <textarea name="draft" aria-label="聊天消息" placeholder="给对方写一条消息…" maxlength="16000" data-submit="send" translate="no" ${reply && "readonly"}></textarea>
+          <footer><span></span>${
+            reply
+              ? button("stop", "停止生成", "", "")
+              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "gold")}`
+          }</footer>
+        </div>
+      </div>
+    </div>`;
+}
+
+function memoryTab(_view: View, bond: Bond): Markup {
+  const tools = html`<div class="ui-actions">${button("card", "制作回忆卡", "", "text")}${button("later", "选入之后的经历", "", "text")}${button("addmem", "添加记忆", "", "small")}</div>`;
+  const rows = bond.memories.map(
+    ({ id, text, source, pinned, excluded, turnId, messageId }) => html`
+      <li class="bd-letter ${excluded && "out"}" data-key="${id}">
+        <header>${dotted(html`<span>${source || "聊天记忆"}</span>`, excluded && html`<span>已停止引用</span>`)}</header>
+        <p translate="no">${text}</p>
+        <div class="bd-tools">
+          ${(turnId || messageId) && tool("evidence", "查看出处", id)}
+          <button type="button" class="l-btn text" data-act="pin" data-id="${id}" aria-pressed="${!!pinned}">${pinned ? "已置顶" : "置顶"}</button>
+          ${tool("editmem", "更正", id)}${tool("exclude", excluded ? "恢复引用" : "停止引用", id)}${tool("delmem", "删除", id)}
+        </div>
+      </li>`,
+  );
+  return html`
+    <div class="bd-tab" data-tab="memory" data-key="memory">
+      ${bar("memory", tools)}
+      ${
+        rows.length > 0
+          ? html`<ul class="bd-thread bd-memories">${rows}</ul>`
+          : html`<div class="bd-thread"><div class="wr-empty"><h2>还没有共同记忆</h2><p>你可以在这里补充角色可以记住的事情。</p></div></div>`
+      }
+    </div>`;
+}
+
+function profileTab({ ctx }: View, bond: Bond): Markup {
+  const { character, identity, origin, title, version, saveName } = bond;
+  const picture = bond.avatar || character.avatar;
+  const source = sourceSave(ctx.db, bond);
+  const hasPost = ctx.db.office.appointments?.some(({ bondId }) => bondId === bond.id);
+  const facts: [label: string, value: string][] = [
+    ["来自作品", `${title} · v${version}`],
+    ["来源存档", saveName],
+    ["你的身份", identity],
+    ["首次相遇", origin.title],
+  ];
+  const choice = (act: string, label: string) =>
+    html`<button type="button" class="l-choice" data-act="${act}"><span>${label}</span>${ctx.icon("arrow-right", 16)}</button>`;
+  return html`
+    <div class="bd-tab" data-tab="profile" data-key="profile">
+      ${bar("profile")}
+      <div class="bd-thread"><div class="bd-profile">
+        <figure>${picture ? portrait(bond) : source ? bookArt(source.book) : portrait(bond)}</figure>
+        <div>
+          <h2 translate="no">${character.name}</h2>
+          <p class="wr-prose" translate="no">${character.description}</p>
+          <dl>${facts.map(([label, value]) => html`<dt>${label}</dt><dd translate="no">${value}</dd>`)}</dl>
+          <div class="ui-actions">${ctx.companionOffice && button("hire", hasPost ? "管理长期岗位" : "聘为长期助手", "", "")}${button("source", "回看初遇", "", "text")}</div>
+          <div class="l-list">${choice("traits", "从初遇原文记录人物特点")}${choice("bondcard", "制作角色卡")}${choice("portrait", "生成角色画像")}${choice("mesh", "制作 3D 形象")}</div>
+        </div>
+        ${picture && source ? bookArt(source.book) : nothing}
+      </div></div>
+    </div>`;
+}
+
+function drawWelcome(view: View, cards: Book[]): void {
+  const { ctx, desk, section } = view;
+  const { archived } = desk;
+  const recent = archived ? [] : view.recent;
+  if (!recent) {
+    recentEncounters(ctx.db)
+      .then(found => {
+        view.recent = found;
+        desk.redraw?.();
+      })
+      .catch(console.error);
+  }
+  const shownCards = archived || !recent || recent.length > 0 ? [] : cards.slice(0, 3);
+  const gallery = [
+    ...(recent ?? []).map(
+      ({ character, save, turn }, index) => html`
+        <button type="button" class="bd-met" data-act="inviteEncounter" data-id="${index}">
+          ${avatar(character)}<b translate="no">${character.name}</b><small translate="no">${save.book.title} · ${turn.title}</small>
+        </button>`,
+    ),
+    ...shownCards.map(
+      card => html`
+        <button type="button" class="bd-met" data-act="openCard" data-id="${card.id}">
+          ${bookArt(card)}<b translate="no">${card.title}</b><small translate="no">${card.summary || card.author}</small>
+        </button>`,
+    ),
+  ];
+  const hasMet =
+    !!recent?.length || ctx.db.saves.some(save => !save.archived && save.turns.some(one => one.encounters.length));
+  const next = archived
+    ? button("archives", "查看当前", "", "gold")
+    : hasMet
+      ? button("picker", "选择角色", "", "gold")
+      : button("worlds", "去汐屿轮回", "", "gold");
+  redraw(
+    section,
+    html`
+      ${pageHead(cards)}
+      <div class="bd-arrival" data-key="arrival">
+        ${gallery.length > 0 && html`<div class="bd-gallery">${gallery}</div>`}
+        <h2>${archived ? "还没有归档的羁绊" : "把故事里遇见的人留下"}</h2>
+        <p>${archived ? "归档后的聊天可随时在此找回。" : "从玩过的存档中邀请一位角色，你们会记得当时怎样相遇。"}</p>
+        ${next}
+        ${
+          gallery.length > 0 &&
+          html`<aside><h3>${recent?.length ? "已相遇的角色" : "角色作品"}</h3>${button(recent?.length ? "picker" : "cards", "查看全部", "", "text")}</aside>`
+        }
+        ${!archived && ctx.db.bonds.some(bond => bond.archived) && button("archives", "已归档", "", "text")}
+      </div>`,
+  );
+}
+
+function filterContacts(section: HTMLElement): void {
+  const term = section.querySelector<HTMLInputElement>("[name=contact]")?.value.trim().toLocaleLowerCase() ?? "";
+  let shown = 0;
+  for (const row of section.querySelectorAll<HTMLElement>(".bd-contact")) {
+    const words = [...row.querySelectorAll("b, small")].map(one => one.textContent).join(" ");
+    row.hidden = !words.toLocaleLowerCase().includes(term);
+    if (!row.hidden) shown++;
+  }
+  const none = section.querySelector<HTMLElement>(".bd-contacts > .bd-none");
+  if (none) none.hidden = shown > 0;
+}
+
+function onInput(view: View, { name, value }: HTMLInputElement): void {
+  const bond = shownBond(view);
+  if (name === "contact") filterContacts(view.section);
+  if (!bond) return;
+  if (name === "letters") {
+    const hasTerm = value.trim() !== "";
+    Object.assign(threadState(bond), {
+      query: value,
+      page: hasTerm ? 0 : Number.POSITIVE_INFINITY,
+      scroll: hasTerm ? 0 : undefined,
+    });
+    drawLetters(view, bond);
+  } else if (name === "draft") {
+    bond.draft = value;
+    clearTimeout(view.typing);
+    view.typing = window.setTimeout(() => keepDraft(view), TYPING_MS);
+  }
+}
+
+/** Typed words are saved when the writer pauses, or goes elsewhere. */
+function keepDraft(view: View): void {
+  if (view.typing === undefined) return;
+  clearTimeout(view.typing);
+  view.typing = undefined;
+  // The save queue tells the user of a failure.
+  view.ctx.save().catch(() => {});
+}
+
+function drawLetters({ section }: View, bond: Bond): void {
+  const area = section.querySelector<HTMLElement>(".bd-letters");
+  if (area) drawThread(area, bond);
+}
+
+async function send(view: View, bond: Bond): Promise<void> {
+  const { ctx, section } = view;
+  if (replyTo(bond)) return;
+  if (ctx.db.settings.connections.length === 0) {
+    ctx.openSettings("models").addEventListener("close", () => {
+      if (!isShown(ctx.db, bond)) return;
+      bonds(ctx);
+      section.querySelector<HTMLElement>(".bd-compose textarea")?.focus();
+    });
+    return;
+  }
+  const sending = sendDraft(ctx, bond, {
+    onText(text) {
+      const area = section.querySelector<HTMLElement>(`[data-bond="${CSS.escape(bond.id)}"] .bd-letters`);
+      if (area) showArriving(area, text);
+    },
+  });
+  followThread(bond);
+  showChange(ctx.db, bond);
+  try {
+    await sending;
+    followThread(bond);
+  } finally {
+    showChange(ctx.db, bond);
+  }
+}
+
+async function playReunion({ ctx }: View, bond: Bond, index: number): Promise<void> {
+  const line = availableReunion(bond)[index];
+  if (!line || replyTo(bond)) return;
+  followThread(bond);
+  await changeBond(ctx, bond, ({ messages }) => ({ messages: [...messages, ...pair(line, "authored", stamp())] }));
+}
+
+function actsOf(view: View) {
+  const { ctx, desk } = view;
+  const { db } = ctx;
+  const show = (change: Partial<Desk>) => {
+    keepDraft(view);
+    Object.assign(desk, change);
+    bonds(ctx);
+  };
+  const withBond = (act: (bond: Bond, id: string) => unknown) => (id: string) => {
+    const bond = shownBond(view);
+    return bond && act(bond, id);
+  };
+  const withMemory = (act: (ctx: PageContext, bond: Bond, memory: Bond["memories"][number]) => unknown) =>
+    withBond((bond, id) => {
+      const memory = bond.memories.find(one => one.id === id);
+      return memory && act(ctx, bond, memory);
+    });
+  const page = (act: string) =>
+    withBond((bond, id) => {
+      const actions = pageActions(
+        "chat",
+        threadState(bond),
+        () => lettersOn(bond),
+        () => drawLetters(view, bond),
+      );
+      const button = view.section.querySelector<HTMLElement>(`[data-act="${act}"]`);
+      return button && actions[act]?.(id, button, new MouseEvent("click"));
+    });
+
+  return {
+    contact: (id: string) => show({ activeId: id, tab: "chat" }),
+    tab: (id: string) => show({ tab: id as BondTab }),
+    archives: () => show({ archived: !desk.archived, tab: "chat" }),
+    cards: () => openCharacterLibrary(ctx),
+    worlds: () => ctx.go("worlds"),
+    picker: () => picker(ctx),
+    inviteEncounter: (id: string) => picker(ctx, view.recent?.[Number(id)]),
+    openCard(id: string) {
+      const card = latestBooks(db.books).find(book => book.id === id);
+      if (card)
+        ctx.startPlaythrough(card, saveId => {
+          Object.assign(desk.cards, { open: true, saveId });
+          bonds(ctx);
+        });
+    },
+    ...Object.fromEntries(["first", "prev", "next", "last"].map(name => [`chat-${name}`, page(`chat-${name}`)])),
+
+    companion: withBond(bond => ctx.openCompanion(bond.id)),
+    voiceChat: withBond(bond => ctx.openCompanion(bond.id, true)),
+    manage: withBond(bond => manage(ctx, bond)),
+
+    send: withBond(bond => send(view, bond)),
+    stop: withBond(bond => replyTo(bond)?.abort.abort()),
+    hand: withBond(bond => writeByHand(ctx, bond)),
+    dictate: withBond(bond => recognize(ctx, bond, () => showChange(db, bond))),
+    discard: withBond(async bond => {
+      await ctx.writes.change(bond, { replyDraft: undefined });
+      showChange(db, bond);
+    }),
+    reunion: withBond((bond, id) => playReunion(view, bond, Number(id))),
+    speak: withBond((bond, id) => {
+      const message = bond.messages.find(one => one.id === id);
+      if (message) speech(ctx, message.text, bond.character.voiceURI);
+    }),
+    keepmsg: withBond((bond, id) => keepFromChat(ctx, bond, id)),
+    source: withBond(bond => showFirstMeeting(ctx, bond)),
+
+    addmem: withBond(bond => editMemory(ctx, bond)),
+    editmem: withMemory(editMemory),
+    delmem: withMemory(deleteMemory),
+    evidence: withMemory(showEvidence),
+    pin: withBond((bond, id) => changeBond(ctx, bond, now => togglePin(now, id))),
+    exclude: withBond((bond, id) => changeBond(ctx, bond, now => toggleCitation(now, id))),
+    later: withBond(bond => importLater(ctx, bond)),
+    card: withBond(bond => showMemoryCard(ctx, bond)),
+
+    hire: withBond(bond => ctx.companionOffice?.hire(bond.id)),
+    traits: withBond(bond => recordTrait(ctx, bond)),
+    bondcard: withBond(bond => cardFromBond(ctx, bond)),
+    portrait: withBond(bond => portraitDialog(ctx, bond, () => showChange(db, bond))),
+    mesh: withBond(bond => meshDialog(ctx, bond)),
+  };
 }

@@ -1,6 +1,6 @@
 import type { DesktopBridge, MediaResult, MediaWish, ReplicaInput, TextFile } from "../../contract/bridge";
 import type { Chat } from "../../contract/chat";
-import type { Book, Draft, Library } from "../../contract/library";
+import type { Book, Draft, Library, Save } from "../../contract/library";
 import type { Markup } from "./markup";
 
 export type PageKey = "worlds" | "bonds" | "office" | "create";
@@ -35,10 +35,24 @@ export interface PageContext {
   importWorld(source?: TextFile): Promise<Book | null>;
   restore(token: string): Promise<void>;
   mountCharacterStudio(host: HTMLElement): void;
+  /** Asks how a playthrough of a book begins; `open` receives the id of the new save. */
+  startPlaythrough(book: Book, open: (saveId: string) => unknown): void;
+  /** Draws the reader of a save into the root of a page. */
+  showReader(page: PageContext, save: Save, nav: ReaderNav): void;
   openCompanion(bondId: string, voice?: boolean): Promise<void>;
-  openCompanionHire(bondId: string): void;
   /** What companions do in the office; absent while there is none. */
   companionOffice?: CompanionOffice;
+}
+
+/** Where one goes from the reader. */
+export interface ReaderNav {
+  shelf(): void;
+  /** Shows the book's page; absent where there is none. */
+  detail?(bookId: string): void;
+  /** Shows the reader of a save. */
+  read(saveId: string): void;
+  /** Draws the current screen again. */
+  redraw(): void;
 }
 
 /** The work of somebody whom the reader has taken along. */

@@ -1,11 +1,11 @@
 import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
-import type { Book, Library, Settings } from "../../contract/library";
+import type { Book, Library, Save, Settings } from "../../contract/library";
 import { modal, returnFocus, toast } from "../kit/dialogs";
 import { failureText, markShown, showFailure } from "../kit/failures";
 import { icon } from "../kit/icons";
 import { element, esc, fill, html } from "../kit/markup";
-import type { PageContext, PageKey, SettingsTab } from "../kit/page-context";
+import type { PageContext, PageKey, ReaderNav, SettingsTab } from "../kit/page-context";
 import { showWhenTypeset } from "../kit/typefaces";
 import { localize } from "../languages/localize";
 import { createWrites } from "../library/writes";
@@ -28,6 +28,8 @@ export interface ShellParts extends ImportParts {
   seedBooks: Book[];
   /** Conversational play and the studio open in windows of their own. Without them no page offers either. */
   hasGuestWindows: boolean;
+  startPlaythrough(ctx: PageContext, book: Book, open: (saveId: string) => unknown): unknown;
+  showReader(ctx: PageContext, save: Save, nav: ReaderNav): void;
   openBond(ctx: PageContext, bondId: string): void;
   mountCharacterStudio(ctx: PageContext, host: HTMLElement): void;
 }
@@ -107,7 +109,8 @@ async function start(parts: ShellParts): Promise<void> {
     openCompanion: async () => {
       throw new Error("请先从存档邀请角色，或恢复已归档的羁绊。");
     },
-    openCompanionHire: () => toast("请先恢复该角色。", "error"),
+    startPlaythrough: (book, open) => void parts.startPlaythrough(ctx, book, open),
+    showReader: parts.showReader,
   };
 
   function navigate(key: PageKey): void {

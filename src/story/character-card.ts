@@ -36,7 +36,7 @@ export function newCard(): Draft {
 
 /** A card made from its configuration, as the web studio writes it. */
 export function importCardConfig(text: unknown): Draft {
-  if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("角色卡配置应小于 16 MiB。");
+  if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("角色卡配置应小于 32 MiB。");
   const source = parse(text);
   const isCard = isRecord(source) && (isCardMark(source.char_card) || source.catalogKind === "character");
   if (!isCard) throw new Error("请选择网站导出的角色卡配置。");

@@ -7,7 +7,7 @@ import { startOf } from "./plain-text";
 import { openingOf } from "./world-engine";
 
 /** The longest configuration that is read, in characters. */
-export const MAX_CONFIG_LENGTH = 16 * 1024 * 1024;
+export const MAX_CONFIG_LENGTH = 32 * 1024 * 1024;
 
 /** A new world with the settings that the web studio starts from; its story goes on as long as the player likes. */
 export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
@@ -24,7 +24,7 @@ export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
 
 /** A draft made from a work's configuration, as the web studio writes it. */
 export function importWebsiteConfig(text: unknown): Draft {
-  if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 16 MiB。");
+  if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 32 MiB。");
   const source = parse(text);
   if (!isRecord(source) || !isRecord(source.config))
     throw new Error("请选择网站创作页导出的作品配置，需包含 config 对象。");

@@ -2,8 +2,11 @@ import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { keepEntries } from "../kit/dialogs";
 import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import type { PageContext, ReaderNav } from "../kit/page-context";
 import { drawInView, plainProse } from "../kit/reply-text";
+
+export type { ReaderNav };
+
 import { dialog, field, saveDraft } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
@@ -15,16 +18,6 @@ export interface ReaderPlace {
   ctx: PageContext;
   save: Save;
   nav: ReaderNav;
-}
-
-export interface ReaderNav {
-  shelf(): void;
-  /** Shows the book's page; absent where there is none. */
-  detail?(bookId: string): void;
-  /** Shows the reader of a save. */
-  read(saveId: string): void;
-  /** Draws the current screen again. */
-  redraw(): void;
 }
 
 /** The save queue tells the user of a failure. The change stays, and goes out with the next save. */

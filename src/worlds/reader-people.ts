@@ -1,5 +1,6 @@
 import type { Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
+import { findMeetings, turnsAtOnce } from "../kit/meetings";
 import type { PageContext } from "../kit/page-context";
 import { avatar, button, empty } from "../kit/world-ui";
 import { peopleIn } from "../story/people";
@@ -39,7 +40,7 @@ export function meetingsOf(save: Save, redraw: () => void): Meeting[] | null {
   }
   if (searched.get(save) !== "running") {
     searched.set(save, "running");
-    searchTurns(save)
+    findMeetings(save)
       .then(() => {
         searched.set(save, people);
         redraw();
@@ -47,17 +48,6 @@ export function meetingsOf(save: Save, redraw: () => void): Meeting[] | null {
       .catch(console.error);
   }
   return null;
-}
-
-const turnsAtOnce = 40;
-
-/** The engine remembers what it has read of each turn. */
-async function searchTurns(save: Save): Promise<void> {
-  for (let from = 0; from < save.turns.length; from += turnsAtOnce) {
-    await new Promise(resolve => setTimeout(resolve));
-    const turns = save.turns.slice(from, from + turnsAtOnce);
-    encountersIn({ ...save, turns, replicaOpening: from === 0 ? save.replicaOpening : undefined });
-  }
 }
 
 /** Those whom the current turn brings to the player. */

@@ -1,0 +1,118 @@
+import type { Bond, BondMemory, BondMessage, Turn } from "../../contract/library";
+import { startOf } from "../story/plain-text";
+import { uid } from "../story/world-engine";
+
+/** What the user and somebody share. Each function gives the members of the bond that change. */
+type Change = Partial<Pick<Bond, "memories" | "messages">>;
+
+const promises = ["下次", "下回", "约好了", "说定了", "答应你", "以后请记得", "我们约定"];
+
+export const isPromise = ({ role, text, excluded }: BondMessage): boolean =>
+  role === "user" && !excluded && promises.some(words => text.includes(words));
+
+export const memoryOf = (bond: Bond, messageId: string): BondMemory | undefined =>
+  bond.memories.find(memory => memory.messageId === messageId);
+
+export function addMemory(bond: Bond, memory: Omit<BondMemory, "id">): Change {
+  if (!memory.text) throw new Error("请填写记忆内容");
+  return { memories: [...bond.memories, { id: uid(), ...memory }] };
+}
+
+/** The words that a memory was kept from no longer hold, so the model isn't told them either. */
+export function correctMemory(bond: Bond, id: string, text: string): Change {
+  if (!text) throw new Error("请填写记忆内容");
+  const { messageId } = find(bond, id);
+  return {
+    ...withMemory(bond, id, messageId ? { text, corrected: true } : { text }),
+    ...(messageId && withMessage(bond, messageId, true)),
+  };
+}
+
+/** Pinned memories come first, here and in what the model is told. */
+export function togglePin(bond: Bond, id: string): Change {
+  const { memories = [] } = withMemory(bond, id, { pinned: !find(bond, id).pinned });
+  return { memories: [...memories.filter(({ pinned }) => pinned), ...memories.filter(({ pinned }) => !pinned)] };
+}
+
+/** What is no longer cited goes out with the message that it stands for, and both come back. */
+export function toggleCitation(bond: Bond, id: string): Change {
+  const { excluded, messageId, corrected = false } = find(bond, id);
+  return {
+    ...withMemory(bond, id, { excluded: !excluded }),
+    ...(messageId && withMessage(bond, messageId, !excluded || corrected)),
+  };
+}
+
+export function removeMemory(bond: Bond, id: string, withItsMessage: boolean): Change {
+  const { messageId } = find(bond, id);
+  return {
+    memories: bond.memories.filter(memory => memory.id !== id),
+    ...(messageId &&
+      (withItsMessage
+        ? { messages: bond.messages.filter(message => message.id !== messageId) }
+        : withMessage(bond, messageId, true))),
+  };
+}
+
+/** Keeps a message as a memory. Nothing changes when another dialog has done so meanwhile. */
+export function keepMessage(bond: Bond, message: BondMessage, text: string): Change {
+  if (!text) throw new Error("请填写记忆内容");
+  if (memoryOf(bond, message.id)) return {};
+  const source = isPromise(message) ? "聊天约定 · 玩家确认" : "聊天消息";
+  return addMemory(bond, { text, source, messageId: message.id });
+}
+
+export function keepTrait(bond: Bond, quote: string, trait: string): Change {
+  const { excerpt = "", turnId } = bond.origin;
+  if (!quote || !trait || !excerpt.includes(quote)) throw new Error("请引用上方原文，并填写你观察到的特点。");
+  return addMemory(bond, { text: trait, source: "人物线索 · 玩家确认", turnId, excerpt: quote });
+}
+
+export function keepMeeting(bond: Bond, turn: Turn, text: string): Change {
+  if (!text) throw new Error("请写下双方实际知道的事实");
+  return addMemory(bond, { text, source: "存档回合", turnId: turn.id, excerpt: turn.text });
+}
+
+/** What goes into a card that others will read. */
+export const sharedText = (memories: BondMemory[]): string =>
+  startOf(memories.map(({ text }) => text).join("\n"), 4000);
+
+function find(bond: Bond, id: string): BondMemory {
+  const memory = bond.memories.find(one => one.id === id);
+  if (!memory) throw new Error("这条记忆已经删除。");
+  return memory;
+}
+
+const withMemory = (bond: Bond, id: string, fields: Partial<BondMemory>): Change => ({
+  memories: bond.memories.map(memory => (memory.id === id ? { ...memory, ...fields } : memory)),
+});
+
+const withMessage = (bond: Bond, id: string, excluded: boolean): Change => ({
+  messages: bond.messages.map(message => (message.id === id ? { ...message, excluded } : message)),
+});
+
+/** An author's few words for one meeting of the first world, each with the sentence on which its answer rests. */
+const reunionLines: [question: string, answer: string, evidence: string][] = [
+  [
+    "还记得我们怎么认识的吗？",
+    "记得。那晚浪急，船快漂走了，是你替我拽住的。绳子上你的手印，到现在还比别处白一点。",
+    "北堤浪急，你替摆渡人闻舟拽住了快要漂走的小艇。",
+  ],
+  [
+    "你那时说，第五班船什么时候走？",
+    "不看钟。白礁的灯亮了，我才解缆。今晚也一样，你要是看见灯，就往北堤来。",
+    "他说：「第五班船不看钟，白礁的灯亮了才走。」",
+  ],
+];
+
+/** The lines that still hold for what the two went through. */
+export function availableReunion({ bookId, character, memories, origin }: Bond): [question: string, answer: string][] {
+  if (bookId !== "mist-harbor" || character.id !== "wen" || character.name !== "闻舟") return [];
+  const remembers = memories.some(
+    ({ turnId, source, excluded }) => turnId === origin.turnId && source === "相遇" && !excluded,
+  );
+  if (!remembers) return [];
+  return reunionLines
+    .filter(([, , evidence]) => origin.excerpt?.includes(evidence))
+    .map(([question, answer]) => [question, answer]);
+}

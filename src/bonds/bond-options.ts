@@ -1,0 +1,156 @@
+import type { Bond } from "../../contract/library";
+import { textOf } from "../../contract/loose-values";
+import { html, trusted } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { dialog, field, tick } from "../kit/world-ui";
+import { encodeBase64 } from "../story/media-bytes";
+import { uid } from "../story/world-engine";
+import { cardName, replyTo } from "./bond-replies";
+import { openMicrophone, recordUtterance } from "./companion-voice";
+import { changeBond, deskOf } from "./desk";
+import { mailOptions } from "./letters";
+
+export { cardName };
+
+const LARGEST_AVATAR = 2 * 1024 * 1024;
+const avatarTypes = ["image/png", "image/jpeg", "image/webp"];
+
+const speechModes: [mode: NonNullable<Bond["speechMode"]>, label: string][] = [
+  ["auto", "使用已配置的配音服务，否则用系统朗读"],
+  ["system", "只用系统朗读"],
+  ["text", "只显示回复文字"],
+];
+
+export function manage(ctx: PageContext, bond: Bond): void {
+  const redraw = () => deskOf(ctx.db).redraw?.();
+  const options: [label: string, run: () => unknown][] = [
+    ["昵称、头像和置顶", () => customize(ctx, bond, redraw)],
+    ["角色来信", () => mailOptions(ctx, bond, redraw)],
+    ["导出聊天文本", () => exportChat(ctx, bond)],
+    [
+      bond.archived ? "还原联系人" : "归档联系人",
+      () => changeBond(ctx, bond, ({ archived }) => ({ archived: !archived })),
+    ],
+    ["删除这段羁绊", () => remove(ctx, bond)],
+  ];
+  const box = dialog(
+    ctx,
+    "管理羁绊",
+    html`<div class="l-list">${options.map(
+      ([label], index) =>
+        html`<button type="button" class="l-choice" data-option="${index}"><span>${label}</span>${ctx.icon("arrow-right", 16)}</button>`,
+    )}</div>`,
+  );
+  box.addEventListener("click", event => {
+    const button = (event.target as Element).closest<HTMLElement>("[data-option]");
+    if (!button) return;
+    box.close();
+    Promise.resolve(options[Number(button.dataset.option)]?.[1]()).catch(error => ctx.toast(error, "error"));
+  });
+}
+
+export function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
+  const { nickname, pinned, speechMode = "auto", synthesisVoice } = bond;
+  dialog(
+    ctx,
+    "联系人资料",
+    html`
+      <div class="wr-fields">
+        ${field("nickname", "联系人昵称", nickname, false, false)}
+        <label class="ui-field"><span>新头像（可选，最大 2 MiB）</span><input type="file" name="avatar" accept="${avatarTypes.join()}"></label>
+        <label class="ui-field"><span>语音通话中的回复</span><select name="speechMode">${speechModes.map(
+          ([mode, label]) =>
+            html`<option value="${mode}" ${mode === speechMode && trusted("selected")}>${label}</option>`,
+        )}</select></label>
+        ${field("synthesisVoice", "配音服务音色 ID（可选）", synthesisVoice, false, false)}
+      </div>
+      ${tick("pinned", html`<span>置顶联系人</span>`, pinned)}`,
+    async form => {
+      const avatar = await readAvatar(form.get("avatar"));
+      await ctx.writes.change(bond, {
+        nickname: textOf(form.get("nickname")).trim(),
+        pinned: form.has("pinned"),
+        speechMode: speechModes.find(([mode]) => mode === form.get("speechMode"))?.[0] ?? "auto",
+        synthesisVoice: textOf(form.get("synthesisVoice")).trim().slice(0, 160),
+        ...(avatar && { avatar }),
+      });
+      refresh();
+    },
+    "保存资料",
+  );
+}
+
+/** The picture as a data address; nothing when none was chosen. */
+export async function readAvatar(file: unknown): Promise<string> {
+  if (!(file instanceof File) || file.size === 0) return "";
+  if (file.size > LARGEST_AVATAR || !avatarTypes.includes(file.type))
+    throw new Error("请选择 2 MiB 以内的 PNG、JPEG 或 WebP 图片");
+  const bytes = await file.arrayBuffer().catch(cause => {
+    throw new Error("读取头像失败", { cause });
+  });
+  return `data:${file.type};base64,${encodeBase64(new Uint8Array(bytes))}`;
+}
+
+export function chatText({ character: { name }, title, saveName, messages }: Bond): string {
+  const lines = messages.map(({ role, text }) => `${role === "user" ? "你" : name}：${text}`);
+  return [`${name} · ${title}\n${saveName}`, ...lines].join("\n\n");
+}
+
+const exportChat = (ctx: PageContext, bond: Bond): Promise<unknown> =>
+  ctx.api.saveText({ name: `${bond.character.name}-聊天记录.txt`, text: chatText(bond), extensions: ["txt"] });
+
+function remove(ctx: PageContext, bond: Bond): void {
+  const { db, writes } = ctx;
+  dialog(
+    ctx,
+    "删除这段羁绊？",
+    html`<p>将删除当前联系人的 ${bond.messages.length} 条聊天记录和 ${bond.memories.length} 条共同记忆。你仍可从原存档重新邀请。</p>`,
+    async () => {
+      replyTo(bond)?.abort.abort();
+      await writes.turn(async writes => {
+        await writes.remove(db.bonds, bond);
+        const { appointments } = db.office;
+        const others = appointments?.filter(({ bondId }) => bondId !== bond.id);
+        if (others?.length !== appointments?.length) await writes.change(db.office, { appointments: others });
+      });
+      deskOf(db).redraw?.();
+    },
+    "删除羁绊",
+  );
+}
+
+/** Reads a text out with one of the system's voices. */
+export function speech(ctx: Pick<PageContext, "db" | "toast">, text: string, voiceURI = ""): void {
+  if (ctx.db.settings.muted) throw new Error("已开启全局静音，可在「阅读与外观」中关闭。");
+  if (!("speechSynthesis" in window)) throw new Error("此设备未提供系统朗读");
+  speechSynthesis.cancel();
+  const words = new SpeechSynthesisUtterance(text);
+  const voice = speechSynthesis.getVoices().find(one => one.voiceURI === voiceURI);
+  words.voice = voice ?? null;
+  words.lang = voice?.lang ?? "zh-CN";
+  words.addEventListener("error", ({ error }) => {
+    if (error !== "interrupted" && error !== "canceled") ctx.toast(`设备朗读不可用：${error}`, "error");
+  });
+  speechSynthesis.speak(words);
+}
+
+/** A service that turns speech into text is chosen in the settings. */
+export function canDictate({ settings }: PageContext["db"]): boolean {
+  const { connectionId, model } = settings.mediaModels?.transcription ?? {};
+  return !!connectionId && !!model;
+}
+
+/** Listens until the speaker pauses, and adds the words to the draft. */
+export async function recognize(ctx: PageContext, bond: Bond, refresh: () => void): Promise<void> {
+  const stream = await openMicrophone();
+  try {
+    ctx.toast("可以开始说话");
+    const bytes = await recordUtterance(stream, new AbortController().signal);
+    const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
+    bond.draft = (bond.draft ?? "") + words;
+    await ctx.save();
+    refresh();
+  } finally {
+    for (const track of stream.getTracks()) track.stop();
+  }
+}

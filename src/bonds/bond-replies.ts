@@ -1,0 +1,122 @@
+import type { Bond, BondMessage } from "../../contract/library";
+import type { PageContext } from "../kit/page-context";
+import { bondMessages, stamp, uid } from "../story/world-engine";
+
+/** A reply that is being written. */
+export interface Reply {
+  abort: AbortController;
+  /** What has come of it. */
+  text: string;
+}
+
+type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageContext["api"], "chat"> };
+
+const PARTIAL_SAVE_MS = 900;
+
+/** Each person answers one letter at a time, whichever window asks. */
+const replies = new WeakMap<Bond, Reply>();
+
+export const replyTo = (bond: Bond): Reply | undefined => replies.get(bond);
+
+/** What the page shows for somebody: the name that the user gave them, else their own. */
+export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
+  nickname || character.name;
+
+interface SendOptions {
+  /** Receives the reply so far. */
+  onText?(text: string): void;
+  now?(): number;
+}
+
+/**
+ * Sends what stands in the draft. Whatever happens, what was written and what has come of the reply stay with the
+ * person it was written to.
+ */
+export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.now }: SendOptions = {}): Promise<void> {
+  const draft = bond.draft ?? "";
+  const text = draft.trim();
+  if (!text) throw new Error("先写一条消息");
+  const reply = begin(bond, new AbortController());
+  const { signal } = reply.abort;
+  let savedAt = 0;
+  try {
+    const answer = await ctx.api.chat({
+      purpose: "bonds",
+      messages: bondMessages(bond, text),
+      signal,
+      onChunk(delta) {
+        reply.text += delta;
+        bond.replyDraft = reply.text;
+        onText?.(reply.text);
+        if (now() - savedAt <= PARTIAL_SAVE_MS) return;
+        savedAt = now();
+        ctx.save().catch(() => {});
+      },
+    });
+    if (signal.aborted) return;
+    bond.replyDraft = answer;
+    // What was dictated meanwhile is not part of what was sent.
+    const rest = () =>
+      bond.draft?.startsWith(draft) ? bond.draft.slice(draft.length).trimStart() : (bond.draft ?? "");
+    await appendPair(ctx, bond, [text, answer], "model", rest);
+  } catch (error) {
+    if (!signal.aborted) throw (error as Error).message ? error : new Error("发送失败，输入已保留");
+  } finally {
+    replies.delete(bond);
+    ctx.save().catch(() => {});
+  }
+}
+
+/** One exchange for the assistant's window. It keeps no half turn, and leaves the page's own draft alone. */
+export async function companionChat(ctx: Context, bond: Bond, text: string, abort: AbortController): Promise<string> {
+  if (replies.has(bond)) throw new Error("这位角色正在回复，请稍候。");
+  begin(bond, abort);
+  try {
+    const { signal } = abort;
+    const answer = await ctx.api.chat({ purpose: "bonds", messages: bondMessages(bond, text), signal });
+    if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
+    const at = stamp();
+    await ctx.writes.turn(writes =>
+      writes.change(bond, { messages: [...bond.messages, ...pair([text, answer], "model", at)], updatedAt: at }),
+    );
+    return answer;
+  } finally {
+    replies.delete(bond);
+  }
+}
+
+/** Adds a question and its answer to the letters. The draft is done with, and so is what was left of a broken reply. */
+export async function appendPair(
+  { writes }: Pick<PageContext, "writes">,
+  bond: Bond,
+  [question, answer]: [question: string, answer: string],
+  kind: BondMessage["kind"],
+  rest = () => "",
+): Promise<void> {
+  const texts: [string, string] = [question.trim(), answer.trim()];
+  if (texts.includes("")) throw new Error("请填写消息和回复");
+  const at = stamp();
+  await writes.turn(writes =>
+    writes.change(bond, {
+      messages: [...bond.messages, ...pair(texts, kind, at)],
+      updatedAt: at,
+      draft: rest(),
+      replyDraft: undefined,
+    }),
+  );
+}
+
+export const pair = (
+  [question, answer]: [question: string, answer: string],
+  kind: BondMessage["kind"],
+  at: string,
+): BondMessage[] => [
+  { id: uid(), role: "user", text: question, at, ...(kind === "authored" && { kind }) },
+  { id: uid(), role: "assistant", text: answer, at, kind },
+];
+
+function begin(bond: Bond, abort: AbortController): Reply {
+  const reply = { abort, text: "" };
+  replies.set(bond, reply);
+  return reply;
+}

@@ -1,0 +1,114 @@
+import type { Bond, BondMessage } from "../../contract/library";
+import { html, type Markup } from "../kit/markup";
+import { plainProse } from "../kit/reply-text";
+import { controls, type PageResult, type PageState, pageState, paginate } from "../kit/world-pagination";
+import { redraw } from "../kit/world-redraw";
+import { when } from "../kit/world-ui";
+import { isPromise } from "./bond-memories";
+import { replyTo } from "./bond-replies";
+
+const LETTERS = 50;
+/** Within so many pixels of its end, the thread follows what arrives. */
+const NEAR_END = 3;
+
+const kindLabels: Partial<Record<NonNullable<BondMessage["kind"]>, string>> = {
+  handwritten: "手写",
+  authored: "作者编写 · 剧情回忆",
+  letter: "来信",
+};
+
+export const threadState = (bond: Bond): PageState => pageState(bond, true);
+
+/** After a new letter the thread stands at its end again, without a search. */
+export function followThread(bond: Bond): void {
+  Object.assign(threadState(bond), { page: Number.POSITIVE_INFINITY, query: "", scroll: undefined });
+}
+
+export function lettersOn(bond: Bond): PageResult<BondMessage> {
+  const state = threadState(bond);
+  const name = bond.character.name.toLocaleLowerCase();
+  const hasTime = /[\d月日:]/.test(state.query);
+  const matches = (message: BondMessage, term: string) => {
+    const speaker = message.role === "user" ? "你" : name;
+    const label = message.kind ? (kindLabels[message.kind] ?? "") : "";
+    return (
+      [message.text.toLocaleLowerCase(), speaker, label].some(text => text.includes(term)) ||
+      (hasTime && when(message.at).includes(term))
+    );
+  };
+  return paginate(bond.messages, state, matches, LETTERS);
+}
+
+/** Shows the letters of the page that the reader is on, changing only what differs. */
+export function drawThread(area: HTMLElement, bond: Bond): void {
+  const state = threadState(bond);
+  const found = lettersOn(bond);
+  const remembered = new Set(bond.memories.map(({ messageId }) => messageId));
+  const reply = !state.query.trim() && found.page === found.last ? replyTo(bond) : undefined;
+  const letters = found.items.map(message => letter(bond, message, remembered.has(message.id)));
+  const isEmpty = letters.length === 0 && !reply;
+  redraw(
+    area,
+    html`${controls("chat", found)}${letters}${reply && arriving(reply.text)}${
+      isEmpty && (state.query.trim() ? html`<p class="l-muted bd-none">没有匹配的记录。</p>` : firstMeeting(bond))
+    }`,
+  );
+  area.scrollTop = state.scroll ?? area.scrollHeight;
+}
+
+/** Remembers where the reader is; at the end nothing, so that new letters keep it there. */
+export function rememberScroll(area: HTMLElement, bond: Bond): void {
+  const state = threadState(bond);
+  const { page, last } = lettersOn(bond);
+  const isAtEnd = area.scrollHeight - area.clientHeight - area.scrollTop <= NEAR_END;
+  state.scroll = isAtEnd && page === last ? undefined : area.scrollTop;
+}
+
+/** Puts what has come of a reply where it will stand, without a look at the rest. */
+export function showArriving(area: HTMLElement, text: string): void {
+  const prose = area.querySelector(".arriving .wr-prose");
+  if (!prose) return;
+  const isAtEnd = area.scrollHeight - area.clientHeight - area.scrollTop <= NEAR_END;
+  redraw(prose, plainProse(text));
+  if (isAtEnd) area.scrollTop = area.scrollHeight;
+}
+
+function letter({ character }: Bond, message: BondMessage, isKept: boolean): Markup {
+  const { id, role, text, at, kind } = message;
+  const isOwn = role === "user";
+  const label = kind && kindLabels[kind];
+  const dot = html`<i> · </i>`;
+  const keep = isKept
+    ? html`<span class="bd-kept">已存为共同记忆</span>`
+    : isPromise(message)
+      ? html`<button type="button" class="l-btn text bd-promise" data-act="keepmsg" data-id="${id}">记住这次约定</button>`
+      : html`<button type="button" class="l-btn text" data-act="keepmsg" data-id="${id}">记为共同记忆</button>`;
+  return html`
+    <article class="bd-letter ${isOwn && "own"} ${kind === "letter" && "mail"}" data-key="${id}">
+      <header>${isOwn ? html`<b>你</b>` : html`<b translate="no">${character.name}</b>`}${at && html`${dot}<time>${when(at)}</time>`}${
+        label && html`${dot}<span>${label}</span>`
+      }</header>
+      ${
+        isOwn
+          ? html`<div class="wr-hand" translate="no">${text}</div>`
+          : html`<div class="wr-prose" translate="no">${plainProse(text)}</div>`
+      }
+      <div class="bd-tools">${keep}${
+        "speechSynthesis" in globalThis &&
+        html`<button type="button" class="l-btn text" data-act="speak" data-id="${id}">朗读</button>`
+      }</div>
+    </article>`;
+}
+
+const arriving = (text: string): Markup => html`
+  <article class="bd-letter arriving" data-key="arriving">
+    <header><span>正在回复</span></header>
+    <div class="wr-prose" translate="no">${text ? plainProse(text) : html`<p>正在等待回复…</p>`}</div>
+  </article>`;
+
+const firstMeeting = ({ origin }: Bond): Markup => html`
+  <div class="bd-letter bd-first">
+    <header><span>首次相遇</span><i> · </i><span translate="no">${origin.title}</span></header>
+    <div class="wr-prose" translate="no">${plainProse(origin.encounter || origin.excerpt || "")}</div>
+    <div class="bd-tools"><button type="button" class="l-btn text" data-act="source">回看初遇</button></div>
+  </div>`;

@@ -1,0 +1,173 @@
+import { expect, test, vi } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
+import type { Bond, Book, LetterSchedule, Library } from "../../contract/library";
+import type { PageContext } from "../kit/page-context";
+import { createWrites } from "../library/writes";
+import { importCardConfig } from "../story/character-card";
+import { seedBooks } from "../story/seed";
+import { advance, availableChoices, bondMessages, invite, startSave } from "../story/world-engine";
+import {
+  availableReunion,
+  correctMemory,
+  keepMessage,
+  keepTrait,
+  removeMemory,
+  toggleCitation,
+  togglePin,
+} from "./bond-memories";
+import { companionChat, replyTo, sendDraft } from "./bond-replies";
+import { cardConfig, cardOf, edition } from "./card-studio";
+import { speechWatch } from "./companion-voice";
+import { checkLetters, due, newSchedule, watchLetters } from "./letters";
+
+function met(): Bond {
+  const save = startSave(seedBooks[0] as Book, "一", "旅人", "post");
+  const choice = availableChoices(save).find(({ to }) => to === "boat");
+  if (choice) advance(save, choice);
+  return invite([], save, "wen");
+}
+
+function desk(bonds: Bond[], save = async () => {}) {
+  const db = { bonds, settings: { connections: [{}] } } as unknown as Library;
+  const chat = vi.fn<(request: ChatRequest) => Promise<string>>();
+  const toast = vi.fn();
+  return {
+    db,
+    chat,
+    toast,
+    ctx: { db, save, writes: createWrites(db, save), toast, api: { chat } } as unknown as PageContext,
+  };
+}
+
+const prompt = (bond: Bond) => JSON.stringify(bondMessages(bond, "你好"));
+
+test("a reply lands with the person it was written to, and words dictated meanwhile stay", async () => {
+  const bond = met();
+  const { ctx, chat } = desk([bond]);
+  bond.draft = "潮几点？";
+  chat.mockImplementation(async ({ onChunk }) => {
+    onChunk?.("五点");
+    expect([replyTo(bond)?.text, bond.replyDraft]).toEqual(["五点", "五点"]);
+    await expect(companionChat(ctx, bond, "在吗", new AbortController())).rejects.toThrow("这位角色正在回复，请稍候。");
+    bond.draft += "带灯吗？";
+    return "五点四十。";
+  });
+  await sendDraft(ctx, bond);
+  expect(bond.messages.map(({ text }) => text)).toEqual(["潮几点？", "五点四十。"]);
+  expect([bond.draft, bond.replyDraft, replyTo(bond)]).toEqual(["带灯吗？", undefined, undefined]);
+});
+
+test("a reply that fails or can't be saved leaves the letter and what has come", async () => {
+  const bond = met();
+  let canSave = true;
+  const { ctx, chat } = desk([bond], async () => {
+    if (!canSave) throw new Error("磁盘已满。");
+  });
+  bond.draft = "潮几点？";
+  chat.mockImplementationOnce(async ({ onChunk }) => {
+    onChunk?.("五点");
+    throw new Error("连接断开。");
+  });
+  await expect(sendDraft(ctx, bond)).rejects.toThrow("连接断开。");
+  expect([bond.draft, bond.replyDraft, bond.messages]).toEqual(["潮几点？", "五点", []]);
+  chat.mockResolvedValue("五点四十。");
+  canSave = false;
+  await expect(sendDraft(ctx, bond)).rejects.toThrow("磁盘已满。");
+  expect([bond.draft, bond.replyDraft, bond.messages]).toEqual(["潮几点？", "五点四十。", []]);
+  await expect(companionChat(ctx, bond, "在吗", new AbortController())).rejects.toThrow("磁盘已满。");
+  expect(bond.messages).toEqual([]);
+});
+
+test("a memory and the message that it was kept from go out together, and a corrected one stays corrected", () => {
+  const bond = met();
+  const message = { id: "m", role: "user" as const, text: "下次我带绿灯来。" };
+  bond.messages = [message];
+  Object.assign(bond, keepMessage(bond, message, message.text));
+  const id = bond.memories.at(-1)?.id ?? "";
+  expect(bond.memories.at(-1)?.source).toBe("聊天约定 · 玩家确认");
+  expect(keepMessage(bond, message, "又一次")).toEqual({});
+  Object.assign(bond, toggleCitation(bond, id));
+  expect(prompt(bond)).not.toContain("绿灯");
+  Object.assign(bond, toggleCitation(bond, id));
+  expect(prompt(bond).match(/绿灯/g)).toHaveLength(2);
+  Object.assign(bond, correctMemory(bond, id, "下次带红灯。"));
+  for (let times = 0; times < 2; times++) Object.assign(bond, toggleCitation(bond, id));
+  expect(prompt(bond)).toContain("红灯");
+  expect(prompt(bond)).not.toContain("绿灯");
+  Object.assign(bond, togglePin(bond, id));
+  expect(bond.memories.map(({ pinned }) => !!pinned)).toEqual([true, true]);
+  Object.assign(bond, removeMemory(bond, id, true));
+  expect([bond.messages, bond.memories.length]).toEqual([[], 1]);
+});
+
+test("the author's lines hold as long as the meeting is remembered, and a trait quotes it word for word", () => {
+  const bond = met();
+  expect(availableReunion(bond)).toHaveLength(2);
+  expect(availableReunion({ ...bond, ...toggleCitation(bond, bond.memories[0]?.id ?? "") })).toEqual([]);
+  expect(() => keepTrait(bond, "只看字迹，不看名宇", "细心")).toThrow("请引用上方原文，并填写你观察到的特点。");
+  expect(keepTrait(bond, "只看字迹，不看名字", "细心").memories?.at(-1)).toMatchObject({ text: "细心" });
+});
+
+const schedule: LetterSchedule = { enabled: true, days: 7, quietStart: 22, quietEnd: 8, limit: 1, tokens: 256 };
+const at = (hour: number, minute = 0) => new Date(2026, 6, 3, hour, minute);
+const times: [what: string, mail: Partial<LetterSchedule>, date: Date, isDue: boolean][] = [
+  ["late in the evening", {}, at(23), false],
+  ["before the quiet ends", {}, at(7, 59), false],
+  ["when it has ended", {}, at(8), true],
+  ["in quiet hours of the day", { quietStart: 8, quietEnd: 22 }, at(12), false],
+  ["without quiet hours", { quietStart: 5, quietEnd: 5 }, at(5), true],
+  ["before its time", { next: at(13).getTime() }, at(12), false],
+  ["when the month's letters are written", { period: "2026-7", used: 1 }, at(12), false],
+  ["in a new month", { period: "2026-6", used: 1 }, at(12), true],
+  ["switched off", { enabled: false }, at(12), false],
+];
+test.each(times)("a letter %s", (_what, mail, date, isDue) => {
+  expect(due({ ...schedule, ...mail }, date)).toBe(isDue);
+});
+
+test("one letter comes at a time, counted before it is asked for", async () => {
+  const bonds = [met(), met()].map(bond => ({ ...bond, mail: schedule }));
+  const { ctx, db, chat, toast } = desk([]);
+  vi.useFakeTimers();
+  watchLetters(ctx);
+  db.bonds = bonds;
+  chat.mockRejectedValueOnce(new Error("连接断开。")).mockResolvedValue(" 北堤今早没有雾。 ");
+  await checkLetters(db, at(12));
+  expect([bonds[0]?.mail.used, bonds[0]?.messages.length, toast.mock.lastCall?.[0]]).toEqual([
+    1,
+    0,
+    "角色来信未完成：连接断开。",
+  ]);
+  await checkLetters(db, at(13));
+  expect(bonds[1]?.messages).toMatchObject([{ text: "北堤今早没有雾。", kind: "letter" }]);
+  vi.useRealTimers();
+  const later = newSchedule(bonds[1]?.mail, { limit: 3 }, true, 0);
+  expect(later).toMatchObject({ used: 1, limit: 3, next: bonds[1]?.mail.next });
+  expect(newSchedule(later, { days: 1 }, true, 0).next).toBe(86_400_000);
+});
+
+test("an utterance ends after a pause, or when it is too long", () => {
+  const say = (loudness: (ms: number) => number) => {
+    const hasEnded = speechWatch(0);
+    let now = 100;
+    while (!hasEnded(loudness(now), now)) now += 100;
+    return now;
+  };
+  expect(say(ms => (ms > 2000 && ms < 5000 ? 0.1 : 0))).toBe(6000);
+  expect(say(() => 0)).toBe(60_100);
+  expect(say(ms => (ms > 2000 ? 0.1 : 0))).toBe(42_200);
+});
+
+test("a changed card gets the first free version, and comes back from its own file", () => {
+  const draft = cardOf({ ...met(), avatar: "data:image/png;base64,iVBORw0KGgo=" }, "第一句\n第二句");
+  const first = edition([], draft.book).world;
+  expect(edition([first], draft.book)).toEqual({ world: first, isOnShelf: true });
+  draft.book.summary = "改过";
+  const second = { ...first, version: "1.0.1", summary: "别的" };
+  expect(edition([second, first], draft.book).world.version).toBe("1.0.2");
+  const { book } = importCardConfig(JSON.stringify(cardConfig(draft)));
+  expect(book.characters).toMatchObject([
+    { id: "lead", name: "闻舟", shared: "第一句\n第二句", avatar: draft.book.cover },
+  ]);
+  expect(book.nodes[0]?.text).toBe("「你好，又见面了。」");
+});

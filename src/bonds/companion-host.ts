@@ -1,0 +1,136 @@
+import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
+import type { Bond, MediaModelKind } from "../../contract/library";
+import { isRecord, textOf } from "../../contract/loose-values";
+import { failureText } from "../kit/failures";
+import type { PageContext } from "../kit/page-context";
+import { companionChat } from "./bond-replies";
+
+const NOBODY = "请先从存档邀请角色，或恢复已归档的羁绊。";
+const HISTORY = 12;
+const LONGEST_MESSAGE = 6000;
+
+/** How somebody is heard in a voice call. */
+export interface AudioProfile {
+  canTranscribe: boolean;
+  muted: boolean;
+  modelVoice: boolean;
+  voiceURI: string;
+}
+
+/** Answers the assistant's small window, which has no library and no model of its own. */
+export function connectCompanion(ctx: PageContext, refreshBonds: () => void): void {
+  const running = new Map<string, AbortController>();
+  ctx.openCompanion = (bondId, voice) => openCompanion(ctx, bondId, voice);
+  ctx.api.onCompanion(job => void answer(job));
+  ctx.api.onCompanionAbort(id => running.get(id)?.abort());
+
+  async function answer(job: CompanionJob): Promise<void> {
+    const abort = new AbortController();
+    running.set(job.id, abort);
+    let reply: { value: unknown; error?: string };
+    try {
+      reply = { value: await perform(ctx, job, abort, refreshBonds) };
+    } catch (error) {
+      reply = { value: null, error: failureText(error) || "操作失败，请重试。" };
+    }
+    running.delete(job.id);
+    // The window may have closed meanwhile.
+    ctx.api.answerCompanion({ id: job.id, ...reply }).catch(console.error);
+  }
+}
+
+async function openCompanion(ctx: PageContext, bondId: string, startVoice = false): Promise<void> {
+  const bond = findBond(ctx, bondId);
+  await ctx.api.openCompanion({ ...profileOf(ctx, bond), startVoice });
+  if (ctx.db.settings.companionBondId !== bond.id) await ctx.writes.setSetting("companionBondId", bond.id);
+}
+
+function findBond({ db }: Pick<PageContext, "db">, bondId: string): Bond {
+  const bond = db.bonds.find(({ id }) => id === bondId);
+  if (!bond || bond.archived) throw new Error(NOBODY);
+  return bond;
+}
+
+export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond): CompanionProfile {
+  const { id, nickname, character, title, saveName, avatar, messages } = bond;
+  return {
+    id,
+    name: nickname || character.name,
+    world: title,
+    saveName,
+    avatar: avatar || character.avatar || "",
+    history: messages.slice(-HISTORY).map(({ role, text }) => ({ role, text: text.slice(0, LONGEST_MESSAGE) })),
+    appointments: ctx.companionOffice?.positions(id) ?? [],
+    hasOffice: !!ctx.companionOffice,
+    ...audioProfile(ctx, bond),
+  };
+}
+
+export function audioProfile({ db: { settings } }: Pick<PageContext, "db">, bond: Bond): AudioProfile {
+  const isBound = (kind: MediaModelKind) => {
+    const { connectionId, model } = settings.mediaModels?.[kind] ?? {};
+    return !!connectionId && !!model;
+  };
+  return {
+    canTranscribe: isBound("transcription"),
+    muted: !!settings.muted || bond.speechMode === "text",
+    modelVoice: bond.speechMode !== "system" && isBound("audio"),
+    voiceURI: bond.character.voiceURI ?? "",
+  };
+}
+
+async function perform(
+  ctx: PageContext,
+  { id, bondId, op, input }: CompanionJob,
+  abort: AbortController,
+  refreshBonds: () => void,
+): Promise<unknown> {
+  if (op === "settings") {
+    ctx.openSettings("models");
+    return true;
+  }
+  const bond = findBond(ctx, bondId);
+  const office = () => {
+    if (!ctx.companionOffice) throw new Error("这个版本的助手还不能接任务。");
+    return ctx.companionOffice;
+  };
+  switch (op) {
+    case "positions":
+      return ctx.companionOffice?.positions(bondId) ?? [];
+    case "voiceOptions":
+      return audioProfile(ctx, bond);
+    case "taskForJob": {
+      const { jobId, goal } = isRecord(input) ? input : {};
+      return office().dispatchTask(bondId, textOf(goal), textOf(jobId));
+    }
+    case "transcribe": {
+      const cancel = () => void ctx.api.cancelModel(id).catch(console.error);
+      abort.signal.addEventListener("abort", cancel);
+      return ctx.api
+        .transcribeVoice({ id, bytes: input as Uint8Array })
+        .finally(() => abort.signal.removeEventListener("abort", cancel));
+    }
+  }
+  const text = textOf(input).trim();
+  if (!text) throw new Error("请填写内容。");
+  switch (op) {
+    case "chat": {
+      const answer = await companionChat(ctx, bond, text, abort);
+      refreshBonds();
+      return answer;
+    }
+    case "task":
+      return office().dispatchTask(bondId, text);
+    case "taskView":
+      await office().viewTask(bondId, text);
+      return true;
+    case "speak": {
+      if (ctx.db.settings.muted) throw new Error("当前已开启全局静音。");
+      const voice = bond.synthesisVoice || "alloy";
+      const { signal } = abort;
+      return (await ctx.api.generateMessageMedia({ kind: "audio", text, voice, signal })).dataUrl;
+    }
+    default:
+      throw new Error("未知操作。");
+  }
+}

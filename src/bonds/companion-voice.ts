@@ -1,0 +1,69 @@
+const FORMAT = "audio/webm;codecs=opus";
+const BITS_PER_SECOND = 48_000;
+const SAMPLES = 1024;
+const SAMPLE_MS = 100;
+/** Loudness above which somebody is speaking, as the root mean square of the samples. */
+const SPEECH = 0.015;
+const PAUSE_MS = 1000;
+const LONGEST_SPEECH_MS = 40_000;
+const LONGEST_WAIT_MS = 60_000;
+
+/** Opens the microphone; the host asks the user first, every time. */
+export const openMicrophone = (): Promise<MediaStream> =>
+  navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+
+/** Records until the speaker pauses. Only the finished clip leaves the page. */
+export async function recordUtterance(stream: MediaStream, signal: AbortSignal): Promise<Uint8Array> {
+  signal.throwIfAborted();
+  if (!MediaRecorder.isTypeSupported(FORMAT)) throw new Error("当前设备无法录制 WebM 音频。");
+  const context = new AudioContext();
+  const analyser = new AnalyserNode(context, { fftSize: SAMPLES });
+  const source = context.createMediaStreamSource(stream);
+  source.connect(analyser);
+  const recorder = new MediaRecorder(stream, { mimeType: FORMAT, audioBitsPerSecond: BITS_PER_SECOND });
+  const pieces: Blob[] = [];
+  recorder.addEventListener("dataavailable", ({ data }) => pieces.push(data));
+  const ended = new Promise<void>((done, failed) => {
+    recorder.addEventListener("stop", () => done());
+    recorder.addEventListener("error", event => failed((event as ErrorEvent).error ?? new Error("录音中断。")));
+  });
+  const stop = () => recorder.state !== "inactive" && recorder.stop();
+  signal.addEventListener("abort", stop);
+
+  const hasEnded = speechWatch(Date.now());
+  const samples = new Float32Array(SAMPLES);
+  let hasSpoken = false;
+  const timer = setInterval(() => {
+    analyser.getFloatTimeDomainData(samples);
+    const loudness = Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / SAMPLES);
+    hasSpoken ||= loudness > SPEECH;
+    if (hasEnded(loudness, Date.now())) stop();
+  }, SAMPLE_MS);
+  try {
+    recorder.start();
+    context.resume().catch(stop);
+    await ended;
+  } finally {
+    clearInterval(timer);
+    signal.removeEventListener("abort", stop);
+    source.disconnect();
+    await context.close();
+  }
+  signal.throwIfAborted();
+  if (!hasSpoken) throw new Error("长时间没有检测到说话，语音已暂停。");
+  return new Uint8Array(await new Blob(pieces).arrayBuffer());
+}
+
+/** Tells from the loudness of each moment whether the utterance is over. */
+export function speechWatch(start: number): (loudness: number, now: number) => boolean {
+  let began: number | undefined;
+  let last = start;
+  return (loudness, now) => {
+    if (loudness > SPEECH) {
+      began ??= now;
+      last = now;
+    }
+    if (began === undefined) return now - start > LONGEST_WAIT_MS;
+    return now - last > PAUSE_MS || now - began > LONGEST_SPEECH_MS || now - start > LONGEST_WAIT_MS;
+  };
+}

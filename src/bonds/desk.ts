@@ -1,0 +1,63 @@
+import type { Bond, Library, Save } from "../../contract/library";
+import type { PageContext } from "../kit/page-context";
+import { stamp } from "../story/world-engine";
+
+export type BondTab = "chat" | "memory" | "profile";
+
+/** What the bonds page shows, for as long as the window's page lives. */
+export interface Desk {
+  /** Id of the bond on show. */
+  activeId: string;
+  tab: BondTab;
+  /** The list shows those who have been put aside. */
+  archived: boolean;
+  cards: CardShelf;
+  /** Draws the page again; absent until it has been drawn. */
+  redraw?(): void;
+}
+
+/** The library of character cards, which takes the page's place while it is open. */
+export interface CardShelf {
+  open: boolean;
+  /** The card's playthrough that is being read. */
+  saveId: string;
+  query: string;
+}
+
+const desks = new WeakMap<Library, Desk>();
+
+export function deskOf(db: Library): Desk {
+  let desk = desks.get(db);
+  if (!desk) {
+    desk = { activeId: "", tab: "chat", archived: false, cards: { open: false, saveId: "", query: "" } };
+    desks.set(db, desk);
+  }
+  return desk;
+}
+
+export const isShown = (db: Library, bond: Bond): boolean => {
+  const { activeId, cards } = deskOf(db);
+  return activeId === bond.id && !cards.open;
+};
+
+/** Draws the page again when it shows this bond; what happened to others waits until they are shown. */
+export function showChange(db: Library, bond: Bond): void {
+  if (isShown(db, bond)) deskOf(db).redraw?.();
+}
+
+/** Changes a bond as the writes before have left it, moves it up its list, and draws the page again. */
+export async function changeBond(
+  { db, writes }: Pick<PageContext, "db" | "writes">,
+  bond: Bond,
+  change: (bond: Bond) => Partial<Bond>,
+): Promise<void> {
+  await writes.turn(writes => writes.change(bond, { ...change(bond), updatedAt: stamp() }));
+  deskOf(db).redraw?.();
+}
+
+/** The saves whose people can be asked. */
+export const livingSaves = (db: Library): Save[] =>
+  db.saves.filter(save => save.book && save.turns.length > 0 && !save.replicaDeleted);
+
+export const sourceSave = (db: Library, bond: Bond): Save | undefined =>
+  livingSaves(db).find(({ id }) => id === bond.saveId);

@@ -1,0 +1,131 @@
+import type { Bond, LetterSchedule } from "../../contract/library";
+import { failureText } from "../kit/failures";
+import { html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { dialog, tick } from "../kit/world-ui";
+import { bondMessages, stamp, uid } from "../story/world-engine";
+import { cardName } from "./bond-replies";
+import { showChange } from "./desk";
+
+const DAY_MS = 86_400_000;
+const CHECK_MS = 60_000;
+const REQUEST = "请根据我们的共同经历，写一封简短的角色来信。";
+
+const usual: LetterSchedule = { enabled: false, days: 7, quietStart: 22, quietEnd: 8, limit: 4, tokens: 256 };
+
+type NumberField = "days" | "quietStart" | "quietEnd" | "limit" | "tokens";
+const numbers: [field: NumberField, label: string, least: number, most: number][] = [
+  ["days", "来信间隔（天）", 1, 365],
+  ["quietStart", "静默开始（本地小时）", 0, 23],
+  ["quietEnd", "静默结束（本地小时）", 0, 23],
+  ["limit", "每月最多请求次数", 1, 31],
+  ["tokens", "每封最多输出 Token", 64, 1024],
+];
+
+export function mailOptions(ctx: PageContext, bond: Bond, refresh: () => void): HTMLDialogElement {
+  const stored = { ...usual, ...bond.mail };
+  const input = ([name, label, least, most]: (typeof numbers)[number]) =>
+    html`<label class="ui-field"><span>${label}</span><input name="${name}" type="number" min="${least}" max="${most}" step="1" value="${stored[name]}" required></label>`;
+  return dialog(
+    ctx,
+    "角色来信",
+    html`
+      <p class="l-muted">软件运行且连接模型时，角色可按设定给你写信。每封来信使用一次模型请求。</p>
+      ${tick("enabled", html`<span>接收这位角色的来信</span>`, stored.enabled)}
+      <div class="bd-numbers">${numbers.map(input)}</div>`,
+    async form => {
+      const chosen = Object.fromEntries(numbers.map(([name]) => [name, Number(form.get(name))]));
+      await ctx.writes.turn(writes =>
+        writes.change(bond, { mail: newSchedule(bond.mail, chosen, form.has("enabled")) }),
+      );
+      refresh();
+    },
+    "保存来信设置",
+  );
+}
+
+/** The dates are those of this moment: a letter may have come while the dialog was open. */
+export function newSchedule(
+  before: LetterSchedule | undefined,
+  chosen: Partial<LetterSchedule>,
+  enabled: boolean,
+  now = Date.now(),
+): LetterSchedule {
+  const schedule = { ...usual, ...before, ...chosen, enabled };
+  const beginsAnew = enabled && (!before?.enabled || before.days !== schedule.days);
+  return beginsAnew ? { ...schedule, next: now + schedule.days * DAY_MS } : schedule;
+}
+
+const monthOf = (date: Date): string => `${date.getFullYear()}-${date.getMonth() + 1}`;
+
+/** Whether a letter may come now. */
+export function due(mail: LetterSchedule | undefined, date = new Date()): boolean {
+  if (!mail?.enabled || date.getTime() < (mail.next ?? 0)) return false;
+  const { quietStart, quietEnd, period, used = 0, limit } = { ...usual, ...mail };
+  const hour = date.getHours();
+  const isQuiet =
+    quietStart < quietEnd
+      ? quietStart <= hour && hour < quietEnd
+      : quietStart > quietEnd && (hour >= quietStart || hour < quietEnd);
+  return !isQuiet && (period !== monthOf(date) || used < limit);
+}
+
+interface Post {
+  ctx: PageContext;
+  timer?: number;
+  isWriting: boolean;
+}
+
+/** One for each library, so that tests have their own. */
+const posts = new WeakMap<object, Post>();
+
+/** Sees to the letters from now on. The page that was drawn last hears of them. */
+export function watchLetters(ctx: PageContext): void {
+  const post = posts.get(ctx.db);
+  if (post) {
+    post.ctx = ctx;
+    return;
+  }
+  posts.set(ctx.db, { ctx, isWriting: false });
+  const check = () => void checkLetters(ctx.db);
+  setInterval(check, CHECK_MS);
+  check();
+}
+
+/** Has at most one letter written. What it costs is counted before it is asked for. */
+export async function checkLetters(db: PageContext["db"], date = new Date()): Promise<void> {
+  const post = posts.get(db);
+  if (!post || post.isWriting || db.settings.connections.length === 0) return;
+  const bond = db.bonds.find(one => !one.archived && due(one.mail, date));
+  if (!bond) return;
+  post.isWriting = true;
+  try {
+    await writeLetter(post, bond, date);
+  } catch (error) {
+    post.ctx.toast(`角色来信未完成：${failureText(error)}`, "error");
+  } finally {
+    post.isWriting = false;
+  }
+}
+
+async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
+  const { api, db, writes } = post.ctx;
+  const schedule = { ...usual, ...bond.mail };
+  const period = monthOf(date);
+  const used = (schedule.period === period ? (schedule.used ?? 0) : 0) + 1;
+  await writes.change(bond, {
+    mail: { ...schedule, period, used, next: date.getTime() + schedule.days * DAY_MS },
+  });
+  const messages = bondMessages(bond, REQUEST);
+  const text = (await api.chat({ purpose: "bonds", messages, maxTokens: schedule.tokens })).trim();
+  if (!text || !bond.mail?.enabled || !db.bonds.includes(bond)) return;
+  const at = stamp();
+  await writes.turn(writes =>
+    writes.change(bond, {
+      messages: [...bond.messages, { id: uid(), role: "assistant", text, at, kind: "letter" }],
+      updatedAt: at,
+    }),
+  );
+  post.ctx.toast(`${cardName(bond)}寄来了一封信`);
+  showChange(db, bond);
+}

@@ -1,0 +1,196 @@
+import type { Bond, BondMemory } from "../../contract/library";
+import { textOf } from "../../contract/loose-values";
+import { html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { plainProse } from "../kit/reply-text";
+import { avatar, dialog, field, tick, when } from "../kit/world-ui";
+import { directMeetings } from "../story/replica-relationships";
+import {
+  addMemory,
+  correctMemory,
+  isPromise,
+  keepMeeting,
+  keepMessage,
+  keepTrait,
+  memoryOf,
+  removeMemory,
+  sharedText,
+} from "./bond-memories";
+import { appendPair, cardName, replyTo } from "./bond-replies";
+import { openBondCard } from "./card-studio";
+import { changeBond, deskOf, sourceSave } from "./desk";
+
+const read = (form: FormData, name: string): string => textOf(form.get(name)).trim();
+
+/** The passage in which the two met. */
+export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
+  const { title, excerpt, encounter, turnId } = bond.origin;
+  const turn = sourceSave(ctx.db, bond)?.turns.find(({ id }) => id === turnId);
+  dialog(
+    ctx,
+    html`<span translate="no">${title}</span>`,
+    html`
+      <div class="wr-prose" translate="no">${plainProse(excerpt || turn?.text || encounter)}</div>
+      <p class="l-muted"><span translate="no">${bond.saveName}</span>${
+        !turn && html` · <span>来源存档原文缺失，显示邀请时摘录</span>`
+      }</p>`,
+  );
+}
+
+export function writeByHand(ctx: PageContext, bond: Bond): void {
+  if (replyTo(bond)) return;
+  dialog(
+    ctx,
+    "手写对话",
+    html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
+    async form => {
+      await appendPair(ctx, bond, [read(form, "question"), read(form, "answer")], "handwritten");
+      deskOf(ctx.db).redraw?.();
+    },
+    "保存对话",
+  );
+}
+
+export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
+  dialog(
+    ctx,
+    memory ? "更正共同记忆" : "添加共同记忆",
+    field("text", "角色可以记住的事情", memory?.text, true),
+    form => {
+      const text = read(form, "text");
+      return changeBond(ctx, bond, now =>
+        memory ? correctMemory(now, memory.id, text) : addMemory(now, { text, pinned: false, source: "手动补充" }),
+      );
+    },
+    "保存记忆",
+  );
+}
+
+export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): void {
+  dialog(
+    ctx,
+    "删除这条共同记忆？",
+    html`<p>以后发送给模型的记忆会移除这段内容。</p>${
+      memory.messageId && tick("message", html`<span>同时清除产生这条记忆的本地聊天消息</span>`)
+    }`,
+    form => changeBond(ctx, bond, now => removeMemory(now, memory.id, form.has("message"))),
+    "删除记忆",
+  );
+}
+
+export function showEvidence(ctx: PageContext, bond: Bond, memory: BondMemory): void {
+  const { messageId, turnId, excerpt } = memory;
+  const message = bond.messages.find(({ id }) => id === messageId);
+  const turn = sourceSave(ctx.db, bond)?.turns.find(({ id }) => id === turnId);
+  const place = messageId
+    ? html`vozi · ${message ? when(message.at) : html`<span>原消息</span>`}`
+    : html`<span translate="no">${bond.saveName} · ${turn?.title ?? bond.origin.title}</span>`;
+  const first = turnId && turnId === bond.origin.turnId ? bond.origin.excerpt : "";
+  const text = excerpt || first || turn?.text || message?.text || "这段原文已不在本机。";
+  dialog(
+    ctx,
+    "记忆出处",
+    html`<p class="l-muted">${place}</p><div class="wr-prose" translate="no">${plainProse(text)}</div>`,
+  );
+}
+
+export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): void {
+  const message = bond.messages.find(({ id }) => id === messageId);
+  if (!message || memoryOf(bond, messageId)) return;
+  dialog(
+    ctx,
+    isPromise(message) ? "确认这次约定" : "从聊天建立记忆",
+    field("text", "记忆内容", message.text, true),
+    form => changeBond(ctx, bond, now => keepMessage(now, message, read(form, "text"))),
+    "保存记忆",
+  );
+}
+
+export function recordTrait(ctx: PageContext, bond: Bond): void {
+  const { excerpt } = bond.origin;
+  if (!excerpt) throw new Error("没有保存初遇原文。");
+  dialog(
+    ctx,
+    "记录人物特点",
+    html`
+      <p class="l-muted">只选这条时间线亲眼见到的行为或听到的原话。</p>
+      <blockquote class="bd-excerpt" translate="no">${plainProse(excerpt)}</blockquote>
+      ${field("quote", "引用一段原文", "", true)}${field("trait", "你从中认识到的特点", "", true)}`,
+    form => changeBond(ctx, bond, now => keepTrait(now, read(form, "quote"), read(form, "trait"))),
+    "确认记住",
+  );
+}
+
+/** Takes in what the two went through in the same save after the invitation. */
+export function importLater(ctx: PageContext, bond: Bond): void {
+  const save = sourceSave(ctx.db, bond);
+  if (!save) throw new Error("来源存档已移除，无法再选择后续经历");
+  const from = save.turns.findIndex(({ id }) => id === (bond.inviteTurn ?? bond.origin.turnId));
+  if (from < 0) throw new Error("来源存档已改变，无法确认邀请后的共同经历。");
+  const meeting = directMeetings(save).find(({ character }) => character.id === bond.character.id);
+  const later = save.turns.slice(from + 1).filter(turn => meeting?.visits.has(turn));
+  if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
+  const box = dialog(
+    ctx,
+    "带入后续经历",
+    html`
+      <p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>
+      <label class="ui-field"><span>来源回合</span><select name="turn">${later.map(
+        ({ id, title, action }) =>
+          html`<option value="${id}" translate="no">${[title, action].filter(Boolean).join(" · ")}</option>`,
+      )}</select></label>
+      <blockquote class="bd-excerpt" translate="no"></blockquote>
+      ${field("text", "双方实际知道的共同经历", "", true)}`,
+    async form => {
+      const turn = later.find(({ id }) => id === form.get("turn"));
+      if (!turn) return;
+      await ctx.writes.turn(writes => writes.change(bond, keepMeeting(bond, turn, read(form, "text"))));
+      deskOf(ctx.db).redraw?.();
+    },
+    "加入共同记忆",
+  );
+  const select = box.querySelector("select") as HTMLSelectElement;
+  const quote = box.querySelector("blockquote") as HTMLElement;
+  const show = () => {
+    quote.innerHTML = String(plainProse(later.find(({ id }) => id === select.value)?.text ?? ""));
+  };
+  select.addEventListener("change", show);
+  show();
+}
+
+/** A few shared memories to look at, or to keep as a picture. */
+export function showMemoryCard(ctx: PageContext, bond: Bond): void {
+  const memories = bond.memories.filter(({ excluded }) => !excluded).slice(0, 4);
+  dialog(
+    ctx,
+    "共同回忆卡",
+    html`<article class="bd-keepsake">
+      ${avatar(bond.character)}
+      <h3 translate="no">${cardName(bond)}与你</h3>
+      <p class="l-muted" translate="no">${bond.title} · ${bond.origin.title}</p>
+      ${
+        memories.length
+          ? memories.map(({ text }) => html`<p translate="no">${text}</p>`)
+          : html`<p>添加共同记忆后即可制作回忆卡。</p>`
+      }
+    </article>`,
+  );
+}
+
+/** Opens the card made from somebody, or asks what of the two goes into it. */
+export async function cardFromBond(ctx: PageContext, bond: Bond): Promise<void> {
+  const redraw = () => deskOf(ctx.db).redraw?.();
+  const { drafts } = ctx.db;
+  if (drafts.some(({ id, book }) => id === bond.cardDraftId && book.catalogKind === "character"))
+    return openBondCard(ctx, bond, redraw);
+  const memories = bond.memories.filter(({ excluded }) => !excluded);
+  dialog(
+    ctx,
+    "从羁绊制作角色卡",
+    html`
+      <p>角色姓名、头像与设定会带入新卡。勾选你希望写入卡片并随导出分享的共同记忆。</p>
+      ${memories.map(({ id, text }) => tick(id, html`<span translate="no">${text}</span>`))}`,
+    form => openBondCard(ctx, bond, redraw, sharedText(memories.filter(({ id }) => form.has(id)))),
+    "创建并编辑",
+  );
+}

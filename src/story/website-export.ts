@@ -1,0 +1,39 @@
+import type { Draft } from "../../contract/library";
+import { isRecord, textOf } from "../../contract/loose-values";
+import { publicSiteConfig } from "./author-site-schema";
+import { openingOf } from "./world-engine";
+
+/** A work as the web studio writes it. Members stand in the order in which its files have them. */
+export interface WebsiteConfig {
+  name: string;
+  summary: string;
+  description: string;
+  lang: string;
+  audience: string;
+  collection: string;
+  mode: "advanced" | "chat";
+  char_card: boolean;
+  cover: string;
+  tags: string[];
+  config: Record<string, unknown>;
+}
+
+export function websiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): WebsiteConfig {
+  const config = publicSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
+  config.opening_statement ??= openingOf(book)?.text ?? "";
+  config.pre_prompt ??= book.narration?.style || book.instructions || "";
+  config.suggested_questions ??= [...(book.suggestedActions ?? [])];
+  return {
+    name: book.title,
+    summary: book.summary ?? "",
+    description: textOf(config.source_description),
+    lang: book.language ?? "",
+    audience: textOf(config.source_audience),
+    collection: textOf(config.source_collection),
+    mode: mode === "advanced" ? "advanced" : "chat",
+    char_card: false,
+    cover: book.cover || textOf(config.source_cover),
+    tags: book.tags ?? [],
+    config,
+  };
+}

@@ -1,0 +1,150 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Bond, Library, Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { seedBooks } from "../src/story/seed";
+import { advance, availableChoices, startSave } from "../src/story/world-engine";
+import { type Driven, drive, newProfile, until } from "./harness";
+import { type ModelService, startModelService } from "./model-service";
+
+const profile = newProfile();
+let service: ModelService;
+let driven: Driven;
+let page: Page;
+
+beforeAll(async () => {
+  service = await startModelService();
+  const book = seedBooks.find(({ id }) => id === "mist-harbor") ?? seedBooks[0];
+  if (!book) throw new Error("There is no seed book.");
+  const save = startSave(book, "雾港来信 · 第 1 周目", "代班邮差", book.opening);
+  for (const label of ["去北堤，扶住小艇", "去水文站确认低潮"]) {
+    const choice = availableChoices(save).find(one => one.label === label);
+    if (choice) advance(save, choice);
+  }
+  const library = openLibrary(profile);
+  library.save({
+    books: seedBooks,
+    saves: [save],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: {
+      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
+      mediaModels: {
+        image: { connectionId: "pen", model: "painter" },
+        transcription: { connectionId: "pen", model: "listener" },
+      },
+    } as unknown as Settings,
+  } satisfies Library);
+  library.close();
+  driven = await drive({ profile });
+  page = driven.page;
+});
+afterAll(async () => {
+  await driven?.remove();
+  await service?.close();
+});
+
+async function* unfinished(text: string): AsyncIterable<string> {
+  yield text;
+  await new Promise(() => {});
+}
+
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+const stored = async (): Promise<Bond> =>
+  page.evaluate(async () => {
+    const bond = (await desktop.load()).db?.bonds[0];
+    if (!bond) throw new Error("No bond.");
+    return bond;
+  });
+
+test("whoever was met can be taken along and written to the same evening, and remembers what was agreed", async () => {
+  await page.locator("[data-page=bonds]").click();
+  await page.locator(".bd-met").first().waitFor();
+  await driven.screenshot("bonds-welcome");
+  await page.locator(".bd-met", { hasText: "闻舟" }).click();
+  await page.getByText("邀请于第 3 回合").waitFor();
+  await driven.screenshot("bonds-invite");
+  await press("打开vozi");
+  await page.getByText("首次相遇").first().waitFor();
+  await driven.screenshot("bonds-first");
+
+  expect(await page.getByText("还记得我们怎么认识的吗？").count()).toBe(1);
+  const box = page.getByRole("textbox", { name: "聊天消息" });
+  await box.fill("下次低潮是几点？我带一盏新灯过来。");
+  service.reply("五点四十。\n水退到第三级台阶的时候，我在。");
+  await box.press("Control+Enter");
+  await page.getByText("水退到第三级台阶的时候，我在。").waitFor();
+  await expect.poll(() => box.inputValue()).toBe("");
+  await press("记住这次约定");
+  await press("保存记忆");
+  await page.getByText("已存为共同记忆").waitFor();
+  await driven.screenshot("bonds");
+  await driven.resize(780, 560);
+  await driven.screenshot("bonds-780");
+  await driven.resize(1440, 900);
+  await press("共同记忆");
+  await driven.screenshot("bonds-memories");
+  await press("角色资料");
+  await driven.screenshot("bonds-profile");
+  const bond = await stored();
+  expect(bond.messages.map(({ role, kind }) => [role, kind])).toEqual([
+    ["user", undefined],
+    ["assistant", "model"],
+  ]);
+  expect(bond.memories.at(-1)).toMatchObject({ source: "聊天约定 · 玩家确认", messageId: bond.messages[0]?.id });
+  expect(JSON.stringify(service.requests.at(-1)?.body)).toContain("请用中文扮演闻舟");
+});
+
+test("a reply that is broken off stays with its person, and the letter can be sent again", async () => {
+  await press("聊天记录");
+  const box = page.getByRole("textbox", { name: "聊天消息" });
+  await box.fill("灯油带多少合适？");
+  service.reply(unfinished("一碗就够。新灯先别点，"));
+  await press("发送");
+  await page.getByText("一碗就够").waitFor();
+  await driven.screenshot("bonds-reply");
+  await press("停止生成");
+  await page.getByText("上次未完成的回复草稿").waitFor();
+  expect(await box.inputValue()).toBe("灯油带多少合适？");
+  expect(await stored()).toMatchObject({ draft: "灯油带多少合适？", replyDraft: expect.stringContaining("一碗就够") });
+});
+
+test("a card is made of somebody, published, and played", async () => {
+  await press("角色资料");
+  await press("制作角色卡");
+  await press("创建并编辑");
+  await page.getByText("开场白", { exact: true }).waitFor();
+  await driven.screenshot("bonds-card");
+  await press("发布到角色卡库");
+  await page.getByText("已发布到vozi → 角色卡库。").waitFor();
+  await page.getByRole("button", { name: "关闭" }).click();
+  await press("角色卡库");
+  await page.getByText("闻舟 · 角色卡").waitFor();
+  await driven.screenshot("bonds-cards");
+  await press("进入开场");
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /进入|开始|开启/ })
+    .last()
+    .click();
+  await page.getByText("你好，又见面了。").first().waitFor();
+  await driven.screenshot("bonds-card-reader");
+  await page.evaluate(() => document.querySelector<HTMLElement>("[data-act=shelf]")?.click());
+  await press("返回联系人");
+});
+
+test("the small window shows who is here, answers, and goes with the main window's page", async () => {
+  await press("澜庭助手");
+  const panel = await driven.otherPage("陪伴聊天");
+  await panel.setViewportSize({ width: 390, height: 550 });
+  service.reply("灯，干布，两个人的早饭。");
+  await panel.getByRole("textbox").fill("明早要去北堤，帮我想想带什么。");
+  await panel.getByRole("button", { name: "发送" }).click();
+  await panel.getByText("灯，干布，两个人的早饭。").waitFor();
+  await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
+  expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
+  await until(async () => (await stored()).messages.length === 4);
+  await page.reload();
+  await until(() => panel.isClosed());
+});
