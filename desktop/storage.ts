@@ -305,7 +305,7 @@ function openStore(folder: string, path: string): LibraryStore {
         const stored = row.get("settings");
         return stored ? (JSON.parse(stored.v) as Settings) : null;
       }),
-    text: name => use(() => longText.get(name) ?? null),
+    text: name => use(() => longText.get(name)?.v ?? null),
     save(library) {
       const folded = foldLibrary(library as Library);
       return saveChanges(folded.library, { revision: "", texts: folded.texts });

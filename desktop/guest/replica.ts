@@ -60,8 +60,12 @@ export function registerReplica(parts: ReplicaParts): void {
     }
     const opening = openWindow(url, key, sessionInfo, owner);
     windows.set(key, opening);
-    opening.catch(() => windows.delete(key));
-    await opening;
+    try {
+      await opening;
+    } catch (error) {
+      if (windows.get(key) === opening) windows.delete(key);
+      throw error;
+    }
   }
 
   async function openWindow(url: URL, key: string, sessionInfo: SessionInfo, owner: AppWindow): Promise<GuestWindow> {
@@ -106,9 +110,6 @@ export function registerReplica(parts: ReplicaParts): void {
       tell("replica:closed", guest.id);
       for (const owned of ownedBy(window)) void owned.window.destroy();
     });
-    owner.once("closed", () => void window.destroy());
-    if (owner.isClosed) await window.destroy();
-
     try {
       await window.load(url.href);
     } catch (error) {
@@ -117,6 +118,7 @@ export function registerReplica(parts: ReplicaParts): void {
         throw error;
       }
     }
+    if (owner.isClosed) await window.destroy();
     if (!window.isClosed) await window.show();
     if (!window.isClosed && isMaximized) await window.maximize();
     return guest;
