@@ -49,7 +49,7 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
 
   const child = spawn(browser, ["--remote-debugging-pipe", ...flags], {
     // On Linux the language of the browser's own texts comes from here alone.
-    env: { ...process.env, LANGUAGE: "zh_CN" },
+    env: { ...process.env, ...findLocale(), LANGUAGE: "zh_CN" },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const exited = new Promise<number | null>(resolve => {
@@ -153,6 +153,12 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
         browserSession.send("Target.getTargets").then(({ targetInfos }) => targetInfos.forEach(look), fail);
       }),
   };
+}
+
+/** Where no locale is set, the sandboxed pages of a browser whose folder has a Chinese name crash one after another. */
+function findLocale(): { LC_ALL?: string } {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || "") ? {} : { LC_ALL: "C.UTF-8" };
 }
 
 const readSessionId = (params: object) => (params as { sessionId: string }).sessionId;
