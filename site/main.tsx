@@ -5,6 +5,7 @@ import { BrowserRouter, Route, Routes } from "react-router";
 import { enterWindow } from "./core/guest-window";
 import { SessionProvider } from "./core/session";
 import { SiteLayout } from "./core/site-layout";
+import { PlayPage } from "./play/play-page";
 
 enterWindow();
 
@@ -14,6 +15,7 @@ createRoot(document.getElementById("root") as HTMLElement).render(
       <SessionProvider>
         <SiteLayout>
           <Routes>
+            <Route path="/play/:id" element={<PlayPage />} />
             <Route path="*" element={<p className="empty">页面不存在</p>} />
           </Routes>
         </SiteLayout>

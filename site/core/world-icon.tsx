@@ -1,6 +1,13 @@
 import { icon } from "../../src/kit/icons";
 
-const drawings = { arrow: "arrow-right", back: "arrow-left", search: "search", chat: "chat", compass: "compass" };
+const drawings = {
+  add: "plus",
+  arrow: "arrow-right",
+  back: "arrow-left",
+  search: "search",
+  chat: "chat",
+  compass: "compass",
+};
 
 /** An outline in the colour of the text beside it. */
 export function WorldIcon({ name, size = 16 }: { name: keyof typeof drawings; size?: number }) {

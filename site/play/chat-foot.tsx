@@ -1,0 +1,170 @@
+import type { ReactNode } from "react";
+import type { NovelRequest } from "../../contract/novel";
+import type { PlayConfig } from "../../contract/play";
+import { siteApi } from "../core/site-api";
+import { DraftBox, focusDraft } from "./draft-box";
+import { addToDraft, change, type PlaySession } from "./play-session";
+import { sendTurn } from "./play-turns";
+import { ModelUsageNote } from "./play-widgets";
+import type { ReaderPreferences } from "./reader-settings";
+import { usePlay } from "./use-play";
+
+interface FootParts {
+  session: PlaySession;
+  reader: ReaderPreferences;
+  config: PlayConfig;
+  onMemory(): void;
+}
+
+/** What works on the whole conversation, and the draft. */
+export function ChatFoot({ session, reader, config, onMemory }: FootParts) {
+  const { isPreview } = session.place;
+  const { toolbar } = reader.value;
+  return (
+    <footer className="chat-foot">
+      <div className="l-foot-head">
+        <ModelUsageNote workflow={config.workflow_billing} />
+        {!isPreview && (
+          <button
+            type="button"
+            className="wr-btn text"
+            aria-expanded={toolbar}
+            aria-controls="reader-tools"
+            onClick={() => reader.change({ toolbar: !toolbar })}
+          >
+            {toolbar ? "收起工具栏" : "展开工具栏"}
+          </button>
+        )}
+      </div>
+      {!isPreview && <Toolbar {...{ session, reader, config, onMemory }} />}
+      <Word session={session} />
+      <DraftBox session={session} />
+    </footer>
+  );
+}
+
+/** Others have buttons of their own. */
+const OWN_PLACES = ["存档", "读档", "更多", "mod"];
+
+function Toolbar({ session, reader, config, onMemory }: FootParts) {
+  const openId = usePlay(session, state => state.openId);
+  const isBusy = usePlay(session, state => !!state.work);
+  const memoryBoost = usePlay(session, state => state.memoryBoost);
+  const { toolbar, streaming, messageActions, commands } = reader.value;
+  const own = config.quick_commands.filter(
+    ({ command = "" }) => command.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
+  );
+
+  function openNovel(): void {
+    const request: NovelRequest = data =>
+      siteApi.post("/conversations/novel", { ...data, conversation_id: openId, expected_app_id: session.place.id });
+    LtxyNovel.open(request);
+  }
+
+  return (
+    <div id="reader-tools" role="group" aria-label="游玩工具" hidden={!toolbar}>
+      <div className="l-instruments">
+        <Instrument
+          title="查看本次轮回的自动总结与人物关系网"
+          isOn={memoryBoost || !!config.memory_enabled}
+          disabled={!openId}
+          onClick={onMemory}
+        >
+          记忆强化
+        </Instrument>
+        <Instrument
+          title={streaming ? "逐段显示回复，点击改为整段显示" : "完成后整段显示回复，点击改为逐段显示"}
+          isOn={streaming}
+          disabled={isBusy}
+          onClick={() => reader.change({ streaming: !streaming })}
+        >
+          {streaming ? "流式" : "非流式"}
+        </Instrument>
+        <Instrument title="回到底部" onClick={() => change(session, { landing: { at: "end" } })}>
+          ↓ 回到底部
+        </Instrument>
+        <Instrument
+          title="切换每条消息下方的操作按钮"
+          isOn={!messageActions}
+          onClick={() => reader.change({ messageActions: !messageActions })}
+        >
+          {messageActions ? "隐藏按钮" : "显示按钮"}
+        </Instrument>
+        <Instrument disabled={!openId || isBusy} onClick={openNovel}>
+          整理成小说
+        </Instrument>
+      </div>
+      {own.length + commands.length > 0 && (
+        <div className="wr-suggest l-commands" translate="no">
+          {own.map(({ command, content = "" }) => (
+            <button
+              type="button"
+              key={command}
+              title={`指令：${command}`}
+              disabled={!openId || isBusy}
+              onClick={() => void sendTurn(session, content)}
+            >
+              {command}
+            </button>
+          ))}
+          {commands.map(({ id, name, text }) => (
+            <button
+              type="button"
+              key={id}
+              className="l-blank"
+              title={`填入草稿：${text}`}
+              disabled={!openId}
+              onClick={() => {
+                addToDraft(session, text);
+                focusDraft();
+              }}
+            >
+              {name}
+            </button>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface InstrumentParts {
+  title?: string;
+  /** Absent for what can't be switched. */
+  isOn?: boolean;
+  disabled?: boolean;
+  onClick(): void;
+  children: ReactNode;
+}
+
+const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentParts) => (
+  <button type="button" className="wr-btn text" title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
+    {children}
+  </button>
+);
+
+/** One sentence about what has just been done, and one about what went wrong. */
+function Word({ session }: { session: PlaySession }) {
+  const info = usePlay(session, state => state.info);
+  const alert = usePlay(session, state => state.alert);
+  return (
+    <>
+      {info && (
+        <p className="l-word" role="status">
+          {info}
+          <button type="button" aria-label="关闭提示" onClick={() => change(session, { info: "" })}>
+            ✕
+          </button>
+        </p>
+      )}
+      {alert && (
+        <p className="l-word" role="alert">
+          {alert}
+          <button type="button" aria-label="关闭提示" onClick={() => change(session, { alert: "" })}>
+            ✕
+          </button>
+        </p>
+      )}
+    </>
+  );
+}

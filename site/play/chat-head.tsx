@@ -1,0 +1,123 @@
+import { useEffect, useRef, useState } from "react";
+import type { PlayConfig, WorldApp } from "../../contract/play";
+import { pictureAddress } from "../../src/kit/picture-address";
+import { setFullscreen } from "../core/reader-screen";
+import { WorldIcon } from "../core/world-icon";
+import { change, chooseModel, chosenModel, type PlaySession } from "./play-session";
+import type { ReaderPreferences } from "./reader-settings";
+import { usePlay } from "./use-play";
+
+interface HeadParts {
+  session: PlaySession;
+  world: WorldApp;
+  config: PlayConfig;
+  reader: ReaderPreferences;
+  isFull: boolean;
+  isSideFolded: boolean;
+  /** Lays the conversations over the story, or takes them away. */
+  onSide(): void;
+  onUnfold(): void;
+  onSettings(): void;
+}
+
+/** What is set once an evening. */
+export function ChatHead(parts: HeadParts) {
+  const { session, world, config, reader, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
+  const models = usePlay(session, state => state.models);
+  const model = usePlay(session, state => chosenModel(state)?.id ?? "");
+  const { streaming } = reader.value;
+  return (
+    <header className="chat-head">
+      <button type="button" className="wr-btn text l-menu" title="会话列表" onClick={onSide}>
+        ☰ 会话
+      </button>
+      {isSideFolded && (
+        <button type="button" className="wr-btn text" title="展开会话侧栏" onClick={onUnfold}>
+          🗂 侧栏
+        </button>
+      )}
+      <div className="l-title">
+        <a className="wr-btn text" href="/__return" aria-label="返回作品详情">
+          <WorldIcon name="back" />
+        </a>
+        <small>当前世界</small>
+        <b translate="no">{world.name}</b>
+      </div>
+      <select aria-label="模型" value={model} onChange={event => chooseModel(session, event.target.value)}>
+        <option value="">跟随设置</option>
+        {models.map(({ id, label, price }) => (
+          <option key={id} value={id} translate="no">
+            {label}（{price}/1k）
+          </option>
+        ))}
+      </select>
+      <label className="l-stream">
+        <input
+          type="checkbox"
+          checked={streaming}
+          onChange={event => reader.change({ streaming: event.target.checked })}
+        />
+        流式
+      </label>
+      {config.bgm_url && <Music session={session} config={config} />}
+      <button type="button" className="wr-btn text" title="聊天设置" onClick={onSettings}>
+        ⚙ 设置
+      </button>
+      <button
+        type="button"
+        className="wr-btn text"
+        aria-pressed={isFull}
+        title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
+        onClick={() => {
+          setFullscreen(!isFull).catch((error: Error) => change(session, { alert: error.message }));
+        }}
+      >
+        {isFull ? "退出全屏" : "纯净模式"}
+      </button>
+    </header>
+  );
+}
+
+/** The world's music. Browsers may refuse to begin before the reader has touched the page. */
+function Music({ session, config: { bgm_url, bgm_autoplay } }: Pick<HeadParts, "session" | "config">) {
+  const sound = useRef<HTMLAudioElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const [isPlaying, setPlaying] = useState(false);
+  useEffect(() => {
+    if (!bgm_autoplay) return;
+    const begin = () => void sound.current?.play().catch(() => {});
+    begin();
+    const touched = new AbortController();
+    const beginOnce = ({ target }: Event) => {
+      touched.abort();
+      // The button decides for itself.
+      if (!button.current?.contains(target as Node)) begin();
+    };
+    for (const kind of ["pointerdown", "keydown"]) document.addEventListener(kind, beginOnce, touched);
+    return () => touched.abort();
+  }, [bgm_autoplay]);
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className="wr-btn text"
+        aria-pressed={isPlaying}
+        onClick={() => {
+          if (isPlaying) sound.current?.pause();
+          else void sound.current?.play().catch((error: Error) => change(session, { alert: error.message }));
+        }}
+      >
+        {isPlaying ? "🔊 音乐开" : "🔇 音乐"}
+      </button>
+      {/* biome-ignore lint/a11y/useMediaCaption: Music without words. */}
+      <audio
+        ref={sound}
+        src={pictureAddress(bgm_url)}
+        loop
+        onPlay={() => setPlaying(true)}
+        onPause={() => setPlaying(false)}
+      />
+    </>
+  );
+}

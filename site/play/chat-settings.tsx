@@ -1,0 +1,319 @@
+import { type ReactNode, useState } from "react";
+import type { PlayConfig } from "../../contract/play";
+import { LONGEST_READER_CSS } from "../../contract/reader-settings";
+import { Dialog } from "../core/dialog";
+import { exportCode, importCode } from "./play-edits";
+import { change, type PlaySession, setPreferences } from "./play-session";
+import { CommandSettings, VisualSettings } from "./reader-appearance";
+import type { ReaderPreferences } from "./reader-settings";
+import { usePlay } from "./use-play";
+
+export interface SettingsParts {
+  session: PlaySession;
+  config: PlayConfig;
+  reader: ReaderPreferences;
+  section: Section;
+  onSection(section: Section): void;
+  /** The reader's own style sheet as it is being written. */
+  css: string;
+  onCss(css: string | null): void;
+  /** What can be done with each message is shown under it. */
+  hasTools: boolean;
+  onTools(hasTools: boolean): void;
+  onClose(): void;
+}
+
+export type Section = "memory" | "params" | "custom" | "page" | "export" | "import";
+
+interface SectionEntry {
+  name: Section;
+  label: string;
+  inPreview?: boolean;
+  Page(parts: SettingsParts): ReactNode;
+}
+
+const sections: SectionEntry[] = [
+  { name: "memory", label: "记忆设定", Page: MemoryPage },
+  { name: "params", label: "模型参数", inPreview: true, Page: ParamsPage },
+  { name: "custom", label: "自定义配置", inPreview: true, Page: StylePage },
+  { name: "page", label: "页面设置", inPreview: true, Page: PagePage },
+  { name: "export", label: "导出记录", Page: ExportPage },
+  { name: "import", label: "导入聊天记录", Page: ImportPage },
+];
+
+/** What is set for the conversation, for this work and for this window. */
+export function ChatSettings(parts: SettingsParts) {
+  const { session, section, onSection, onClose } = parts;
+  const offered = sections.filter(({ inPreview }) => inPreview || !session.place.isPreview);
+  const current = offered.find(({ name }) => name === section) ?? offered[0];
+  return (
+    <Dialog title="⚙ 聊天设置" className="l-settings l-chat-settings" closeLabel="" onClose={onClose}>
+      <div className="dlg-body">
+        <nav className="s-tabs">
+          <button type="button" className="l-close" onClick={onClose}>
+            关闭设置
+          </button>
+          {offered.map(({ name, label }) => (
+            <button
+              type="button"
+              key={name}
+              aria-current={name === current?.name ? "page" : undefined}
+              onClick={() => onSection(name)}
+            >
+              {label}
+            </button>
+          ))}
+        </nav>
+        <div className="s-page">{current && <current.Page {...parts} />}</div>
+      </div>
+    </Dialog>
+  );
+}
+
+const DEFAULT_ROUNDS = 6;
+
+function MemoryPage({ session, config }: SettingsParts) {
+  const rounds = usePlay(session, state => state.memoryRounds);
+  const boost = usePlay(session, state => state.memoryBoost);
+  const own = config.memory_limit || DEFAULT_ROUNDS;
+  return (
+    <>
+      <h3>记忆设定</h3>
+      <label className="ui-field">
+        记忆轮数（每轮=一次问答；0 表示跟随作品默认 {own} 轮）
+        <input
+          type="range"
+          min={0}
+          max={20}
+          step={1}
+          value={rounds}
+          onChange={event => change(session, { memoryRounds: Number(event.target.value) })}
+        />
+      </label>
+      <p className="s-note">当前：{rounds ? `${rounds} 轮` : `跟随作品默认（${own} 轮）`}</p>
+      <Tick isOn={boost} onChange={memoryBoost => change(session, { memoryBoost })}>
+        临时增加 4 轮上下文
+      </Tick>
+      <p className="s-note">
+        本作品{config.ai_summary_enabled ? "已开启" : "未开启"} AI
+        记忆总结（聊天增强）——长对话时自动压缩历史，由作者在创作端设置。
+      </p>
+    </>
+  );
+}
+
+const params = [
+  { key: "temperature", label: "温度（0-2）", min: 0, max: 2, step: 0.1 },
+  { key: "top_p", label: "Top P（0-1）", min: 0, max: 1, step: 0.05 },
+  { key: "top_k", label: "Top K（部分国内供应商）", min: 0, max: 100, step: 1 },
+  { key: "max_tokens", label: "最大输出 tokens", min: 1, max: 8192, step: 1 },
+  { key: "presence_penalty", label: "话题新鲜度（-2~2）", min: -2, max: 2, step: 0.1 },
+  { key: "frequency_penalty", label: "重复惩罚（-2~2）", min: -2, max: 2, step: 0.1 },
+  { key: "context", label: "上下文窗口", min: 1024, max: 128_000, step: 512 },
+];
+
+function ParamsPage({ session, onClose }: SettingsParts) {
+  const chosen = usePlay(session, state => state.params);
+  function set(key: string, text: string): void {
+    const { [key]: _, ...others } = chosen;
+    change(session, {
+      params: text.trim() && Number.isFinite(Number(text)) ? { ...others, [key]: Number(text) } : others,
+    });
+  }
+  return (
+    <>
+      <h3>模型参数（本次对话生效，覆盖作品默认）</h3>
+      <div className="s-grid">
+        {params.map(({ key, label, ...range }) => (
+          <label className="ui-field" key={key}>
+            {label}
+            {chosen[key] === undefined ? "（默认）" : `：${chosen[key]}`}
+            <input
+              type="number"
+              placeholder="默认"
+              {...range}
+              defaultValue={chosen[key]}
+              onChange={event => set(key, event.target.value)}
+            />
+          </label>
+        ))}
+      </div>
+      <p className="s-note">有些接口由服务方固定参数。只有兼容 OpenAI 格式的接口会采用这里的数值。</p>
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn primary"
+          onClick={() => {
+            change(session, { info: "模型参数已应用于本次对话" });
+            onClose();
+          }}
+        >
+          应用并关闭
+        </button>
+        <button type="button" className="wr-btn text" onClick={() => change(session, { params: {} })}>
+          恢复默认
+        </button>
+      </div>
+    </>
+  );
+}
+
+function StylePage({ session, reader, css, onCss, onClose }: SettingsParts) {
+  return (
+    <>
+      <h3>自定义配置（个人 CSS，仅本作品、仅本设备生效）</h3>
+      <textarea
+        className="l-code"
+        rows={8}
+        maxLength={LONGEST_READER_CSS}
+        spellCheck={false}
+        aria-label="个人 CSS"
+        placeholder="/* 例如：.msg.bot .bubble { border: 1px solid #c9a84c; } */"
+        value={css}
+        onChange={event => onCss(event.target.value)}
+      />
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn primary"
+          onClick={() => {
+            reader.change({ css });
+            onCss(null);
+            change(session, { info: "个人 CSS 已保存并生效" });
+            onClose();
+          }}
+        >
+          保存并应用
+        </button>
+        <button
+          type="button"
+          className="wr-btn text"
+          onClick={() => {
+            reader.change({ css: "" });
+            onCss(null);
+          }}
+        >
+          清除
+        </button>
+      </div>
+    </>
+  );
+}
+
+const sizes = ["Ⅰ", "Ⅱ", "Ⅲ", "Ⅳ", "Ⅴ"];
+
+function PagePage({ session, reader, hasTools, onTools }: SettingsParts) {
+  const { fontSize, autoScroll, autoCopy } = usePlay(session, state => state.preferences);
+  return (
+    <>
+      <h3 className="ui-hidden">页面设置</h3>
+      <div className="s-grid">
+        <VisualSettings reader={reader} />
+        <div>
+          <Tick isOn={reader.value.streaming} onChange={streaming => reader.change({ streaming })}>
+            流式输出（关闭后整段返回）
+          </Tick>
+          <Tick isOn={autoScroll} onChange={autoScroll => void setPreferences(session, { autoScroll })}>
+            新消息自动滚动到底部（默认关闭）
+          </Tick>
+          <Tick isOn={autoCopy} onChange={autoCopy => void setPreferences(session, { autoCopy })}>
+            发送消息后自动复制到剪贴板
+          </Tick>
+          <Tick isOn={!hasTools} onChange={isHidden => onTools(!isHidden)}>
+            隐藏消息操作按钮
+          </Tick>
+        </div>
+      </div>
+      <section className="l-size">
+        <h3>聊天字体大小</h3>
+        <div role="group" aria-label="聊天字体大小">
+          {sizes.map((sign, index) => (
+            <button
+              type="button"
+              key={sign}
+              aria-pressed={fontSize === index + 1}
+              onClick={() => void setPreferences(session, { fontSize: index + 1 })}
+            >
+              {sign}
+            </button>
+          ))}
+        </div>
+      </section>
+      {!session.place.isPreview && <CommandSettings reader={reader} />}
+    </>
+  );
+}
+
+function ExportPage({ session, onClose }: SettingsParts) {
+  const openId = usePlay(session, state => state.openId);
+  return (
+    <>
+      <h3>导出记录</h3>
+      <section>
+        <p>把当前会话的完整记录导出为「存档码」，在其他设备/浏览器粘贴即可恢复。</p>
+        <div className="ui-actions">
+          <button
+            type="button"
+            className="wr-btn"
+            disabled={!openId}
+            onClick={() => {
+              onClose();
+              void exportCode(session);
+            }}
+          >
+            生成并复制存档码
+          </button>
+        </div>
+      </section>
+    </>
+  );
+}
+
+function ImportPage({ session, onClose }: SettingsParts) {
+  const [code, setCode] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const alert = usePlay(session, state => state.alert);
+  async function read(): Promise<void> {
+    setBusy(true);
+    const isOpen = await importCode(session, code.trim());
+    setBusy(false);
+    if (isOpen) onClose();
+  }
+  return (
+    <>
+      <h3>导入聊天记录</h3>
+      <section>
+        <label className="ui-field">
+          粘贴之前导出的「存档码」，恢复整个会话（消息、消耗记录随账号保存）。
+          <textarea
+            className="l-code"
+            rows={4}
+            spellCheck={false}
+            placeholder="粘贴存档码…"
+            value={code}
+            onChange={event => setCode(event.target.value)}
+          />
+        </label>
+        {alert && <p role="alert">{alert}</p>}
+        <div className="ui-actions">
+          <button type="button" className="wr-btn" disabled={!code.trim() || isBusy} onClick={() => void read()}>
+            导入
+          </button>
+        </div>
+      </section>
+    </>
+  );
+}
+
+interface TickParts {
+  isOn: boolean;
+  onChange(isOn: boolean): void;
+  children: ReactNode;
+}
+
+const Tick = ({ isOn, onChange, children }: TickParts) => (
+  <label className="s-tick">
+    <input type="checkbox" checked={isOn} onChange={event => onChange(event.target.checked)} />
+    {children}
+  </label>
+);

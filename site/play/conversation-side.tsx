@@ -1,0 +1,115 @@
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import type { WorldApp } from "../../contract/play";
+import { ask } from "../core/ask";
+import { WorldIcon } from "../core/world-icon";
+import { beginConversation, deleteConversation, openConversation, type PlaySession } from "./play-session";
+import { usePlay } from "./use-play";
+
+interface SideParts {
+  session: PlaySession;
+  world: WorldApp;
+  /** In narrow windows it lies over the story. */
+  isOpen: boolean;
+  onClose(): void;
+  onFold(): void;
+  onRate(): void;
+  onSearch(): void;
+}
+
+/** The other conversations with this world, and what the world is. */
+export function ConversationSide({ session, world, isOpen, onClose, onFold, onRate, onSearch }: SideParts) {
+  const { place } = session;
+  const conversations = usePlay(session, state => state.conversations);
+  const openId = usePlay(session, state => state.openId);
+  const [hasDetail, setDetail] = useState(false);
+  const navigate = useNavigate();
+
+  const goBack = () => (place.isPreview ? void navigate(`/studio/${place.id}`) : location.assign("/__return"));
+  async function remove(id: string): Promise<void> {
+    if (await ask("确定删除该会话？", "删除会话")) await deleteConversation(session, id);
+  }
+
+  return (
+    <aside className={`ordinary-conversations${isOpen ? " open" : ""}`} aria-label="会话">
+      <div className="l-way" role="group" aria-label="会话导航">
+        <button type="button" className="wr-btn text" onClick={goBack}>
+          <WorldIcon name="back" />
+          返回
+        </button>
+        <button
+          type="button"
+          className="wr-btn text"
+          onClick={() => {
+            onClose();
+            void beginConversation(session);
+          }}
+        >
+          <WorldIcon name="add" size={15} />
+          新对话
+        </button>
+        <button type="button" className="wr-btn text" title="收起侧栏" onClick={onFold}>
+          «
+        </button>
+      </div>
+      <h2 translate="no" title={world.name}>
+        {world.name}
+      </h2>
+      <div className="l-about wr-tabs">
+        <button type="button" aria-pressed={hasDetail} onClick={() => setDetail(!hasDetail)}>
+          作品详情
+        </button>
+        <button
+          type="button"
+          className="wr-btn text"
+          data-find-session=""
+          title="会话搜索（Ctrl+Shift+F）"
+          onClick={onSearch}
+        >
+          会话搜索
+        </button>
+      </div>
+      {hasDetail && <Detail world={world} onRate={onRate} />}
+      <ul className="l-sessions">
+        {conversations.map(({ id, name }) => (
+          <li key={id}>
+            <button
+              type="button"
+              className="wr-session"
+              aria-pressed={id === openId}
+              onClick={() => {
+                onClose();
+                void openConversation(session, id);
+              }}
+            >
+              <b translate="no" title={name}>
+                {name}
+              </b>
+            </button>
+            <button type="button" className="l-drop" aria-label={`删除${name}`} onClick={() => void remove(id)}>
+              ✕
+            </button>
+          </li>
+        ))}
+        {conversations.length === 0 && <li className="l-muted">暂无会话</li>}
+      </ul>
+    </aside>
+  );
+}
+
+function Detail({ world, onRate }: { world: WorldApp; onRate(): void }) {
+  const { description, summary, rating_count: count = 0, rating_sum: sum = 0 } = world;
+  return (
+    <section className="l-detail">
+      <p translate="no">{description || summary || "暂无介绍"}</p>
+      <div className="ui-actions">
+        <span>
+          ⭐ 评分：{count ? (sum / count).toFixed(1) : "-"}（{count} 人）
+        </span>
+        <button type="button" className="wr-btn text" onClick={onRate}>
+          立即评分
+        </button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,77 @@
+import type { CgImage, RegexRule } from "../../contract/site-config";
+import { rewriteQuickly, rulesFor } from "../../src/story/site-regex";
+import { type RegexWorker, rewriteSiteText } from "../../src/story/site-rewrite";
+
+/** How the texts of a world are shown: after its author's rules, each worked out once. */
+export interface DisplayTexts {
+  /** The text as it is shown, or null while slow rules still have to be applied. */
+  find(text: string): string | null;
+  /** Without the slow rules. */
+  quickly(text: string): string;
+  /** The text with all the rules that could be applied in time. */
+  complete(text: string): Promise<string>;
+}
+
+const REMEMBERED = 1000;
+
+const byRules = new WeakMap<RegexRule[], DisplayTexts>();
+
+/** The same rules give the same texts, whatever else about the world has changed. */
+export function displayTexts(rules: RegexRule[]): DisplayTexts {
+  const known = byRules.get(rules) ?? createDisplayTexts(rules);
+  byRules.set(rules, known);
+  return known;
+}
+
+export function createDisplayTexts(rows: RegexRule[], startWorker?: () => RegexWorker): DisplayTexts {
+  const config = { regex_replaces: rows };
+  const rules = rulesFor(config, "display");
+  const shown = new Map<string, string>();
+  let last: Promise<unknown> = Promise.resolve();
+
+  function keep(text: string, result: string): string {
+    if (shown.size >= REMEMBERED) shown.clear();
+    shown.set(text, result);
+    return result;
+  }
+  const quickly = (text: string) => rewriteQuickly(text, rules);
+  return {
+    find(text) {
+      if (rules.length === 0) return text;
+      const result = shown.get(text);
+      if (result !== undefined) return result;
+      const quick = quickly(text);
+      return quick.complete ? keep(text, quick.text) : null;
+    },
+    quickly: text => quickly(text).text,
+    complete(text) {
+      // One after another: a page of messages would start a thread for each of them.
+      const result = last.then(
+        () =>
+          shown.get(text) ??
+          rewriteSiteText(config, text, "display", undefined, startWorker)
+            .catch(() => quickly(text).text)
+            .then(result => keep(text, result)),
+      );
+      last = result;
+      return result;
+    },
+  };
+}
+
+/** The pictures that a reply calls up by its words: those in the text, and the one behind the story. */
+export function matchCgImages(images: CgImage[], text: string): { chat: string[]; bg?: string } {
+  const called = images.filter((one): one is CgImage & { image: string } => !!one.image && isCalled(one, text));
+  return {
+    chat: called.filter(one => one.region !== "bg").map(one => one.image),
+    bg: called.findLast(one => one.region === "bg")?.image,
+  };
+}
+
+function isCalled({ keywords = "", match_mode }: CgImage, text: string): boolean {
+  const words = String(keywords)
+    .split(/[,，、\s]+/)
+    .filter(Boolean);
+  if (words.length === 0) return false;
+  return match_mode === "and" ? words.every(word => text.includes(word)) : words.some(word => text.includes(word));
+}

@@ -1,0 +1,50 @@
+import { type PlaySession, setDraft } from "./play-session";
+import { sendTurn, stopReply } from "./play-turns";
+import { usePlay } from "./use-play";
+
+const FIELD = "l-draft";
+
+export const focusDraft = (): void => document.getElementById(FIELD)?.focus();
+
+/** The sheet on which the player writes. It stays writable while a reply comes in. */
+export function DraftBox({ session }: { session: PlaySession }) {
+  const draft = usePlay(session, state => state.draft);
+  const work = usePlay(session, state => state.work);
+  const isOpen = usePlay(session, state => state.opening.state === "ready");
+  return (
+    <form
+      className="wr-draft"
+      onSubmit={event => {
+        event.preventDefault();
+        void sendTurn(session);
+      }}
+    >
+      {work && <div className="ui-tide" />}
+      <textarea
+        id={FIELD}
+        rows={2}
+        aria-label="输入消息"
+        placeholder="输入消息…（Shift+回车换行）"
+        disabled={!isOpen}
+        value={draft}
+        onChange={event => setDraft(session, event.target.value)}
+        onKeyDown={event => {
+          // While a word is being composed, Enter takes the word.
+          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void sendTurn(session);
+        }}
+      />
+      <div className="ui-actions">
+        {work && (
+          <button type="button" className="wr-btn" onClick={() => stopReply(session)}>
+            停止
+          </button>
+        )}
+        <button type="submit" className="wr-btn primary" disabled={!!work || !isOpen || !draft.trim()}>
+          {work ? "生成中…" : "发送"}
+        </button>
+      </div>
+    </form>
+  );
+}

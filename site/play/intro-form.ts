@@ -1,0 +1,115 @@
+import { isRecord, textOf } from "../../contract/loose-values";
+import type { FormField } from "../../contract/site-config";
+
+/** Rules of the form before the first turn, in which readers say who they are. */
+
+/** What a row of the sheet looks like when its author leaves that open. */
+interface FieldLook {
+  sign: string;
+  label: string;
+  hint: string;
+}
+
+/** For worlds whose authors ask nothing of their own. */
+export const defaultPreChatFields: FormField[] = [
+  { key: "name", label: "名字", required: true, placeholder: "你的角色名字", type: "input" },
+  { key: "age", label: "年龄", placeholder: "如 25", type: "input" },
+  { key: "job", label: "职业", placeholder: "如 剑客 / 医生 / 学生", type: "input" },
+  { key: "appearance", label: "外貌", placeholder: "身高、发色、外貌特征", type: "input" },
+  { key: "body", label: "体型", placeholder: "如 高挑 / 精瘦 / 魁梧", type: "input" },
+];
+
+const job: FieldLook = { sign: "⚔", label: "职业", hint: "例如：剑客、医生、学生" };
+const looks = new Map<string, FieldLook>([
+  ["name", { sign: "👤", label: "名字", hint: "例如：林墨、阿斯特拉" }],
+  ["age", { sign: "🎂", label: "年龄", hint: "例如：25 岁" }],
+  ["job", job],
+  ["occupation", job],
+  ["appearance", { sign: "👁", label: "外貌", hint: "发色、瞳色与独特特征" }],
+  ["body", { sign: "💪", label: "体型", hint: "例如：高挑、精瘦、魁梧" }],
+]);
+const signs = ["👤", "🎂", "⚔", "👁", "💪"];
+
+export function fieldLook({ key = "", label = "", placeholder }: FormField, position: number): FieldLook {
+  const hint = placeholder || "请输入角色信息";
+  return looks.get(key) ?? { sign: signs[position] ?? "✦", label, hint };
+}
+
+const SHORT_SHEET = 5;
+
+/** The rows that a reader fills in: the first five, and whatever else must be filled in. */
+export const sheetFields = (fields: FormField[]): FormField[] =>
+  (fields.length ? fields : defaultPreChatFields)
+    .filter(({ type = "" }) => !type.startsWith("html"))
+    .filter(({ required }, position) => position < SHORT_SHEET || required);
+
+/** Labels of the rows that still must be filled in. */
+export const missingFields = (fields: FormField[], values: Record<string, unknown>): string[] =>
+  sheetFields(fields)
+    .map((field, position) => ({ ...field, label: fieldLook(field, position).label }))
+    .filter(({ required, key = "" }) => required && !textOf(values[key]).trim())
+    .map(({ label }) => label);
+
+/** The sheet as a first message. Copied signs keep the selector that calls for their coloured form. */
+export function sheetText(values: Record<string, unknown>): string {
+  const line = (label: string, value: unknown) => `${label}：${textOf(value).trim()}`;
+  return [
+    "【角色设定】",
+    line("👤 名字", values.name),
+    line("🎂 年龄", values.age),
+    line("⚔️ 职业", values.job ?? values.occupation),
+    line("👁️ 外貌", values.appearance),
+    line("💪 体型", values.body),
+  ].join("\n");
+}
+
+const jobs = ["流浪剑客", "星象术士", "赏金猎人", "宫廷医师", "机械师"];
+const samples = new Map([
+  ["name", ["林墨", "沈星河", "苏晚晴", "陆长风", "白霜"]],
+  ["age", ["18", "21", "24", "27", "32"]],
+  ["job", jobs],
+  ["occupation", jobs],
+  [
+    "appearance",
+    ["银白长发，琥珀色眼眸，眉眼清冷", "黑色短发，深蓝眼眸，左眉有一道浅疤", "栗色卷发，碧绿眼眸，笑容明亮"],
+  ],
+  ["body", ["高挑修长", "精瘦敏捷", "匀称挺拔", "健壮魁梧"]],
+]);
+
+/** Somebody to start from. A choice is made among the choices that there are. */
+export function randomValues(fields: FormField[]): Record<string, string> {
+  const drawn = sheetFields(fields).flatMap(({ key = "", type, options = [] }): [string, string][] => {
+    const list = type === "select" ? options : (samples.get(key) ?? []);
+    const value = list[Math.floor(Math.random() * list.length)];
+    return value === undefined ? [] : [[key, value]];
+  });
+  return Object.fromEntries(drawn);
+}
+
+/** What an author's form hands over, one line for each entry. */
+export function formText(data: Record<string, unknown>): string {
+  return Object.entries(data)
+    .slice(0, 128)
+    .map(([key, value]): [string, string] => [key, answerText(value).trim()])
+    .filter(([, answer]) => answer)
+    .map(([key, answer]) => `${key}：${answer}`)
+    .join("\n")
+    .slice(0, 16_000);
+}
+
+const answerText = (value: unknown): string =>
+  Array.isArray(value) ? value.filter(one => ["string", "number"].includes(typeof one)).join("、") : textOf(value);
+
+export type FormMessage =
+  /** The reader pressed the form's own button. */
+  | { type: "lxy-form"; data: Record<string, unknown> }
+  /** The answer to `collect`. */
+  | { type: "lxy-form-values"; data: Record<string, unknown> }
+  | { type: "lxy-form-height"; height: number };
+
+export function readFormMessage(message: unknown): FormMessage | null {
+  if (!isRecord(message)) return null;
+  const { type, data, height } = message;
+  if ((type === "lxy-form" || type === "lxy-form-values") && isRecord(data)) return { type, data };
+  return type === "lxy-form-height" && Number.isFinite(height) ? { type, height: Number(height) } : null;
+}

@@ -1,0 +1,197 @@
+import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { textOf } from "../../contract/loose-values";
+import type { PlayConfig } from "../../contract/play";
+import type { FormField } from "../../contract/site-config";
+import { copy } from "../core/copy";
+import { OwnFrame } from "../core/own-frame";
+import { focusDraft } from "./draft-box";
+import {
+  fieldLook,
+  formText,
+  missingFields,
+  randomValues,
+  readFormMessage,
+  sheetFields,
+  sheetText,
+} from "./intro-form";
+import { change, endIntro, type PlaySession, sameView, setDraft } from "./play-session";
+import { buildFormFrame } from "./pre-chat-document";
+import { usePlay } from "./use-play";
+
+interface IntroParts {
+  session: PlaySession;
+  config: PlayConfig;
+}
+
+/** Before the first turn readers say who they are: in the author's own form, or on a sheet. */
+export const IntroStep = ({ session, config }: IntroParts) =>
+  config.form_html ? <AuthorForm session={session} config={config} /> : <CharacterSheet session={session} />;
+
+const MEASURED_ABOVE = 24;
+const ANSWER_MS = 400;
+
+function AuthorForm({ session, config }: IntroParts) {
+  const { form_html, form_css, form_js } = config;
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [html] = useState(() => buildFormFrame(form_html, form_css, form_js));
+  const [height, setHeight] = useState(640);
+
+  const receive = useEffectEvent((data: unknown) => {
+    const message = readFormMessage(data);
+    if (message?.type === "lxy-form-height") setHeight(message.height);
+    if (message?.type !== "lxy-form") return;
+    const text = formText(message.data);
+    change(session, { values: message.data, alert: "" });
+    if (text) setDraft(session, text);
+    endIntro(session);
+    focusDraft();
+  });
+  useEffect(() => {
+    const listen = ({ source, data }: MessageEvent<unknown>) => {
+      if (source && source === frame.current?.contentWindow) receive(data);
+    };
+    addEventListener("message", listen);
+    session.readForm = () => askForm(frame.current);
+    return () => {
+      removeEventListener("message", listen);
+      session.readForm = undefined;
+    };
+  }, [session]);
+
+  return (
+    <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
+      <OwnFrame html={html} title="对话前设置" frame={frame} />
+      <button type="button" className="wr-btn text" onClick={() => endIntro(session)}>
+        跳过
+      </button>
+    </section>
+  );
+}
+
+/** What has been entered so far. A form that doesn't answer has entered nothing. */
+function askForm(frame: HTMLIFrameElement | null): Promise<Record<string, unknown>> {
+  return new Promise(resolve => {
+    const end = (values: Record<string, unknown>) => {
+      removeEventListener("message", listen);
+      clearTimeout(limit);
+      resolve(values);
+    };
+    const listen = ({ source, data }: MessageEvent<unknown>) => {
+      const message = source === frame?.contentWindow ? readFormMessage(data) : null;
+      if (message?.type === "lxy-form-values") end(message.data);
+    };
+    const limit = setTimeout(() => end({}), ANSWER_MS);
+    addEventListener("message", listen);
+    frame?.contentWindow?.postMessage({ type: "lxy-form-collect" }, "*");
+  });
+}
+
+/** How long the button says that it has worked, and how long the sheet then takes to go. */
+const SAID_MS = 720;
+
+function CharacterSheet({ session }: { session: PlaySession }) {
+  const fields = usePlay(session, state => state.fields);
+  const values = usePlay(session, state => state.values);
+  const [done, setDone] = useState("");
+
+  async function take(): Promise<void> {
+    const missing = missingFields(fields, values);
+    if (missing.length) {
+      change(session, { alert: `请先填写：${missing.join("、")}` });
+      return;
+    }
+    const holds = sameView(session);
+    const text = sheetText(values);
+    const isCopied = await copy(text).then(
+      () => true,
+      () => false,
+    );
+    setDone(isCopied ? "已复制 ✓" : "已填入 ✓");
+    setDraft(session, text);
+    change(session, { alert: "", info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });
+    setTimeout(() => {
+      if (!holds()) return;
+      endIntro(session);
+      focusDraft();
+    }, SAID_MS);
+  }
+
+  function roll(): void {
+    const info = "🎲 已为你生成一份角色设定，可继续自由修改";
+    change(session, { values: { ...values, ...randomValues(fields) }, alert: "", info });
+  }
+
+  return (
+    <section className="l-sheet">
+      <header>
+        <h2>
+          <span aria-hidden="true">✨</span>角色创世 · 填写你的角色信息
+        </h2>
+        <button type="button" className="wr-btn text" onClick={() => endIntro(session)}>
+          暂不设置 →
+        </button>
+      </header>
+      <p>一笔一画，勾勒你在故事中的模样</p>
+      <div className="l-identity">
+        {sheetFields(fields).map((field, position) => (
+          <PreChatField
+            key={field.key}
+            field={field}
+            position={position}
+            value={textOf(values[field.key ?? ""])}
+            onChange={value => change(session, { values: { ...values, [field.key ?? ""]: value } })}
+          />
+        ))}
+      </div>
+      <footer>
+        <button type="button" className="wr-btn text" onClick={roll}>
+          🎲 随机生成
+        </button>
+        <button type="button" className="wr-btn primary" disabled={!!done} onClick={() => void take()}>
+          <span aria-hidden="true">{done ? "✓" : "📋"}</span>
+          {done || "一键复制 — 填入输入框"}
+        </button>
+      </footer>
+    </section>
+  );
+}
+
+interface FieldParts {
+  field: FormField;
+  position: number;
+  value: string;
+  onChange(value: string): void;
+}
+
+function PreChatField({ field, position, value, onChange }: FieldParts) {
+  const { sign, label, hint } = fieldLook(field, position);
+  const id = useId();
+  return (
+    <label htmlFor={id}>
+      <span className="l-sign" aria-hidden="true">
+        {sign}
+      </span>
+      <span>
+        {label}
+        {field.required && <small>必填</small>}
+      </span>
+      <span className="l-line">
+        <i aria-hidden="true">{sign}</i>
+        {field.type === "select" ? (
+          <select id={id} value={value} onChange={event => onChange(event.target.value)}>
+            <option value="">请选择</option>
+            {field.options?.map(option => (
+              <option key={option}>{option}</option>
+            ))}
+          </select>
+        ) : (
+          <input
+            value={value}
+            placeholder={field.placeholder || hint}
+            onChange={event => onChange(event.target.value)}
+          />
+        )}
+      </span>
+    </label>
+  );
+}

@@ -1,0 +1,181 @@
+import { createContext, memo, type RefObject, use, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { PlayConfig } from "../../contract/play";
+import { ArrivingReply } from "./arriving-reply";
+import { displayTexts } from "./display-text";
+import { IntroStep } from "./intro-step";
+import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
+import { createNearness, type Nearness } from "./nearness";
+import { Opening } from "./opening";
+import { loadOlder, openConversation, type PlaySession } from "./play-session";
+import { PENDING } from "./play-turns";
+import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
+import { Suggestions } from "./suggestions";
+import { usePlay } from "./use-play";
+import { WorldArrival } from "./world-arrival";
+
+interface ListParts extends Pick<MessageParts, "session" | "hasTools" | "onOpen"> {
+  config: PlayConfig;
+}
+
+/** Messages that are drawn at once. Others are when they come near. */
+const AT_FIRST = 8;
+
+const NearnessContext = createContext<Nearness>(() => () => {});
+
+/** The story, from the first message to what is being written. */
+export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
+  const list = useRef<HTMLDivElement>(null);
+  const room = useRef<HTMLDivElement>(null);
+  const [nearness] = useState(() => createNearness(() => list.current));
+  const messages = usePlay(session, state => state.messages);
+  const hasOlder = usePlay(session, state => state.hasOlder);
+  const opening = usePlay(session, state => state.opening);
+  const world = usePlay(session, state => state.world);
+  const work = usePlay(session, state => state.work);
+  const unfinished = usePlay(session, state => state.unfinished);
+  const introDone = usePlay(session, state => state.introDone);
+  const showIntro = usePlay(session, state => state.showIntro);
+  const follow = usePlace(session, list, room, messages[0]?.id);
+
+  const texts = displayTexts(config.regex_replaces);
+  const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
+  const lastReply = messages.findLast(row => !row.query)?.id;
+  const isEmpty = messages.length === 0 && (opening.state === "ready" || opening.state === "none");
+  const questions = config.suggest_after_answer && !messages.at(-1)?.query ? config.suggested_questions : [];
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls here.
+    <div className="chat-body" ref={list} tabIndex={0} role="region" aria-label="故事">
+      <NearnessContext value={nearness}>
+        {isEmpty && world && <WorldArrival app={world} />}
+        {!introDone && (isEmpty || showIntro) && <IntroStep session={session} config={config} />}
+        {isEmpty && !work && <Opening session={session} config={config} texts={texts} />}
+        {opening.state === "failed" && <Unopened session={session} message={opening.message} />}
+        {hasOlder && <OlderMessages session={session} first={messages[0]?.id} />}
+        {messages.map((row, index) => (
+          <Message
+            key={row.id}
+            {...{ session, row, texts, hasTools, onOpen }}
+            isLast={row.id === lastAction || row.id === lastReply}
+            cgImages={config.cg_images}
+            isNearAtFirst={index >= messages.length - AT_FIRST}
+          />
+        ))}
+        {messages.length > 0 && questions.length > 0 && work !== "turn" && (
+          <section className="l-next">
+            <h3>💡 猜你想问</h3>
+            <Suggestions session={session} texts={questions} />
+          </section>
+        )}
+        {work === "turn" && <ArrivingReply session={session} texts={texts} onGrow={follow} />}
+        {unfinished && (
+          <article className="msg bot unfinished">
+            <div className="bubble wr-prose l-txt-content" translate="no">
+              {unfinished}
+            </div>
+            <p className="l-muted">这条回复没有写完，也没有存入会话。</p>
+          </article>
+        )}
+      </NearnessContext>
+      <div ref={room} />
+    </div>
+  );
+}
+
+interface MessageItemParts extends MessageParts {
+  cgImages: PlayConfig["cg_images"];
+  isNearAtFirst: boolean;
+}
+
+/** One message. Far from what is being read only its place is there, so that a long story costs no more than a short one. */
+const Message = memo(function Message({ cgImages, isNearAtFirst, ...parts }: MessageItemParts) {
+  const { session, row } = parts;
+  const place = useRef<HTMLElement>(null);
+  const nearness = use(NearnessContext);
+  const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
+  const hits = useState(false);
+  const isEditing = usePlay(session, state => state.editing?.id === row.id);
+  useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
+  const isDrawn = !height || isEditing;
+  return (
+    <article
+      ref={place}
+      className={`msg ${row.query ? "user" : "bot"}${isEditing ? " editing" : ""}`}
+      data-session-message={row.id}
+      style={isDrawn ? undefined : { blockSize: height }}
+    >
+      {isDrawn && (row.query ? <ActionMessage {...parts} /> : <ReplyMessage {...parts} {...{ cgImages, hits }} />)}
+    </article>
+  );
+});
+
+/** Until it has been drawn once. */
+function likelyHeight(text: string): string {
+  const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil((line.length + 2) / 36), 0);
+  return `calc(${(lines * 1.95).toFixed(1)}em + 40px)`;
+}
+
+function OlderMessages({ session, first }: { session: PlaySession; first?: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  const nearness = use(NearnessContext);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: Each time older ones have come, more may be wanted.
+  useEffect(() => nearness(place.current, isNear => void (isNear && loadOlder(session))), [session, nearness, first]);
+  return <div ref={place} className="ui-tide l-older" />;
+}
+
+const Unopened = ({ session, message }: { session: PlaySession; message: string }) => (
+  <div className="wr-empty">
+    <h2>这个会话没能打开</h2>
+    <p role="alert">{message}</p>
+    <button type="button" className="wr-btn" onClick={() => void openConversation(session, session.state.openId)}>
+      重新打开
+    </button>
+  </div>
+);
+
+/** Moves the story only when it was asked to. The result is called when text has come in below. */
+function usePlace(
+  session: PlaySession,
+  list: RefObject<HTMLDivElement | null>,
+  room: RefObject<HTMLDivElement | null>,
+  first = "",
+): () => void {
+  const landing = usePlay(session, state => state.landing);
+  const landed = useRef<typeof landing>(null);
+  const isFollowing = useRef(false);
+  const before = useRef({ first, top: 0 });
+
+  useEffect(() => {
+    const box = list.current;
+    if (!box) return;
+    const look = () => {
+      isFollowing.current = isAtEnd(box);
+      if (room.current?.offsetHeight) keepPlace(box, room.current);
+    };
+    box.addEventListener("scroll", look, { passive: true });
+    return () => box.removeEventListener("scroll", look);
+  }, [list, room]);
+
+  useLayoutEffect(() => {
+    const box = list.current;
+    if (!box || !room.current) return;
+    if (landing !== landed.current) {
+      landed.current = landing;
+      if (landing?.at === "start") box.scrollTop = 0;
+      else if (landing?.at === "end") goToEnd(box, room.current);
+      else if (landing) goToLatest(box, room.current);
+    } else keepPlace(box, room.current);
+
+    // At the very top the browser doesn't hold the place when something comes in above.
+    const top = (id: string) =>
+      box.querySelector<HTMLElement>(`[data-session-message="${CSS.escape(id)}"]`)?.offsetTop ?? 0;
+    if (before.current.first && before.current.first !== first && box.scrollTop === 0)
+      box.scrollTop = Math.max(0, top(before.current.first) - before.current.top);
+    before.current = { first, top: first ? top(first) : 0 };
+  });
+
+  return () => {
+    if (!list.current || !room.current) return;
+    if (session.state.preferences.autoScroll && isFollowing.current) goToEnd(list.current, room.current);
+    else keepPlace(list.current, room.current);
+  };
+}

@@ -1,0 +1,143 @@
+import { useEffect, useState } from "react";
+import { Dialog } from "../core/dialog";
+import { useSession } from "../core/session";
+import { describeRequestError, siteApi } from "../core/site-api";
+import { WidgetRuntime } from "../core/widget-runtime";
+import { focusDraft } from "./draft-box";
+import { placeFields } from "./play-place";
+import { addToDraft, change, type PlaySession } from "./play-session";
+
+interface DialogParts {
+  session: PlaySession;
+  onClose(): void;
+}
+
+interface Cost {
+  model: string;
+  input_cost: number;
+  output_cost: number;
+  points_cost: number;
+  created_at: number;
+}
+
+/** What the last reply cost, which here is known to the model's own service alone. */
+export function CostDialog({ session, message, onClose }: DialogParts & { message: string }) {
+  const [cost, setCost] = useState<Cost | null>(null);
+  const [failure, setFailure] = useState("");
+  useEffect(() => {
+    siteApi
+      .get<Cost>("/messages/cost", { id: message, ...placeFields(session.place) })
+      .then(setCost, error => setFailure(describeRequestError(error)));
+  }, [session, message]);
+  const points = (value = 0) => `${value} 积分`;
+  return (
+    <Dialog title="消耗详情" className="l-small" onClose={onClose}>
+      <div className="dlg-body">
+        {failure && <p role="alert">{failure}</p>}
+        {cost && (
+          <table>
+            <tbody>
+              {[
+                ["模型", cost.model || "-"],
+                ["输入消耗", points(cost.input_cost)],
+                ["输出消耗", points(cost.output_cost)],
+                ["合计", points(cost.points_cost)],
+                ["时间", new Date(cost.created_at * 1000).toLocaleString("zh-CN")],
+              ].map(([name, value]) => (
+                <tr key={name}>
+                  <th scope="row">{name}</th>
+                  <td>{value}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+const SCORES = Array.from({ length: 10 }, (_, index) => index + 1);
+
+export function RatingDialog({ session, onClose }: DialogParts) {
+  const [score, setScore] = useState(0);
+  const [failure, setFailure] = useState("");
+  async function send(): Promise<void> {
+    try {
+      await siteApi.post("/apps/rating", { app_id: session.place.id, rating: score });
+      const { world } = session.state;
+      change(session, {
+        info: `评分成功：${score} 分`,
+        world: world && { ...world, rating_count: 1, rating_sum: score },
+      });
+      onClose();
+    } catch (error) {
+      setFailure(describeRequestError(error));
+    }
+  }
+  return (
+    <Dialog title="个人评分" className="l-small" onClose={onClose}>
+      <div className="dlg-body">
+        <div className="l-score" role="group" aria-label="个人评分">
+          {SCORES.map(one => (
+            <button type="button" key={one} aria-pressed={one <= score} onClick={() => setScore(one)}>
+              {one}
+            </button>
+          ))}
+        </div>
+        <p className="l-muted">当前选择：{score} 分</p>
+        {failure && <p role="alert">{failure}</p>}
+      </div>
+      <footer>
+        <button type="button" className="wr-btn primary" disabled={!score} onClick={() => void send()}>
+          提交评分
+        </button>
+      </footer>
+    </Dialog>
+  );
+}
+
+/** Why an action was refused for its content. It lies above every other dialog. */
+export function ViolationDialog({ text, onClose }: { text: string; onClose(): void }) {
+  return (
+    <Dialog title="🚨 违规警告" className="l-small warning" closeLabel="" onClose={onClose}>
+      <div className="dlg-body">
+        <p>{text}</p>
+        <p>请遵守平台社区规范，多次发布违规内容将被限制使用。</p>
+      </div>
+      <footer>
+        <button type="button" className="wr-btn" onClick={onClose}>
+          我知道了
+        </button>
+      </footer>
+    </Dialog>
+  );
+}
+
+interface WidgetParts extends DialogParts {
+  text: string;
+  message: string;
+}
+
+/** A small page that a message brings along. What it hands over goes no further than the draft. */
+export function WidgetDialog({ session, text, message, onClose }: WidgetParts) {
+  const { user } = useSession();
+  const { place, state } = session;
+  return (
+    <Dialog title="互动组件" className="l-widget-dialog" onClose={onClose}>
+      <div className="dlg-body">
+        <WidgetRuntime
+          html={text}
+          scope={[user?.id ?? "guest", place.id, state.openId, message].join(":")}
+          onClose={onClose}
+          onApply={result => {
+            addToDraft(session, result);
+            change(session, { info: "组件结果已填入草稿，确认后发送", alert: "" });
+            onClose();
+            requestAnimationFrame(focusDraft);
+          }}
+        />
+      </div>
+    </Dialog>
+  );
+}

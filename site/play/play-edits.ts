@@ -1,0 +1,153 @@
+import type { Conversation, EditAnswer, EditRequest, MessageRow, TranscriptPreview } from "../../contract/play";
+import { copy } from "../core/copy";
+import { describeRequestError, siteApi } from "../core/site-api";
+import { placeFields } from "./play-place";
+import {
+  change,
+  chosenModel,
+  type Editing,
+  listConversations,
+  openConversation,
+  type PlaySession,
+  reloadMessages,
+  sameView,
+} from "./play-session";
+import { PENDING } from "./play-turns";
+
+export const editMessage = (session: PlaySession, { id, query, answer }: MessageRow): void =>
+  change(session, { editing: { id, kind: query ? "query" : "answer", text: query || answer, isSaving: false } });
+
+/** The editor stays open, with its text, until the service has taken it. */
+export async function saveEdit(session: PlaySession): Promise<void> {
+  const { editing } = session.state;
+  if (!editing || editing.isSaving) return;
+  if (!editing.text.trim()) {
+    change(session, { alert: "内容不能为空" });
+    return;
+  }
+  const holds = sameView(session);
+  const { id, kind, text } = editing;
+  const model = chosenModel(session.state);
+  const body: EditRequest = { id, kind, content: text, ...(model && { model: model.id }) };
+  change(session, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
+  try {
+    const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(session.place) });
+    if ("branch_id" in answer) await goOn(session, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
+    else if (holds()) showEdit(session, editing, answer.refreshed);
+  } catch (error) {
+    if (!holds()) return;
+    // Another message may be in the editor by now.
+    const { editing: current } = session.state;
+    change(session, {
+      alert: describeRequestError(error),
+      editing: current?.id === id ? { ...current, isSaving: false } : current,
+    });
+  }
+}
+
+function showEdit(session: PlaySession, { id, kind, text }: Editing, refreshed: string): void {
+  const { messages, editing } = session.state;
+  const at = messages.findIndex(row => row.id === id);
+  const replyAt = refreshed ? messages.findIndex((row, index) => index > at && !row.query && row.id !== PENDING) : -1;
+  change(session, {
+    messages: messages.map((row, index) => {
+      if (index === at) return { ...row, [kind]: text, edited: true };
+      return index === replyAt ? { ...row, answer: refreshed, edited: true } : row;
+    }),
+    editing: editing?.id === id ? null : editing,
+    info: kind === "answer" ? "✓ 回复已修改" : refreshed ? "✓ 问题已更新，AI 回复已自动刷新" : "✓ 问题已更新",
+  });
+}
+
+/** Opens a conversation that has just been made. Whoever has gone elsewhere meanwhile finds it in the list. */
+async function goOn(session: PlaySession, id: string, holds: () => boolean, info = ""): Promise<boolean> {
+  const { visit } = session;
+  const conversations = await listConversations(session);
+  if (session.visit === visit) change(session, { conversations });
+  if (!holds()) return false;
+  await openConversation(session, id);
+  change(session, { info });
+  return true;
+}
+
+/** Runs what a click asked for, and says on the page why it failed. */
+async function telling(session: PlaySession, run: () => Promise<unknown>): Promise<void> {
+  const { visit } = session;
+  try {
+    await run();
+  } catch (error) {
+    if (session.visit === visit) change(session, { alert: describeRequestError(error) });
+  }
+}
+
+/** A new conversation that goes on from a message. */
+export const branchFrom = (session: PlaySession, messageId: string): Promise<void> =>
+  telling(session, async () => {
+    const holds = sameView(session);
+    const { id } = await siteApi.post<Conversation>("/apps/branch", { message_id: messageId });
+    await goOn(session, id, holds);
+  });
+
+export const deleteMessage = (session: PlaySession, id: string): Promise<void> =>
+  telling(session, async () => {
+    await siteApi.post("/messages/delete", { id, ...placeFields(session.place) });
+    await reloadMessages(session);
+  });
+
+/** Puts the code of the conversation into the clipboard, or onto the page when it can't. */
+export const exportCode = (session: PlaySession): Promise<void> =>
+  telling(session, async () => {
+    refusePreview(session);
+    const { openId } = session.state;
+    if (!openId) return;
+    const { code } = await siteApi.post<{ code: string }>("/conversations/export", { conversation_id: openId });
+    const where = await copy(code).then(
+      () => "已复制到剪贴板",
+      () => `：${code}`,
+    );
+    change(session, { info: `存档码${where}（在其他设备/会话点「读档键」粘贴即可恢复）` });
+  });
+
+/** Whether the conversation was made and is open now. */
+export async function importCode(session: PlaySession, code: string): Promise<boolean> {
+  let isOpen = false;
+  await telling(session, async () => {
+    isOpen = await importConversation(session, { code }, "读档成功");
+  });
+  return isOpen;
+}
+
+/** What the reader chose about a transcript before it becomes a conversation. */
+export interface TranscriptImport {
+  format: "txt";
+  text: string;
+  name: string;
+  confirm_partial: boolean;
+  request_id: string;
+}
+
+/** A failure goes to the caller, who shows it beside the file. */
+export const importTranscript = (session: PlaySession, data: TranscriptImport): Promise<boolean> =>
+  importConversation(session, { ...data }, "已打开新会话");
+
+export const previewTranscript = ({ place }: PlaySession, text: string): Promise<TranscriptPreview> =>
+  siteApi.post("/conversations/import", { format: "txt", text, preview_only: true, expected_app_id: place.id });
+
+export const exportTranscript = ({ place, state }: PlaySession): Promise<{ text: string; name: string }> =>
+  siteApi.post("/conversations/export", { conversation_id: state.openId, expected_app_id: place.id, format: "txt" });
+
+async function importConversation(
+  session: PlaySession,
+  fields: Record<string, unknown>,
+  info: string,
+): Promise<boolean> {
+  refusePreview(session);
+  const holds = sameView(session);
+  const body = { ...fields, expected_app_id: session.place.id };
+  const { id } = await siteApi.post<{ id: string }>("/conversations/import", body);
+  return goOn(session, id, holds, info);
+}
+
+function refusePreview({ place }: PlaySession): void {
+  if (place.isPreview) throw new Error("私有预览对话与正式存档隔离，不支持导入、导出或发布存档。");
+}

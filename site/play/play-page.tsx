@@ -1,0 +1,41 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { useNavigate, useParams, useSearchParams } from "react-router";
+import { type PlayPlace, readPlace } from "./play-place";
+import { beginVisit, createSession, setDraft } from "./play-session";
+import { StoryPlayView } from "./story-play-view";
+import { usePlay } from "./use-play";
+
+/** The page of one world, at "/play/" and the world's id. */
+export function PlayPage() {
+  const { id = "" } = useParams();
+  const [query] = useSearchParams();
+  const place = readPlace(id, query);
+  return <Visit key={`${id}:${place.isPreview}`} place={place} words={query.get("q") ?? ""} />;
+}
+
+function Visit({ place, words }: { place: PlayPlace; words: string }) {
+  const [session] = useState(() => createSession(place));
+  const world = usePlay(session, state => state.world);
+  const alert = usePlay(session, state => state.alert);
+  const isDraftOnly = usePlay(session, state => state.isDraftOnly);
+  const navigate = useNavigate();
+  useEffect(() => beginVisit(session), [session]);
+  useEffect(() => {
+    if (words) setDraft(session, words);
+  }, [session, words]);
+  const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
+  useEffect(() => {
+    if (isDraftOnly) void showPreview();
+  }, [isDraftOnly]);
+
+  if (world) return <StoryPlayView session={session} world={world} />;
+  if (!alert) return <p className="loading">加载中…</p>;
+  return (
+    <main className="wr-empty">
+      <p role="alert">{alert}</p>
+      <a className="wr-btn" href="/studio">
+        返回我的创作
+      </a>
+    </main>
+  );
+}

@@ -1,0 +1,57 @@
+import type { Conversation } from "../../contract/play";
+
+/**
+ * What a play page plays: a world from the shelf, or a draft as its author tries it out. The two differ in what their
+ * requests carry, in where the page keeps its marks, and in what it offers, and all of that is asked here.
+ */
+export interface PlayPlace {
+  /** The id in the page's address. That of the work itself can be another. */
+  id: string;
+  isPreview: boolean;
+}
+
+export const readPlace = (id: string, query: URLSearchParams): PlayPlace => ({
+  id,
+  isPreview: query.get("preview") === "draft",
+});
+
+/** What every request about conversations, messages and settings carries. */
+export const placeFields = ({ isPreview }: PlayPlace): { preview?: "draft" } => (isPreview ? { preview: "draft" } : {});
+
+/** The conversations of a draft belong to the version that they were begun with. */
+export function belongsTo({ isPreview }: PlayPlace, conversation: Conversation, version?: number): boolean {
+  if (!isPreview) return conversation.preview !== "draft";
+  return conversation.preview === "draft" && (!version || Number(conversation.preview_version) === version);
+}
+
+/** Where the page remembers the conversation that it opens next time. */
+export const conversationKey = ({ id, isPreview }: PlayPlace, version?: number): string =>
+  isPreview ? `bm_play_preview_conv_${id}_v${version || "latest"}` : `bm_play_conv_${id}`;
+
+export const modelKey = ({ id, isPreview }: PlayPlace): string =>
+  `${isPreview ? "bm_preview_model_" : "bm_play_model_"}${id}`;
+
+/** Set once the author's form has been filled in or passed over. */
+export const introKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_intro_${id}_${conversationId}`;
+
+/** What has been typed and not sent. */
+export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
+
+/** Nothing when the browser keeps nothing for this page. */
+export function recall(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** An absent value is forgotten. A page that can't remember works all the same. */
+export function remember(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    // The storage is full or switched off.
+  }
+}

@@ -1,0 +1,267 @@
+import type {
+  ChatEvent,
+  ChatTurnRequest,
+  MessageRow,
+  PlayConfig,
+  RefreshEnd,
+  RefreshStatus,
+  TurnEnd,
+} from "../../contract/play";
+import { copy } from "../core/copy";
+import { describeRequestError, siteApi, streamPost } from "../core/site-api";
+import { commitTurn, submitId } from "./message-media";
+import { draftKey, placeFields, remember } from "./play-place";
+import {
+  change,
+  chosenModel,
+  endIntro,
+  getMessages,
+  type PlaySession,
+  type PlayTask,
+  type RefreshNote,
+  reloadMessages,
+  sameView,
+  setDraft,
+} from "./play-session";
+
+/** Id of the row that shows an action until it has been stored. */
+export const PENDING = "tmp";
+
+const OFFENCE = /强制违规|违规行为|已被拦截|请勿违规|平台拦截/;
+
+/**
+ * Sends an action, by itself the one in the input, and shows the reply while it is being written. An earlier action
+ * given as `again` is played once more at the end of the conversation, with its pictures.
+ */
+export async function sendTurn(session: PlaySession, text?: string, again?: MessageRow): Promise<void> {
+  const { openId, draft, preferences } = session.state;
+  const query = (text ?? draft).trim();
+  if (!query || !isIdle(session)) return;
+  const holds = sameView(session);
+  const task = beginTask(session, "turn");
+  session.sending.add(openId);
+  // Should the window close now, these words are in the input again next time.
+  const words = draft || query;
+  if (!again) {
+    remember(draftKey(session.place, openId), words);
+    change(session, { draft: "" });
+  }
+  const inputs = (await session.readForm?.()) ?? session.state.values;
+  if (preferences.autoCopy) void copy(query).catch(() => {});
+  const pending = pendingRow(openId, query, again?.images ?? []);
+  if (holds()) {
+    endIntro(session);
+    change(session, { values: inputs, messages: [...session.state.messages, pending], landing: { at: "end" } });
+  }
+
+  const attempt = again?.id ?? openId;
+  const requestId = submitId(session.attempts, attempt, query, pending.images, inputs);
+  const request = { query, inputs, images: pending.images, request_id: requestId };
+  const { end, failure } = await requestReply(session, task, request, piece =>
+    change(session, { arriving: session.state.arriving + piece }),
+  );
+  if (end && holds()) showTurn(session, pending, end);
+  const isStored = !!end || (holds() && (await wasStored(session, requestId)));
+  session.sending.delete(openId);
+  if (isStored) session.attempts.delete(attempt);
+  if (!holds()) return;
+  if (isStored) {
+    change(session, { unfinished: "", info: again ? "已重发到当前会话末尾" : "" });
+    if (!again) setDraft(session, session.state.draft);
+  } else {
+    takeBack(session, task, failure);
+    // What has been typed meanwhile comes after them.
+    if (!again) setDraft(session, [words, session.state.draft].filter(Boolean).join("\n"));
+  }
+  endWork(session, task);
+}
+
+/** Writes one reply anew, in its place. */
+export async function refreshReply(session: PlaySession, id: string): Promise<void> {
+  if (!isIdle(session)) return;
+  const holds = sameView(session);
+  const task = beginTask(session, "refresh");
+  const note = (refreshed: RefreshNote) => change(session, { refreshed });
+  let preview = "";
+  const noteProgress = () => note({ id, state: "busy", text: "正在重做这条回复…", preview });
+  noteProgress();
+  const request = {
+    query: "（重新生成所选回复）",
+    inputs: {},
+    regenerate: true,
+    message_id: id,
+    request_id: crypto.randomUUID(),
+  };
+  const { end, failure } = await requestReply(session, task, request, piece => {
+    preview += piece;
+    noteProgress();
+  });
+  if (!holds()) return;
+  if (task.controller.signal.aborted) note({ id, state: "failed", text: "已停止刷新。" });
+  else if (end?.message_id !== id || !end.answer || !("refresh_status" in end))
+    note({ id, state: "failed", text: `刷新失败：${failure || "没有收到完整的刷新结果。"}` });
+  else {
+    showRefreshed(session, end);
+    note({ id, state: "done", text: refreshTexts[end.refresh_status] });
+  }
+  endWork(session, task);
+}
+
+const refreshTexts: Record<RefreshStatus, string> = {
+  generated: "已刷新这条回复。",
+  same_result: "模型已完成刷新，返回的文字与原回复相同。",
+  authored_variant: "已切换为这段剧情的另一版叙述。",
+  authored_restored: "已恢复这个剧情节点的作者原文。",
+  authored_unchanged: "当前是作者写定的原文。要生成不同的叙述，请在设置中连接文本模型。",
+};
+
+/** Stops the reply that is being written, whether or not the service hears of it. */
+export function stopReply(session: PlaySession): void {
+  const { task } = session;
+  if (!task) return;
+  if (task.id) void siteApi.post("/apps/chat-stop", { task_id: task.id }).catch(() => {});
+  task.controller.abort();
+  change(session, { unfinished: session.state.arriving });
+  endWork(session, task);
+}
+
+/** A conversation is open, and nothing is being written or sent to it. */
+const isIdle = ({ state, task, sending }: PlaySession): boolean =>
+  !task && state.opening.state === "ready" && !sending.has(state.openId);
+
+function beginTask(session: PlaySession, work: "turn" | "refresh"): PlayTask {
+  session.task = { controller: new AbortController() };
+  change(session, { work, arriving: "", unfinished: "", refreshed: null, info: "", alert: "" });
+  return session.task;
+}
+
+/** Another task may have begun since this one was stopped. */
+function endWork(session: PlaySession, task: PlayTask): void {
+  if (session.task !== task) return;
+  session.task = null;
+  change(session, { work: null, arriving: "" });
+}
+
+interface Reply {
+  /** Only there when the service has stored the reply. */
+  end?: TurnEnd | RefreshEnd;
+  failure: string;
+}
+
+/** What comes in after the task has been stopped is dropped. */
+async function requestReply(
+  session: PlaySession,
+  task: PlayTask,
+  request: Partial<ChatTurnRequest>,
+  onPiece: (piece: string) => void,
+): Promise<Reply> {
+  const reply: Reply = { failure: "" };
+  const take = ({ event, data }: ChatEvent): void => {
+    if (session.task !== task) return;
+    if (event === "start") task.id = data.task_id;
+    else if (event === "text") onPiece(data.delta);
+    else if (event === "error") reply.failure = data.msg;
+    else if (data.finish_reason === "error") reply.failure = data.err_msg || reply.failure || "生成失败，请重试";
+    else reply.end = data;
+  };
+  try {
+    await streamPost("/apps/chat-messages", { ...turnFields(session), ...request }, take, task.controller.signal);
+  } catch (error) {
+    if (!task.controller.signal.aborted) reply.failure = describeRequestError(error);
+  }
+  return reply;
+}
+
+function turnFields({ place, state, isStreamed }: PlaySession): ChatTurnRequest {
+  const model = chosenModel(state);
+  return {
+    app_id: place.id,
+    conversation_id: state.openId,
+    ...placeFields(place),
+    ...(model && { model: model.id }),
+    memory_boost: state.memoryBoost,
+    ...(state.memoryRounds > 0 && { memory_rounds: state.memoryRounds }),
+    ...(Object.keys(state.params).length > 0 && { params: state.params }),
+    response_mode: isStreamed ? "streaming" : "blocking",
+  };
+}
+
+const now = (): number => Math.floor(Date.now() / 1000);
+
+const pendingRow = (conversationId: string, query: string, images: string[]): MessageRow => ({
+  id: PENDING,
+  conversation_id: conversationId,
+  parent_id: null,
+  created_at: now(),
+  query,
+  answer: "",
+  inputs: {},
+  images,
+  world_hits: [],
+  plain_text: false,
+  model: "",
+  points_cost: 0,
+  input_cost: 0,
+  output_cost: 0,
+  truncated: 0,
+  refunded: 0,
+});
+
+/** The stored reply takes the place of what came in. */
+function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void {
+  const { messages, config } = session.state;
+  const reply = { ...pending, id: end.message_id, query: "", answer: end.answer, images: [], created_at: now() };
+  change(session, {
+    messages: commitTurn(messages, pending, reply, end),
+    config: withSuggestions(config, end),
+    work: null,
+    arriving: "",
+  });
+  void addNotes(session).catch(() => {});
+}
+
+/** The end of a reply doesn't say who wrote it, nor what the world remembered for it; the stored rows do. */
+async function addNotes(session: PlaySession): Promise<void> {
+  const holds = sameView(session);
+  const { items } = await getMessages(session, { turns: 1 });
+  if (!holds()) return;
+  const stored = new Map(items.map(row => [row.id, row]));
+  change(session, { messages: session.state.messages.map(row => stored.get(row.id) ?? row) });
+}
+
+function showRefreshed(session: PlaySession, end: RefreshEnd): void {
+  const { messages, config } = session.state;
+  const isLatest = messages.findLast(row => !row.query)?.id === end.message_id;
+  const fresh = { ...end.refresh_meta, answer: end.answer, edited: false };
+  change(session, {
+    ...(end.refresh_status !== "authored_unchanged" && {
+      messages: messages.map(row => (row.id === end.message_id ? { ...row, ...fresh } : row)),
+    }),
+    ...(isLatest && { config: withSuggestions(config, end) }),
+  });
+}
+
+const withSuggestions = (config: PlayConfig | null, { suggested_questions: questions }: TurnEnd): PlayConfig | null =>
+  config && questions
+    ? { ...config, suggested_questions: questions, suggest_after_answer: questions.length > 0 }
+    : config;
+
+/** The reply broke off on its way here, yet the service may have finished the turn. */
+async function wasStored(session: PlaySession, requestId: string): Promise<boolean> {
+  const rows = await reloadMessages(session).catch(() => []);
+  return rows.some(row => row.request_id === requestId);
+}
+
+/** The action didn't happen. What there is of its reply can still be read. */
+function takeBack(session: PlaySession, task: PlayTask, failure: string): void {
+  const { messages, arriving, unfinished } = session.state;
+  const wasStopped = task.controller.signal.aborted;
+  change(session, {
+    messages: messages.filter(({ id }) => id !== PENDING),
+    unfinished: unfinished || arriving,
+    alert: wasStopped ? "" : failure || "回复中断，请重试本次行动。",
+    violation: OFFENCE.test(failure)
+      ? "当前处于违规行为，请勿违规。你的这条消息已被平台拦截，请更换健康内容后再试。"
+      : "",
+  });
+}

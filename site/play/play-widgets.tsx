@@ -1,0 +1,39 @@
+import type { PlayConfig, WorldApp } from "../../contract/play";
+
+/** What a reply costs is between the reader and the model's own service. */
+export function ModelUsageNote({
+  workflow,
+  voice = false,
+}: {
+  workflow?: PlayConfig["workflow_billing"];
+  voice?: boolean;
+}) {
+  return (
+    <details className="l-usage">
+      <summary>模型用量说明</summary>
+      <div>
+        <p>会话使用软件中配置的模型。在线模型的费用由你的服务商结算。</p>
+        {workflow?.enabled && workflow.extra_steps > 0 && (
+          <p>本作品额外调用 {workflow.extra_steps} 个工作流中间步骤，分别调用各步骤的模型。</p>
+        )}
+        {voice && <p>语音功能按本机配置使用。</p>}
+        <p>模型调用记录可在澜庭汐屿设置中查看。</p>
+      </div>
+    </details>
+  );
+}
+
+/** Stands over a draft that its author tries out. */
+export function PrivatePreviewBanner({ app, version }: { app: WorldApp; version?: number }) {
+  return (
+    <div className="l-preview" role="status">
+      <b>
+        {app.char_card ? "角色卡" : "作品"}私有草稿预览{version ? ` · v${version}` : ""}
+      </b>
+      <p>本机草稿预览使用单独的测试会话。模型用量取决于你选择的本地或在线模型。</p>
+      <a className="wr-btn text" href={`/studio/${encodeURIComponent(app.id)}`}>
+        返回编辑
+      </a>
+    </div>
+  );
+}

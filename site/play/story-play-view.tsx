@@ -1,0 +1,146 @@
+import { type CSSProperties, useEffect, useEffectEvent, useState } from "react";
+import type { PlayConfig, WorldApp } from "../../contract/play";
+import { pictureAddress } from "../../src/kit/picture-address";
+import { useFullscreen } from "../core/reader-screen";
+import { worldStyleVars } from "../core/world-palette";
+import { ChatFoot } from "./chat-foot";
+import { ChatHead } from "./chat-head";
+import { ChatSettings, type Section } from "./chat-settings";
+import { ConversationSide } from "./conversation-side";
+import { matchCgImages } from "./display-text";
+import { MessageList } from "./message-list";
+import { CostDialog, RatingDialog, ViolationDialog, WidgetDialog } from "./play-dialogs";
+import { recall, remember } from "./play-place";
+import { change, type PlaySession } from "./play-session";
+import { PrivatePreviewBanner } from "./play-widgets";
+import { useSettings } from "./reader-settings";
+import { usePlay } from "./use-play";
+import "./play.css";
+
+const SIDE_KEY = "bm_play_side";
+
+/** One of them lies before the page at a time. */
+type OpenDialog =
+  | { kind: "settings" | "memory" | "rating" }
+  | { kind: "cost"; message: string }
+  | { kind: "widget"; text: string; message: string };
+
+/** The play page: a book that answers. */
+export function StoryPlayView({ session, world }: { session: PlaySession; world: WorldApp }) {
+  const reader = useSettings(session.place.id);
+  const isFull = useFullscreen();
+  const config = usePlay(session, state => state.config);
+  const fontSize = usePlay(session, state => state.preferences.fontSize);
+  const [isFolded, setFolded] = useState(() => recall(SIDE_KEY) === "1");
+  const [isSideOpen, setSideOpen] = useState(false);
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+  const [section, setSection] = useState<Section>(session.place.isPreview ? "params" : "memory");
+  const violation = usePlay(session, state => state.violation);
+  const [hasTools, setTools] = useState(true);
+  /** The reader's own sheet while it is being written. */
+  const [css, setCss] = useState<string | null>(null);
+  const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
+
+  const showBackground = useEffectEvent(() => background || reader.change({ background: true }));
+  useEffect(() => {
+    session.isStreamed = streaming;
+  }, [session, streaming]);
+  useEffect(() => {
+    session.onBackdrop = () => showBackground();
+  }, [session]);
+  useEffect(() => {
+    document.body.classList.toggle("immersive", isFull);
+    return () => document.body.classList.remove("immersive");
+  }, [isFull]);
+
+  function fold(isFolded: boolean): void {
+    remember(SIDE_KEY, isFolded ? "1" : "0");
+    setFolded(isFolded);
+  }
+
+  const onClose = () => setDialog(null);
+
+  const pictures = usePictures(session, config);
+  if (!config) return <p className="loading">加载中…</p>;
+  const isAuthored = !!(config.custom_css || config.bg_image || config.bg_mobile);
+  const onOff = (isOn: boolean) => (isOn ? "on" : "off");
+  return (
+    <main
+      className={`content l-story-shell ${isAuthored ? "l-author-theme" : "l-auto-theme"}${isFull ? " immersive-mode" : ""}`}
+      data-message-actions={onOff(messageActions)}
+      data-reader-background={onOff(background)}
+      data-reader-custom-bubbles={onOff(customBubbles)}
+      data-pictured={background && pictures ? "" : undefined}
+      data-size={fontSize}
+      style={
+        {
+          ...worldStyleVars(world),
+          ...pictures,
+          "--reader-bubble-opacity": opacity / 100,
+        } as CSSProperties
+      }
+    >
+      {isFolded ? (
+        <button type="button" className="l-unfold" title="展开会话侧栏" onClick={() => fold(false)}>
+          »
+        </button>
+      ) : null}
+      {(!isFolded || isSideOpen) && (
+        <ConversationSide
+          {...{ session, world }}
+          isOpen={isSideOpen}
+          onClose={() => setSideOpen(false)}
+          onFold={() => fold(true)}
+          onRate={() => setDialog({ kind: "rating" })}
+          onSearch={() => {}}
+        />
+      )}
+      {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
+      <section className="chat">
+        {session.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
+        <ChatHead
+          {...{ session, world, config, reader, isFull }}
+          isSideFolded={isFolded}
+          onSide={() => setSideOpen(!isSideOpen)}
+          onUnfold={() => fold(false)}
+          onSettings={() => setDialog({ kind: "settings" })}
+        />
+        <style>{css ?? reader.value.css}</style>
+        <style>{config.custom_css}</style>
+        <MessageList {...{ session, config, hasTools }} onOpen={setDialog} />
+        <ChatFoot {...{ session, reader, config }} onMemory={() => setDialog({ kind: "memory" })} />
+      </section>
+      {dialog?.kind === "settings" && (
+        <ChatSettings
+          {...{ session, config, reader, section, hasTools, onClose }}
+          onSection={setSection}
+          onTools={setTools}
+          css={css ?? reader.value.css}
+          onCss={setCss}
+        />
+      )}
+      {dialog?.kind === "rating" && <RatingDialog {...{ session, onClose }} />}
+      {dialog?.kind === "cost" && <CostDialog {...{ session, onClose }} message={dialog.message} />}
+      {dialog?.kind === "widget" && <WidgetDialog {...{ session, onClose }} {...dialog} />}
+      {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
+    </main>
+  );
+}
+
+/**
+ * What lies behind the story: the picture that the player has chosen for it, else the one that the last reply calls up,
+ * else that of the world.
+ */
+function usePictures(session: PlaySession, config: PlayConfig | null): Record<string, string> | null {
+  const backdrop = usePlay(session, state => state.backdrop);
+  const reply = usePlay(session, state => state.messages.findLast(row => !row.query)?.answer ?? "");
+  if (!config) return null;
+  const own = backdrop && `/__scene-image?${new URLSearchParams(backdrop)}`;
+  const scene = own || matchCgImages(config.cg_images, reply).bg;
+  const wide = scene || config.bg_image;
+  const narrow = scene || config.bg_mobile || config.bg_image;
+  if (!wide && !narrow) return null;
+  return { "--l-wide-image": cssAddress(wide || narrow), "--l-narrow-image": cssAddress(narrow) };
+}
+
+const cssAddress = (address: string): string => `url(${JSON.stringify(pictureAddress(address))})`;

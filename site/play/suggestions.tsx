@@ -1,0 +1,13 @@
+import type { PlaySession } from "./play-session";
+import { sendTurn } from "./play-turns";
+
+/** Words to go on with, which would be the player's own. Each is sent as it stands. */
+export const Suggestions = ({ session, texts }: { session: PlaySession; texts: string[] }) => (
+  <div className="wr-suggest" translate="no">
+    {texts.map(text => (
+      <button type="button" key={text} onClick={() => void sendTurn(session, text)}>
+        {text}
+      </button>
+    ))}
+  </div>
+);
