@@ -1,0 +1,146 @@
+import { type CSSProperties, type PointerEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { RelationshipGraph } from "../../contract/play";
+import { startOf } from "../../src/story/plain-text";
+import { layoutNetwork, type Network, tenth } from "./people-network";
+
+interface Props {
+  graph: RelationshipGraph;
+  network: Network;
+  chosen: string;
+  onChoose(id: string): void;
+}
+
+const FARTHEST_ZOOM = 16;
+/** More people than this would only stand in the way of whoever moves with the keyboard. */
+const MOST_STOPS = 32;
+
+/** Everybody at once, as a chart: the nearer the ring, the nearer the person. */
+export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
+  const { width, height, groups, points } = useMemo(() => layoutNetwork(network), [network]);
+  const [zoom, setZoom] = useState(1);
+  const box = useRef<HTMLDivElement>(null);
+  const drag = usePanning();
+  useSteadyCentre(box, zoom);
+
+  return (
+    <>
+      <div className="l-zoom" role="group" aria-label="全图缩放">
+        <button type="button" aria-label="缩小关系图" disabled={zoom === 1} onClick={() => setZoom(zoom / 2)}>
+          −
+        </button>
+        <span>{zoom}×</span>
+        <button
+          type="button"
+          aria-label="放大关系图"
+          disabled={zoom === FARTHEST_ZOOM}
+          onClick={() => setZoom(zoom * 2)}
+        >
+          +
+        </button>
+      </div>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
+      <div className="l-chart" ref={box} tabIndex={0} role="region" aria-label="关系全图，可滚动查看" {...drag}>
+        <svg
+          viewBox={`0 0 ${width} ${height}`}
+          role="group"
+          aria-label="完整人物关系网络"
+          style={{ inlineSize: `${zoom * 100}%`, blockSize: `${zoom * 100}%` }}
+        >
+          {groups.map(({ x, y, width, height, centre, radii }) => (
+            <svg
+              key={`${x} ${y}`}
+              x={tenth(x)}
+              y={tenth(y)}
+              width={tenth(width)}
+              height={tenth(height)}
+              aria-hidden="true"
+            >
+              {radii.map(radius => (
+                <circle key={radius} className="depth" cx={tenth(centre.x)} cy={tenth(centre.y)} r={tenth(radius)} />
+              ))}
+            </svg>
+          ))}
+          {graph.edges.map(({ source, target, count }) => {
+            const [from, to] = [points.get(source), points.get(target)];
+            return (
+              from &&
+              to && (
+                <line
+                  key={`${source} ${target}`}
+                  x1={from.x}
+                  y1={from.y}
+                  x2={to.x}
+                  y2={to.y}
+                  style={{ "--ties": count } as CSSProperties}
+                />
+              )
+            );
+          })}
+          {graph.nodes.map(({ id, name, isPlayer }) => {
+            const { x, y } = points.get(id) ?? { x: 0, y: 0 };
+            return (
+              <g
+                key={id}
+                role="button"
+                tabIndex={graph.nodes.length > MOST_STOPS ? undefined : 0}
+                aria-label={`聚焦人物：${name}`}
+                aria-current={id === chosen || undefined}
+                className={isPlayer ? "player" : undefined}
+                onClick={() => onChoose(id)}
+                onKeyDown={event => {
+                  if (event.key !== "Enter" && event.key !== " ") return;
+                  event.preventDefault();
+                  onChoose(id);
+                }}
+              >
+                <title>{name}</title>
+                <circle cx={x} cy={y} r="15" />
+                <text x={x} y={tenth(y + 31)}>
+                  {startOf(name, 9)}
+                </text>
+              </g>
+            );
+          })}
+        </svg>
+      </div>
+    </>
+  );
+}
+
+/** The mouse moves the chart like a sheet on a desk. Fingers and pens do so by themselves. */
+function usePanning() {
+  const start = useRef<{ x: number; y: number; left: number; top: number } | null>(null);
+  return {
+    onPointerDown({ button, pointerType, clientX, clientY, currentTarget }: PointerEvent<HTMLDivElement>) {
+      if (button !== 0 || pointerType !== "mouse") return;
+      start.current = { x: clientX, y: clientY, left: currentTarget.scrollLeft, top: currentTarget.scrollTop };
+    },
+    onPointerMove({ pointerId, buttons, clientX, clientY, currentTarget }: PointerEvent<HTMLDivElement>) {
+      if (!start.current || !buttons) return;
+      const { x, y, left, top } = start.current;
+      const [right, down] = [clientX - x, clientY - y];
+      // Captured, the pointer ends its way on the sheet, and the click there chooses nobody.
+      if (!currentTarget.hasPointerCapture(pointerId)) {
+        if (Math.abs(right) + Math.abs(down) < 5) return;
+        currentTarget.setPointerCapture(pointerId);
+      }
+      currentTarget.scrollTo(left - right, top - down);
+    },
+    onPointerUp() {
+      start.current = null;
+    },
+  };
+}
+
+/** What stood in the middle stays there when the chart grows or shrinks. */
+function useSteadyCentre(box: { current: HTMLDivElement | null }, zoom: number): void {
+  const last = useRef(zoom);
+  useLayoutEffect(() => {
+    const ratio = zoom / last.current;
+    last.current = zoom;
+    if (!box.current || ratio === 1) return;
+    const { scrollLeft, scrollTop, clientWidth, clientHeight } = box.current;
+    const grown = (start: number, size: number) => (start + size / 2) * ratio - size / 2;
+    box.current.scrollTo(grown(scrollLeft, clientWidth), grown(scrollTop, clientHeight));
+  }, [box, zoom]);
+}

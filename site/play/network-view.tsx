@@ -1,0 +1,307 @@
+import { type CSSProperties, type ReactNode, useId, useMemo, useState } from "react";
+import type { GraphEvent, RelationshipGraph } from "../../contract/play";
+import { NetworkChart } from "./network-chart";
+import { indexNetwork, type Network, placesAround, textKey } from "./people-network";
+
+interface Props {
+  graph: RelationshipGraph;
+  /** A model is still reading the latest turns. */
+  isPending: boolean;
+  onReveal(messageId: string): void;
+  /** Stands under the chart. */
+  children: ReactNode;
+}
+
+const AROUND = 6;
+const FOUND = 20;
+const FIRST_EVENTS = 8;
+const MORE_EVENTS = 12;
+
+/** What is shown of one person. */
+interface Focus {
+  person: string;
+  /** Only what this neighbour had to do with it. */
+  pair: string;
+  page: number;
+  events: number;
+}
+
+const focusOn = (person: string): Focus => ({ person, pair: "", page: 0, events: FIRST_EVENTS });
+
+/** The people met so far, as a chart of all or as one with those around them, and what happened between them. */
+export function NetworkView({ graph, isPending, onReveal, children }: Props) {
+  const network = useMemo(() => indexNetwork(graph), [graph]);
+  const [isWhole, setWhole] = useState(true);
+  const [focus, setFocus] = useState(focusOn(""));
+  const [first] = graph.nodes;
+  const person = network.people.get(focus.person) ?? graph.nodes.find(({ isPlayer }) => isPlayer) ?? first;
+  const around = network.neighbours.get(person?.id ?? "") ?? [];
+  const pages = Math.max(1, Math.ceil(around.length / AROUND));
+  const page = Math.min(focus.page, pages - 1);
+  const shown = around.slice(page * AROUND, (page + 1) * AROUND);
+
+  function show(id: string): void {
+    setFocus(focusOn(id));
+    setWhole(false);
+  }
+
+  return (
+    <div className="l-network">
+      <PeopleSearch graph={graph} chosen={person?.id ?? ""} onChoose={show} />
+      {graph.events.length === 0 || !person ? (
+        <p className="l-muted">剧情中出现有据可查的相遇或互动后，人物和经历会出现在这里。</p>
+      ) : (
+        <>
+          <div className="l-view">
+            <div className="wr-tabs" role="group" aria-label="关系图视角">
+              <button type="button" aria-pressed={isWhole} onClick={() => setWhole(true)}>
+                关系全图
+              </button>
+              <button type="button" aria-pressed={!isWhole} onClick={() => setWhole(false)}>
+                聚焦人物
+              </button>
+            </div>
+            {!isWhole && pages > 1 && (
+              <div className="ui-pager">
+                <button
+                  type="button"
+                  className="wr-btn text small"
+                  disabled={page === 0}
+                  onClick={() => setFocus({ ...focus, page: page - 1 })}
+                >
+                  上一组
+                </button>
+                <span dir="ltr">
+                  {page + 1} / {pages}
+                </span>
+                <button
+                  type="button"
+                  className="wr-btn text small"
+                  disabled={page === pages - 1}
+                  onClick={() => setFocus({ ...focus, page: page + 1 })}
+                >
+                  下一组
+                </button>
+              </div>
+            )}
+          </div>
+          {isWhole ? (
+            <NetworkChart {...{ graph, network }} chosen={person.id} onChoose={show} />
+          ) : (
+            <FocusChart
+              {...{ network, person, shown }}
+              pair={focus.pair}
+              onChoose={show}
+              onAll={() => setFocus({ ...focus, pair: "", events: FIRST_EVENTS })}
+            />
+          )}
+          <Events
+            {...{ network, person, shown, focus, onReveal }}
+            onPair={pair => setFocus({ ...focus, pair, events: FIRST_EVENTS })}
+            onMore={() => setFocus({ ...focus, events: focus.events + MORE_EVENTS })}
+          />
+        </>
+      )}
+      {isPending && (
+        <p className="l-muted l-reading" role="status">
+          正在从新剧情整理人物关系…
+        </p>
+      )}
+      {children}
+    </div>
+  );
+}
+
+interface SearchProps {
+  graph: RelationshipGraph;
+  chosen: string;
+  onChoose(id: string): void;
+}
+
+function PeopleSearch({ graph: { nodes, edges }, chosen, onChoose }: SearchProps) {
+  const [query, setQuery] = useState("");
+  const [most, setMost] = useState(FOUND);
+  const fieldId = useId();
+  const found = query.trim() ? nodes.filter(({ name }) => textKey(name).includes(textKey(query))) : [];
+
+  function search(text: string): void {
+    setQuery(text);
+    setMost(FOUND);
+  }
+  function choose(id: string): void {
+    search("");
+    onChoose(id);
+  }
+
+  return (
+    <div className="l-people">
+      <h3>
+        已遇人物
+        <small>
+          {nodes.length} 人 · {edges.length} 组关系
+        </small>
+      </h3>
+      <label className="ui-hidden" htmlFor={fieldId}>
+        查找人物
+      </label>
+      <input
+        id={fieldId}
+        type="search"
+        maxLength={120}
+        placeholder="输入姓名"
+        value={query}
+        onChange={event => search(event.target.value)}
+      />
+      <select
+        aria-label="选择人物"
+        translate="no"
+        value={chosen}
+        disabled={nodes.length === 0}
+        onChange={event => choose(event.target.value)}
+      >
+        {nodes.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+      {query.trim() && (
+        <div className="l-matches">
+          {found.slice(0, most).map(({ id, name }) => (
+            <button key={id} type="button" className="wr-btn text" translate="no" onClick={() => choose(id)}>
+              {name}
+            </button>
+          ))}
+          {found.length > most && (
+            <button type="button" className="wr-btn text" onClick={() => setMost(most + FOUND)}>
+              显示更多人物
+            </button>
+          )}
+          {found.length === 0 && <p className="l-muted">没有找到这个人物。</p>}
+        </div>
+      )}
+    </div>
+  );
+}
+
+type Person = RelationshipGraph["nodes"][number];
+type Neighbour = { id: string; count: number };
+
+interface FocusProps {
+  network: Network;
+  person: Person;
+  shown: Neighbour[];
+  /** The neighbour whose events are shown alone. */
+  pair: string;
+  onChoose(id: string): void;
+  onAll(): void;
+}
+
+function FocusChart({ network, person, shown, pair, onChoose, onAll }: FocusProps) {
+  const { centre, around } = placesAround(shown.length);
+  const at = (point = centre) => ({ "--x": `${point.x}%`, "--y": `${point.y}%` }) as CSSProperties;
+  return (
+    <div className="l-focus" translate="no">
+      <svg viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true">
+        {shown.map(({ id }, index) => (
+          <line
+            key={id}
+            className={id === pair ? "active" : undefined}
+            x1={centre.x}
+            y1={centre.y}
+            x2={around[index]?.x}
+            y2={around[index]?.y}
+          />
+        ))}
+      </svg>
+      <button
+        type="button"
+        className="centre"
+        style={at()}
+        title={person.name}
+        aria-label={`当前人物：${person.name}`}
+        onClick={onAll}
+      >
+        {person.name}
+      </button>
+      {shown.map(({ id }, index) => {
+        const name = network.people.get(id)?.name;
+        return (
+          <button
+            key={id}
+            type="button"
+            style={at(around[index])}
+            title={name}
+            aria-label={`查看人物：${name}`}
+            onClick={() => onChoose(id)}
+          >
+            {name}
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+interface EventsProps {
+  network: Network;
+  person: Person;
+  shown: Neighbour[];
+  focus: Focus;
+  onPair(id: string): void;
+  onMore(): void;
+  onReveal(messageId: string): void;
+}
+
+function Events({ network, person, shown, focus, onPair, onMore, onReveal }: EventsProps) {
+  const nameOf = (id: string) => network.people.get(id)?.name ?? "";
+  const isWanted = ({ source, target }: GraphEvent) => !focus.pair || source === focus.pair || target === focus.pair;
+  const events = network.histories.get(person.id)?.filter(isWanted) ?? [];
+  return (
+    <section className="l-events">
+      <h3>
+        <span translate="no">{person.name}</span>的经历
+        <small>{events.length} 条事件</small>
+      </h3>
+      <div className="l-pairs" role="group" aria-label="筛选双方关系">
+        <button type="button" aria-pressed={!focus.pair} onClick={() => onPair("")}>
+          全部
+        </button>
+        {shown.map(({ id, count }) => (
+          <button key={id} type="button" aria-pressed={focus.pair === id} translate="no" onClick={() => onPair(id)}>
+            {nameOf(id)} · {count} 条
+          </button>
+        ))}
+      </div>
+      <ol>
+        {events.slice(0, focus.events).map(({ id, turn, storyTime, source, target, label, evidence, messageId }) => (
+          <li key={id}>
+            <small>
+              第 {turn} 回合
+              {storyTime && (
+                <>
+                  {" · "}
+                  <span translate="no">{storyTime}</span>
+                </>
+              )}
+            </small>
+            <b translate="no">
+              {nameOf(source)} → {nameOf(target)} · {label}
+            </b>
+            <blockquote translate="no">{evidence}</blockquote>
+            {messageId && (
+              <button type="button" className="wr-btn text small" onClick={() => onReveal(messageId)}>
+                定位剧情
+              </button>
+            )}
+          </li>
+        ))}
+      </ol>
+      {events.length > focus.events && (
+        <button type="button" className="wr-btn text" onClick={onMore}>
+          查看更多事件
+        </button>
+      )}
+    </section>
+  );
+}
