@@ -5,6 +5,7 @@ import { benchLanguages } from "./languages";
 import { benchLargeLibrary } from "./large-library";
 import { benchModelRelay } from "./model-relay";
 import { benchPages } from "./pages";
+import { benchPlay } from "./play";
 import { benchStart } from "./start";
 import { benchStoryPrompt } from "./story-prompt";
 
@@ -16,6 +17,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   kill: benchKill,
   model: benchModelRelay,
   prompt: benchStoryPrompt,
+  play: benchPlay,
   languages: benchLanguages,
 };
 

@@ -1,0 +1,129 @@
+import type { Page } from "playwright-core";
+import type { Library, Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { smallBook, smallSave } from "../src/story/fixtures";
+import { drive, newProfile } from "../tests/harness";
+import { type ModelService, startModelService } from "../tests/model-service";
+import { type Figure, median } from "./figure";
+
+const TURNS = 2000;
+const OTHERS = 500;
+const ROUNDS = 9;
+
+/**
+ * Playing in a window of its own, from the guest page's request until the answer is there. The bare figure is the same
+ * page reading as many bytes that nobody has to work out, and the same model read by a plain `fetch`.
+ */
+export async function benchPlay(): Promise<Figure[]> {
+  const service = await startModelService();
+  // The reply says when it was written.
+  service.reply(async function* () {
+    yield `${Date.now()};`;
+    yield "灯亮了。";
+  });
+  try {
+    const alone = await playAmong(0, service, page => playTurns(page));
+    return await playAmong(OTHERS, service, async page => {
+      const all = await readMessages(page, "");
+      const latest = await readMessages(page, "&turns=30");
+      const played = await playTurns(page);
+      return [
+        { name: "messages of 2,000 turns", unit: "ms", ...all },
+        { name: "the latest 30 of them", unit: "ms", ours: latest.ours, bare: all.ours },
+        {
+          name: "a reply's first piece on the play page",
+          unit: "ms",
+          ours: played.piece,
+          bare: await bareReply(service),
+        },
+        { name: "a turn beside 500 other saves, and alone", unit: "ms", ours: played.turn, bare: alone.turn },
+      ];
+    });
+  } finally {
+    await service.close();
+  }
+}
+
+async function playAmong<Result>(
+  others: number,
+  service: ModelService,
+  measure: (page: Page) => Promise<Result>,
+): Promise<Result> {
+  const profile = newProfile();
+  const store = openLibrary(profile);
+  store.save(longLibrary(others, service));
+  store.close();
+  const driven = await drive({ profile });
+  try {
+    await driven.page.evaluate(id => desktop.openReplica({ kind: "play", bookId: id }), smallBook().id);
+    return await measure(await driven.guestPage("/play/"));
+  } finally {
+    await driven.remove();
+  }
+}
+
+function longLibrary(count: number, service: ModelService): Library {
+  const book = smallBook();
+  const turns = Array.from({ length: TURNS }, () => "雾散开了一点，岸边的人还没有走。\n".repeat(12));
+  const others = Array.from({ length: count }, (_, at) => smallSave(["雾"], { id: `other-${at}`, book }));
+  return {
+    books: [book],
+    saves: [smallSave(turns, { id: "long", book }), ...others],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: { connections: [{ id: "own", name: "", baseUrl: service.url, model: "m" }] } as unknown as Settings,
+  };
+}
+
+async function readMessages(page: Page, more: string): Promise<{ ours: number; bare: number }> {
+  const [ours, bare] = await page.evaluate(
+    async ([path, rounds]) => {
+      const times: [number[], number[]] = [[], []];
+      for (let round = 0; round < rounds; round++) {
+        const started = performance.now();
+        const text = await (await fetch(path)).text();
+        JSON.parse(text);
+        times[0].push(performance.now() - started);
+        const again = performance.now();
+        JSON.parse(await new Response(text).text());
+        times[1].push(performance.now() - again);
+      }
+      return times;
+    },
+    [`/api/conversations/messages?conversation_id=long${more}`, ROUNDS] as const,
+  );
+  return { ours: median(ours), bare: median(bare) };
+}
+
+/** From a piece's being written until it is on the page, and for a whole turn. */
+async function playTurns(page: Page): Promise<{ piece: number; turn: number }> {
+  const times = await page.evaluate(async rounds => {
+    const times: { piece: number; turn: number }[] = [];
+    for (let round = 0; round < rounds; round++) {
+      const started = performance.now();
+      let piece = Number.NaN;
+      const body = JSON.stringify({ conversation_id: "long", query: "看" });
+      const reply = await fetch("/api/apps/chat-messages", { method: "POST", body });
+      const reader = reply.body?.pipeThrough(new TextDecoderStream()).getReader();
+      for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
+        const written = /"delta":"(\d+);/.exec(part.value)?.[1];
+        if (written && Number.isNaN(piece)) piece = Date.now() - Number(written);
+      }
+      times.push({ piece, turn: performance.now() - started });
+    }
+    return times;
+  }, ROUNDS);
+  return { piece: median(times.map(time => time.piece)), turn: median(times.map(time => time.turn)) };
+}
+
+async function bareReply(service: ModelService): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const body = JSON.stringify({ stream: true, messages: [] });
+    const reply = await fetch(`${service.url}/chat/completions`, { method: "POST", body });
+    const written = /(\d{13});/.exec(await reply.text())?.[1];
+    times.push(Date.now() - Number(written));
+  }
+  return median(times);
+}
