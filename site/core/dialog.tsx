@@ -21,6 +21,8 @@ export function Dialog({ title, className = "", onClose, closeLabel = "关闭", 
   useLayoutEffect(() => {
     const dialog = box.current;
     dialog?.showModal();
+    // Not the button that closes it, which would be pressed by chance.
+    (dialog?.querySelector<HTMLElement>(FIELD) ?? dialog)?.focus();
     // Taken from the page while it is open, it would leave the focus nowhere.
     return () => dialog?.close();
   }, []);
@@ -29,6 +31,7 @@ export function Dialog({ title, className = "", onClose, closeLabel = "关闭", 
       ref={box}
       className={`l-dialog ${className}`}
       aria-labelledby={titleId}
+      tabIndex={-1}
       onCancel={event => {
         // A file field and a fold inside send the same event up.
         if (event.target !== event.currentTarget) return;
@@ -60,6 +63,8 @@ export function Dialog({ title, className = "", onClose, closeLabel = "关闭", 
     </dialog>
   );
 }
+
+const FIELD = ".dlg-body :is(input:not([type=checkbox], [type=range], [type=file]), select, textarea):not(:disabled)";
 
 const CONTROLS = ":is(button, input, select, textarea):not(:disabled), a[href], summary, iframe, [tabindex='0']";
 

@@ -1,10 +1,11 @@
-import { type ChangeEvent, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
 import { startOf } from "../../src/story/plain-text";
 import { ask } from "../core/ask";
 import { Dialog } from "../core/dialog";
 import { downloadMedium, fileName } from "../core/download";
+import { FileButton } from "../core/file-button";
 import { siteApi } from "../core/site-api";
 import { readDataUrl } from "../core/uploads";
 import { mergePeople, SceneCast } from "./scene-cast";
@@ -96,10 +97,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
       return "已保存到本条消息的历史。";
     });
 
-  async function attach({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
-    const [file] = target.files ?? [];
-    target.value = "";
-    if (!file) return;
+  async function attach(file: File): Promise<void> {
     if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(file.type))
       return setStatus("请选择支持的格式，单个文件上限为 8 MiB。");
     await run("正在导入…", async () => {
@@ -134,7 +132,9 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
 
   const isResting = isBusy || !answer;
   const importButton = (
-    <FileButton accept={types.join()} label={`导入${name}`} disabled={isResting} onChange={attach} />
+    <FileButton accept={types.join()} disabled={isResting} onFile={file => void attach(file)}>
+      导入{name}
+    </FileButton>
   );
   const items = answer?.items.filter(item => item.kind === kind).reverse() ?? [];
   return (
@@ -403,25 +403,6 @@ function useSystemVoice(onFailure: (text: string) => void) {
     speechSynthesis.speak(utterance);
   }
   return { isSpeaking, toggle };
-}
-
-interface FileButtonProps {
-  accept: string;
-  label: string;
-  disabled: boolean;
-  onChange(event: ChangeEvent<HTMLInputElement>): unknown;
-}
-
-function FileButton({ accept, label, disabled, onChange }: FileButtonProps) {
-  const field = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <button type="button" className="wr-btn" disabled={disabled} onClick={() => field.current?.click()}>
-        {label}
-      </button>
-      <input ref={field} type="file" accept={accept} hidden onChange={event => void onChange(event)} />
-    </>
-  );
 }
 
 const extensions = new Map([
