@@ -53,7 +53,7 @@ export function projectPage(page: OfficePage): Markup {
         </div>
       </section>
     </div>
-    <section class="of-part"><h3>工具记录</h3>${runs.map(runFold)}</section>`;
+    ${runs.length > 0 && html`<section class="of-part"><h3>工具记录</h3>${runs.map(runFold)}</section>`}`;
 }
 
 const runFold = ({ id, title, output, time }: ProjectRun): Markup =>

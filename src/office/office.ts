@@ -33,7 +33,17 @@ export function createOffice(): OfficeArea {
   const scriptTests = createScriptTests();
   /** Draws the page as it was mounted last. */
   let draw = () => {};
-  const runs = createRuns([chats, scriptTests], () => draw());
+  let isDrawing = false;
+  /** A run changes more often than anybody can see. */
+  const drawSoon = () => {
+    if (isDrawing) return;
+    isDrawing = true;
+    requestAnimationFrame(() => {
+      isDrawing = false;
+      draw();
+    });
+  };
+  const runs = createRuns([chats, scriptTests], drawSoon);
 
   return {
     ...runs,
@@ -108,7 +118,8 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   }
 
   function draw(): void {
-    if (!section.isConnected) return;
+    // Another page is on show; the next showing mounts anew.
+    if (!section.isConnected || ctx.root.hidden) return;
     const draft = page.draft();
     const { settings } = ctx.db;
     if (!settings.connections.some(({ id }) => id === draft.master))
