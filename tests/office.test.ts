@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import type { Settings } from "../contract/library";
+import type { Bond, Settings } from "../contract/library";
 import { openLibrary } from "../desktop/storage";
 import { smallBook } from "../src/story/fixtures";
 import { type Driven, drive, newProfile } from "./harness";
@@ -15,6 +15,14 @@ let service: ModelService;
 let app: Driven;
 let page: Page;
 
+/** Somebody whom the reader has met and taken along. */
+const wen: Bond = {
+  ...{ id: "wen", saveId: "save", bookId: "book", version: "1", title: "雾港", saveName: "雨夜之后", identity: "" },
+  character: { id: "wen", name: "闻舟", description: "守灯人" },
+  origin: { turnId: "turn", title: "北堤", encounter: "" },
+  ...{ memories: [], messages: [], updatedAt: "" },
+};
+
 beforeAll(async () => {
   writeFileSync(path("潮位记录.csv"), "日期,潮位\n一月三日,4.1\n一月四日,1.2\n");
   writeFileSync(path("巡查日志.md"), "K3+120 新增裂缝。\r\n护脚完好。\r\n");
@@ -23,7 +31,7 @@ beforeAll(async () => {
   const profile = newProfile();
   const library = openLibrary(profile);
   library.save({
-    ...{ books: [smallBook()], saves: [], bonds: [], drafts: [], office: {} },
+    ...{ books: [smallBook()], saves: [], bonds: [wen], drafts: [], office: {} },
     settings: {
       connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
     } as unknown as Settings,
@@ -152,6 +160,26 @@ test("work that was taught is tried on other materials and then done each Monday
   await page.getByRole("button", { name: "流程与定时" }).click();
   await page.locator(".ui-line", { hasText: "下次" }).waitFor();
   await app.screenshot("office-flows");
+});
+
+test("somebody from a story is hired, and works by the rules of the post on what the files hold now", async () => {
+  await page.getByRole("button", { name: "任务台" }).click();
+  await act("hire").click();
+  await submit();
+  await dialog().getByLabel("本岗位的长期工作规范").fill("先列风险。");
+  app.answers.push([path("巡查日志.md")]);
+  await dialog().getByRole("button", { name: "选择项目文件" }).click();
+  await dialog().locator(".of-grants", { hasText: "巡查日志.md" }).waitFor();
+  await app.screenshot("office-post");
+  await submit();
+  writeFileSync(path("巡查日志.md"), "K4 新增裂缝。");
+  await act("assign-hire").click();
+  await dialog().getByLabel("本次任务").fill("整理巡查纪要");
+  await submit();
+  await finished();
+  const { body, prompt } = service.requests.at(-1) as ServiceRequest;
+  expect(JSON.stringify(body.messages)).toMatch(/守灯人.*先列风险。/);
+  expect(JSON.parse(prompt).materials).toBe("巡查日志.md\n[S1:L1] K4 新增裂缝。");
 });
 
 test("every page fits its window", async () => {

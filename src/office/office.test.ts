@@ -1,0 +1,154 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
+import type { OfficeTask } from "../../contract/office";
+import { icon } from "../kit/icons";
+import { type Fixture, officeFixture, source, task } from "./fixtures";
+import { createOffice, type OfficeArea } from "./office";
+
+let area: OfficeArea;
+let fixture: Fixture;
+let requests: ChatRequest[];
+let reply: (request: ChatRequest) => Promise<string>;
+
+beforeEach(() => {
+  requests = [];
+  reply = async ({ purpose }) => `${purpose}的稿`;
+  fixture = officeFixture({}, request => {
+    requests.push(request);
+    return reply(request);
+  });
+  area = createOffice();
+  const root = document.createElement("section");
+  document.body.replaceChildren(root);
+  Object.assign(fixture.ctx, { root, icon, go: () => area.office(fixture.ctx) });
+  area.office(fixture.ctx);
+});
+afterEach(() => area.stopOfficeJobs());
+
+const find = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const settled = () => new Promise(done => setTimeout(done, 30));
+
+async function click(selector: string): Promise<void> {
+  find(selector).click();
+  await settled();
+}
+
+async function enter(name: string, value: string): Promise<void> {
+  const field = find<HTMLInputElement>(`[name="${name}"]`);
+  field.value = value;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+  await settled();
+}
+
+async function submit(): Promise<void> {
+  find<HTMLFormElement>("dialog:last-of-type form").dispatchEvent(new Event("submit", { cancelable: true }));
+  await settled();
+}
+
+/** The task page of a task that is there already. */
+async function open(one: OfficeTask): Promise<OfficeTask> {
+  fixture.store.tasks = [one];
+  area.office(fixture.ctx);
+  await click(`[data-act=task][data-id="${one.id}"]`);
+  return one;
+}
+
+test("a start that can't be saved leaves the draft as it was, and the next click works", async () => {
+  const { store, breakSaves, notices } = fixture;
+  await enter("mode", "bot");
+  await enter("prompt", "写周报");
+  breakSaves(true);
+  await click("[data-act=launch]");
+  expect(store.tasks).toEqual([]);
+  expect(find<HTMLTextAreaElement>("[name=prompt]").value).toBe("写周报");
+  expect(notices).toContain("磁盘空间不足");
+  breakSaves(false);
+  // Two clicks of one moment start one task.
+  find("[data-act=launch]").click();
+  await click("[data-act=launch]");
+  expect(store.tasks.map(({ prompt, status }) => [prompt, status])).toEqual([["写周报", "completed"]]);
+});
+
+test("whoever gets all materials also gets those that come later; whoever doesn't keeps the choice", async () => {
+  const { store } = fixture;
+  const draft = store.drafts?._ ?? fixture.store.drafts?._;
+  Object.assign(draft ?? {}, { sources: [source("甲", "一"), source("乙", "二")] });
+  await click("[data-act=limits]");
+  find<HTMLInputElement>("dialog [name=review]").checked = false;
+  await submit();
+  const [, second] = draft?.sources ?? [];
+  expect(draft?.sourceScopes).toEqual({ review: [second?.key] });
+
+  const bots = [{ ...task().bots[0], id: "review", sourceIds: [second?.key ?? ""] }] as OfficeTask["bots"];
+  await open(task({ sources: draft?.sources, bots }));
+  await click("[data-act=copy]");
+  await submit();
+  expect(store.drafts?._?.sourceScopes).toEqual({ review: [second?.key] });
+});
+
+test("a run's log disturbs nobody who reads along", async () => {
+  let say = (_text: string) => {};
+  reply = () => new Promise(done => (say = done));
+  const one = await open(task({ mode: "bot" }));
+  Object.assign(one, { status: "failed" });
+  area.office(fixture.ctx);
+  await click("[data-act=retry]");
+  await submit();
+  const fold = find<HTMLDetailsElement>(".of-record details");
+  fold.open = true;
+  fold.querySelector("summary")?.focus();
+  say("## 周报\n完 [S1:L2]");
+  await settled();
+  expect(one.status).toBe("completed");
+  expect(find(".of-record details")).toBe(fold);
+  expect(fold.open).toBe(true);
+  expect(document.activeElement?.tagName).toBe("SUMMARY");
+  expect(find(".of-log").textContent).toContain("交付草稿已保存");
+});
+
+test("markup in a deliverable is shown as it was written", async () => {
+  const text = "<img src=x onerror=alert(1)>\n\n[甲](https://example.com) **[S1:L1]** [S1:L9]\n\n> > 引";
+  const one = task();
+  one.versions = [{ id: "v", time: 0, text, origin: "模型交付" }];
+  await open(one);
+  const output = find(".of-output");
+  expect(output.querySelector("img, a")).toBeNull();
+  expect(output.textContent).toContain("<img src=x onerror=alert(1)>");
+  expect([...output.querySelectorAll(".of-cite")].map(cite => cite.textContent)).toEqual(["[S1:L1]"]);
+});
+
+const question = () => find<HTMLTextAreaElement>("dialog [name=message]");
+
+test("a question that finds no answer comes back to the one who asked", async () => {
+  const { store, ctx } = fixture;
+  ctx.db.settings.generationLanguage = "English";
+  await click(".of-tabs [data-id=bots]");
+  await click("[data-act=bot-chat]");
+  reply = () => Promise.reject(new Error("服务没有回应"));
+  await enter("message", "先列什么？");
+  await click("[data-act=send]");
+  expect(question().value).toBe("先列什么？");
+  expect(find("dialog .of-progress").textContent).toBe("服务没有回应");
+  expect(store.conversations?.["_:research"]).toEqual([]);
+  reply = async () => "风险。";
+  await click("[data-act=send]");
+  expect(store.conversations?.["_:research"]).toMatchObject([
+    { content: "先列什么？" },
+    { content: "风险。", model: "m" },
+  ]);
+  expect(requests.at(-1)?.messages[0]?.content).not.toContain("简体中文");
+  expect(question().value).toBe("");
+});
+
+test("a companion's task is shown to nobody else", () => {
+  const { ctx, store } = fixture;
+  area.connectOffice(ctx);
+  store.tasks = [Object.assign(task({ workspaceId: "w" }), { companionBondId: "wen" })];
+  store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
+  const id = store.tasks[0]?.id ?? "";
+  expect(() => ctx.companionOffice?.viewTask("other", id)).toThrow("找不到这位助手派发的任务。");
+  void ctx.companionOffice?.viewTask("wen", id);
+  expect([store.workspaceId, find(".of-title").textContent]).toEqual(["w", "写周报"]);
+});
