@@ -1,5 +1,6 @@
 import { benchBackup } from "./backup";
 import type { Figure } from "./figure";
+import { benchGuestWindows } from "./guest-windows";
 import { benchKill } from "./kill";
 import { benchLanguages } from "./languages";
 import { benchLargeLibrary } from "./large-library";
@@ -13,6 +14,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   start: benchStart,
   library: benchLargeLibrary,
   pages: benchPages,
+  guests: benchGuestWindows,
   backup: benchBackup,
   kill: benchKill,
   model: benchModelRelay,

@@ -67,7 +67,7 @@ async function emptyBrowser(): Promise<Measured> {
 }
 
 /** Megabytes of the processes whose command line names the folder, and of their children; shared pages count by share. */
-function memoryOf(folder: string): number {
+export function memoryOf(folder: string): number {
   const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" })
     .split("\n")
     .map(row => /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(row) ?? []);
