@@ -7,6 +7,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import subsetFont from "subset-font";
+import { MARKS, makeMarks } from "./mark-font.mjs";
 
 /**
  * @typedef {object} Face One `@font-face`: a slice of a typeface, and the characters that it is for.
@@ -29,6 +30,8 @@ const SLICED = new Map([
 const HAND = "@fontsource/lxgw-wenkai";
 const LATIN = "@fontsource-variable/noto-sans";
 const QUOTES = "‘’“”";
+/** The weights that texts are set in. */
+const WEIGHTS = [400, 500, 600, 700];
 const EMOJI = "noto-emoji";
 /** The signs of fixed texts that the emoji lack. Beside letters the branch is small. */
 const SIGNS = [
@@ -68,7 +71,8 @@ export async function buildFonts(outFolder) {
 
 async function fingerprint() {
   const hash = createHash("sha256");
-  hash.update(await readFile(fileURLToPath(import.meta.url)));
+  for (const script of ["fonts.mjs", "mark-font.mjs"])
+    hash.update(await readFile(fileURLToPath(new URL(script, import.meta.url))));
   for (const name of packages) hash.update(await readFile(path.join(folderOf(name), "package.json")));
   return hash.digest("hex").slice(0, 16);
 }
@@ -85,9 +89,13 @@ async function makeFonts(folder) {
   for (const [name, wanted] of SLICED) faces.push(...(await copySlices(name, wanted, unfinished)));
   const slicesOf = (/** @type {string} */ name) => faces.filter(face => face.file.startsWith(`${name}-`));
   const book = slicesOf("noto-serif-sc");
-  const signs = [...nameSigns(book), ...nameSigns(slicesOf("noto-sans-sc"))];
-  faces.push(...(await sliceHand(book, unfinished)), ...(await cutSigns(unfinished)), ...signs);
-  faces.push(...(await inkSigns(unfinished)));
+  faces.push(
+    ...(await sliceHand(book, unfinished)),
+    ...(await joinMarks("UI Book Marks", book, unfinished)),
+    ...(await joinMarks("UI Tool Marks", slicesOf("noto-sans-sc"), unfinished)),
+    ...(await cutSigns(unfinished)),
+    ...(await inkSigns(unfinished)),
+  );
   await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
   await writeFile(path.join(unfinished, "fonts.css"), faces.map(rule).join("\n"));
   await rename(unfinished, folder).catch(async error => {
@@ -98,21 +106,31 @@ async function makeFonts(folder) {
 }
 
 /**
- * Where two signs meet, as in `：“` or `。”`, one of them gives up the empty half of its square. The browser does that
- * only when it meets this one in a later slice than the other, and it begins with the slice that the sheet names last.
- * So the signs are named once more: closing quotes last, and before them those that stand before a quote.
+ * Where two signs meet, as in `。”`, one of them gives up the empty half of its square. The browser sees to that only
+ * within one file, and the slices hold one or two signs each: so all signs get a file of their own for each weight.
+ * @param {string} family
  * @param {Face[]} slices
- * @returns {Face[]}
+ * @param {string} folder
+ * @returns {Promise<Face[]>}
  */
-function nameSigns(slices) {
-  const ranges = slices.map(({ range }) => characters(range));
-  return ["、。，：；！？）》", "”’」』"].flatMap(signs =>
-    slices.flatMap((slice, at) => {
-      const own = [...signs].filter(sign => ranges.findLastIndex(range => range.includes(sign)) === at).join("");
-      return own ? { ...slice, range: rangeOf(own) } : [];
+async function joinMarks(family, slices, folder) {
+  const cuts = new Map();
+  for (const { file, range } of slices) {
+    const held = [...characters(range)].filter(sign => MARKS.includes(sign)).join("");
+    if (!held) continue;
+    const cut = await subsetFont(await readFile(path.join(folder, file)), held, { targetFormat: "sfnt" });
+    for (const sign of held) cuts.set(sign, cut);
+  }
+  return Promise.all(
+    WEIGHTS.map(async weight => {
+      const file = `${fileName(family)}-${weight}.woff2`;
+      await writeFile(path.join(folder, file), await makeMarks(sign => cuts.get(sign), { wght: weight }));
+      return { family, weight: `${weight}`, file, range: rangeOf(MARKS) };
     }),
   );
 }
+
+const fileName = (/** @type {string} */ family) => family.toLowerCase().replaceAll(" ", "-");
 
 /**
  * `block` keeps a text invisible for the moment that its slice takes to arrive, instead of showing another face.
@@ -182,7 +200,10 @@ async function sliceHand(pattern, folder) {
       ),
     ),
   );
-  return faces;
+  const cut = await subsetFont(font, MARKS, { targetFormat: "sfnt" });
+  const file = "ui-hand-marks.woff2";
+  await writeFile(path.join(folder, file), await makeMarks(() => cut));
+  return [...faces, { family: "UI Hand Marks", weight: "500", file, range: rangeOf(MARKS) }];
 }
 
 /**
@@ -224,7 +245,7 @@ function characters(range) {
 async function cutSigns(folder) {
   const source = await readFile(path.join(folderOf(LATIN), "files/noto-sans-latin-wght-normal.woff2"));
   const cut = async (/** @type {string} */ family, /** @type {string} */ signs) => {
-    const file = `${family.toLowerCase().replace(" ", "-")}.woff2`;
+    const file = `${fileName(family)}.woff2`;
     await writeFile(path.join(folder, file), await subsetFont(source, signs, { targetFormat: "woff2" }));
     return { family, weight: "100 900", file, range: rangeOf(signs) };
   };

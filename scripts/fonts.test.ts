@@ -33,6 +33,9 @@ for (const [family, text] of [
   ["Noto Serif JP Variable", "物語を読む"],
   ["UI Signs", "🤖💾🎲⚙✏↻⑂☰✕Ⅲ"],
   ["UI Dot", "·"],
+  ["UI Book Marks", "。」，！”"],
+  ["UI Tool Marks", "（：），"],
+  ["UI Hand Marks", "。」，！”"],
   ["UI Quotes", "‘’“”"],
   ["UI Book Quotes", "‘’“”"],
 ] as const)

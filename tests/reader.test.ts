@@ -26,7 +26,7 @@ const saves = {
   拔线: story(1),
   拼音: story(12),
   长卷: story(12),
-  引号: ["他说：“走。”又说：「好。」\nHe didn’t go."],
+  引号: ["他说：“走。”又说：「好。」他问：“谁？”然后（悄悄地），念了《雾》，喊道：「走！」又说「好」。\nHe didn’t go."],
   新客: story(1),
 };
 
@@ -220,7 +220,7 @@ test("quotes close up with the signs beside them, and are narrow in other langua
         range.setEnd(text, text.data.indexOf(signs) + signs.length);
         return range.getBoundingClientRect().width / Number.parseFloat(getComputedStyle(line).fontSize);
       }, signs);
-  for (const pair of ["：“", "。”", "：「", "。」"])
+  for (const pair of ["：“", "。”", "：「", "。」", "？”", "），", "》，", "！」", "」。"])
     expect([pair, await width(pair)]).toEqual([pair, expect.closeTo(1.5, 1)]);
   expect(await width("’")).toBeLessThan(0.4);
 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { drawInView, formatReply, soFar, takeStates } from "./reply-text";
+import { formatReply, showTexts, soFar, takeStates } from "./reply-text";
 
 const replies: [text: string, markup: string][] = [
   ["　　雾很浓。\n\n他说：「**走**吧。」\n", "<p>雾很浓。</p><p></p><p>他说：「<strong>走</strong>吧。」</p>"],
@@ -43,7 +43,7 @@ test("the pieces of a long reply read as the whole, also while it arrives", () =
   for (const isArriving of [false, true]) {
     const place = document.body.appendChild(document.createElement("div"));
     place.innerHTML = formatReply(text, isArriving).markup.toString();
-    drawInView(place);
+    showTexts(place);
     const count = (selector: string) => place.querySelectorAll(selector).length;
     expect([count("p"), count("strong"), count("[data-writer]")]).toEqual([3001, 1, 0]);
     expect([...place.querySelectorAll("pre")].map(one => one.textContent).join("")).toHaveLength(3000 * 8);

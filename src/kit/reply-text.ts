@@ -28,7 +28,7 @@ export function takeStates(text: string): { text: string; states: string[] } {
   return { text: stretches.join(""), states };
 }
 
-/** The page shows the markup with `drawInView`. Of a reply that is still arriving the end is read. */
+/** The page shows the markup with `showTexts`. Of a reply that is still arriving the end is read. */
 export function formatReply(text: string, isArriving = false): FormattedReply {
   const widget = messageWidget(text);
   return { markup: inPieces(text, widget ? "widget" : "reply", isArriving), widgets: widget ? [widget] : [] };
@@ -60,14 +60,21 @@ function waiting(piece: string, writer: Writer): Markup {
 
 const watched = new WeakSet<Element>();
 
-/** Draws the pieces of long texts that are in view or close to it, now and whenever it is scrolled or unfolded. */
-export function drawInView(area: HTMLElement): void {
+/**
+ * What markup can't do for the texts of an area: each gets the typeface of its own language, and long ones are drawn as
+ * far as they are in view or close to it, now and whenever the area is scrolled or unfolded.
+ */
+export function showTexts(area: HTMLElement): void {
+  for (const text of area.querySelectorAll<HTMLElement>(':is(.wr-prose, [translate="no"]):not([lang])')) {
+    const language = languageOf(text.textContent ?? "");
+    if (language) text.lang = language;
+  }
   const pieces = area.querySelectorAll<HTMLElement>(".wr-piece[data-writer]");
   if (!pieces.length) return;
   if (!watched.has(area)) {
     watched.add(area);
     for (const type of ["scroll", "toggle"])
-      area.addEventListener(type, () => drawInView(area), { capture: true, passive: true });
+      area.addEventListener(type, () => showTexts(area), { capture: true, passive: true });
   }
   for (const piece of pieces) {
     const { top, bottom } = piece.getBoundingClientRect();
@@ -99,7 +106,7 @@ const markupTag =
 
 const prose = (text: string): Markup => (markupTag.test(text) ? reducedMarkup(text) : lines(text, emphasised));
 
-/** A text without any marks. The page shows it with `drawInView`. */
+/** A text without any marks. The page shows it with `showTexts`. */
 export const plainProse = (text: string, isArriving = false): Markup => inPieces(text, "plain", isArriving);
 
 /** A paragraph for each line. An empty one widens the gap a little, as the blank line did in the source. */
@@ -116,6 +123,14 @@ function lines(text: string, format: (line: string) => unknown): Markup {
       ? html`<p${isForeign(line) && trusted(' lang="und"')}>${format(line.trim())}</p>`
       : html`<h4>${format(heading.trim())}</h4>`;
   })}`;
+}
+
+/** As far as typefaces care; a text without letters has none. */
+function languageOf(text: string): string | undefined {
+  const start = text.slice(0, 2000);
+  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(start)) return "ja";
+  if (/\p{Script=Han}/u.test(start)) return "zh-CN";
+  return /\p{L}/u.test(start) ? "und" : undefined;
 }
 
 /** Whichever language it is, its quotes are narrower than the Chinese ones. */

@@ -1,6 +1,6 @@
 import type { Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
-import { drawInView, plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
 import { redraw } from "../kit/world-redraw";
 import { button } from "../kit/world-ui";
 import { continuationOf, unfinishedReply } from "./continuation";
@@ -30,5 +30,5 @@ export function showStream(save: Save, section: HTMLElement): void {
   if (!target) return;
   if (text) redraw(target, isOrdinary(save) ? arrivingReply(save.book, text) : plainProse(text, true));
   else redraw(target, html`${isRunning && html`<p class="wr-waiting">正在等待模型…</p>`}`);
-  drawInView(section);
+  showTexts(section);
 }

@@ -3,7 +3,7 @@ import { textOf } from "../../contract/loose-values";
 import { keepEntries } from "../kit/dialogs";
 import { html } from "../kit/markup";
 import type { PageContext, ReaderNav } from "../kit/page-context";
-import { drawInView, plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
 
 export type { ReaderNav };
 
@@ -96,7 +96,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
     },
     "确认相遇",
   );
-  drawInView(box);
+  showTexts(box);
   keepEntries(box, turn);
 }
 
@@ -109,7 +109,7 @@ export function reviewTurn({ ctx, save }: ReaderPlace, turnId: string): void {
   const title = html`<span translate="no">${turn.title}</span>`;
   const box = dialog(ctx, title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
   box.classList.add("wr-review");
-  drawInView(box);
+  showTexts(box);
 }
 
 export function branchHere(place: ReaderPlace, turnId: string): void {
@@ -207,5 +207,5 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
     },
     "建立羁绊",
   );
-  drawInView(box);
+  showTexts(box);
 }

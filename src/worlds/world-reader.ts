@@ -2,7 +2,7 @@ import type { Save, Turn } from "../../contract/library";
 import { fill, html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
-import { drawInView, plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
 import { openSiteWidget } from "../kit/site-widget";
 import { worldStyle } from "../kit/world-atmosphere";
 import { pageActions, pageState } from "../kit/world-pagination";
@@ -79,7 +79,7 @@ export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void
   if (tab === "history") reader.history = readHistory(reader);
   keepInView(recordOf(reader), () => {
     redraw(section, page(reader));
-    drawInView(section);
+    showTexts(section);
   });
   fillPictures(reader);
   if (tab === "story") {
