@@ -2,10 +2,11 @@ import { type ReactNode, useState } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { Dialog } from "../core/dialog";
-import { exportCode, importCode } from "./play-edits";
+import { exportCode, exportTranscript, importCode, importTranscript, previewTranscript } from "./play-edits";
 import { change, type PlaySession, setPreferences } from "./play-session";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
+import { Export, Import } from "./transcript-files";
 import { usePlay } from "./use-play";
 
 export interface SettingsParts {
@@ -248,7 +249,8 @@ function ExportPage({ session, onClose }: SettingsParts) {
   const openId = usePlay(session, state => state.openId);
   return (
     <>
-      <h3>导出记录</h3>
+      <h3 className="ui-hidden">导出记录</h3>
+      <Export getText={() => exportTranscript(session)} disabled={!openId} />
       <section>
         <p>把当前会话的完整记录导出为「存档码」，在其他设备/浏览器粘贴即可恢复。</p>
         <div className="ui-actions">
@@ -281,7 +283,13 @@ function ImportPage({ session, onClose }: SettingsParts) {
   }
   return (
     <>
-      <h3>导入聊天记录</h3>
+      <h3 className="ui-hidden">导入聊天记录</h3>
+      <Import
+        preview={text => previewTranscript(session, text)}
+        create={async data => {
+          if (await importTranscript(session, data)) onClose();
+        }}
+      />
       <section>
         <label className="ui-field">
           粘贴之前导出的「存档码」，恢复整个会话（消息、消耗记录随账号保存）。

@@ -6,6 +6,7 @@ import type {
   MessagesAnswer,
   ModelOffer,
   PlayConfig,
+  SearchAnswer,
   WorldAnswer,
   WorldApp,
 } from "../../contract/play";
@@ -281,6 +282,17 @@ export async function listConversations(session: PlaySession): Promise<Conversat
   });
   return items.filter(one => belongsTo(place, one, version));
 }
+
+export const searchConversations = (session: PlaySession, text: string, offset: number): Promise<SearchAnswer> => {
+  const version = previewVersion(session);
+  return siteApi.get("/conversations/search", {
+    app_id: session.place.id,
+    q: text,
+    offset,
+    ...placeFields(session.place),
+    ...(version && { preview_version: version }),
+  });
+};
 
 /** Opens the conversation of last time, the latest one, or a first one. */
 async function loadConversations(session: PlaySession): Promise<void> {

@@ -11,9 +11,11 @@ import { matchCgImages } from "./display-text";
 import { MessageList } from "./message-list";
 import { CostDialog, RatingDialog, ViolationDialog, WidgetDialog } from "./play-dialogs";
 import { recall, remember } from "./play-place";
-import { change, type PlaySession } from "./play-session";
+import { change, openConversation, type PlaySession, searchConversations } from "./play-session";
 import { PrivatePreviewBanner } from "./play-widgets";
 import { useSettings } from "./reader-settings";
+import { SessionSearch, useSearchKey } from "./session-search";
+import { Memory } from "./story-memory";
 import { usePlay } from "./use-play";
 import "./play.css";
 
@@ -21,7 +23,7 @@ const SIDE_KEY = "bm_play_side";
 
 /** One of them lies before the page at a time. */
 type OpenDialog =
-  | { kind: "settings" | "memory" | "rating" }
+  | { kind: "settings" | "memory" | "rating" | "search" }
   | { kind: "cost"; message: string }
   | { kind: "widget"; text: string; message: string };
 
@@ -30,6 +32,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   const reader = useSettings(session.place.id);
   const isFull = useFullscreen();
   const config = usePlay(session, state => state.config);
+  const openId = usePlay(session, state => state.openId);
   const fontSize = usePlay(session, state => state.preferences.fontSize);
   const [isFolded, setFolded] = useState(() => recall(SIDE_KEY) === "1");
   const [isSideOpen, setSideOpen] = useState(false);
@@ -58,6 +61,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
     setFolded(isFolded);
   }
 
+  useSearchKey();
   const onClose = () => setDialog(null);
 
   const pictures = usePictures(session, config);
@@ -92,7 +96,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onClose={() => setSideOpen(false)}
           onFold={() => fold(true)}
           onRate={() => setDialog({ kind: "rating" })}
-          onSearch={() => {}}
+          onSearch={() => setDialog({ kind: "search" })}
         />
       )}
       {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
@@ -117,6 +121,24 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onTools={setTools}
           css={css ?? reader.value.css}
           onCss={setCss}
+        />
+      )}
+      {dialog?.kind === "search" && (
+        <SessionSearch
+          find={(text, offset) => searchConversations(session, text, offset)}
+          select={hit => openConversation(session, hit.conversation_id, { reach: hit.message_id ?? undefined })}
+          onClose={onClose}
+        />
+      )}
+      {dialog?.kind === "memory" && openId && (
+        <Memory
+          key={openId}
+          conversation={openId}
+          reach={message => openConversation(session, openId, { reach: message })}
+          onSaved={({ summary_on, world_on }) =>
+            change(session, { config: { ...config, memory_enabled: !!(summary_on || world_on) } })
+          }
+          onClose={onClose}
         />
       )}
       {dialog?.kind === "rating" && <RatingDialog {...{ session, onClose }} />}

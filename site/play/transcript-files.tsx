@@ -3,6 +3,7 @@ import type { TranscriptPreview } from "../../contract/play";
 import { startOf } from "../../src/story/plain-text";
 import { download, fileName } from "../core/download";
 import { FileButton } from "../core/file-button";
+import type { TranscriptImport } from "./play-edits";
 import "./transcript-files.css";
 
 interface ExportProps {
@@ -45,17 +46,6 @@ export function Export({ getText, disabled }: ExportProps) {
 
 export const transcriptName = (name: string): string =>
   startOf(fileName(name).replace(/[. ]+$/, ""), 100) || "游玩会话";
-
-/** What is asked of the service to make a conversation of a text. */
-export interface TranscriptImport {
-  format: "txt";
-  text: string;
-  name: string;
-  /** Turns that lack one side are wanted all the same. */
-  confirm_partial: boolean;
-  /** Stays the same when the import is tried again, so that no second conversation is made. */
-  request_id: string;
-}
 
 interface ImportProps {
   preview(text: string): Promise<TranscriptPreview>;
