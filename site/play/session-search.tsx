@@ -1,4 +1,5 @@
 import { type FormEvent, Fragment, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
 import { Dialog } from "../core/dialog";
 import { findMessage, goToMessage } from "./find-message";
@@ -67,8 +68,9 @@ export function SessionSearch({ find, select, onClose }: Props) {
       if (number !== latest.current || href !== location.href) return;
       const message = hit.message_id ? await findMessage(hit.message_id) : null;
       if (hit.message_id && !message) throw new Error("这条消息已变更，请重新搜索。");
-      onClose();
-      if (message) requestAnimationFrame(() => mark(message));
+      // Behind an open dialog nothing can have the focus.
+      flushSync(onClose);
+      if (message) mark(message);
     } catch (error) {
       setStatus((error as Error).message || "会话已变更，请重新搜索。");
     }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { flushSync } from "react-dom";
 import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
 import { ask } from "../core/ask";
 import { Dialog } from "../core/dialog";
@@ -107,12 +108,11 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
     await reach(messageId).catch(() => {});
     const message = await findMessage(messageId);
     if (!message) return setFailure("这条消息当前无法定位，可在事件中阅读保存的原文。");
-    onClose();
-    requestAnimationFrame(() => {
-      goToMessage(message);
-      message.classList.add("l-focus-source");
-      setTimeout(() => message.classList.remove("l-focus-source"), 2200);
-    });
+    // Behind an open dialog nothing can have the focus.
+    flushSync(onClose);
+    goToMessage(message);
+    message.classList.add("l-focus-source");
+    setTimeout(() => message.classList.remove("l-focus-source"), 2200);
   }
 
   const show = (next: typeof tab) => {

@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { readReaderSettings } from "../../contract/reader-settings";
+import { asFetch, createService } from "../stand-in/service";
+import { createStore } from "./reader-settings";
+
+const cases: [stored: unknown, field: string, value: unknown][] = [
+  [null, "opacity", 90],
+  [{ opacity: 130 }, "opacity", 100],
+  [{ opacity: 45.5 }, "opacity", 46],
+  [{ opacity: "45" }, "opacity", 90],
+  [{ background: 0 }, "background", true],
+  [{ customBubbles: 1 }, "customBubbles", false],
+  [{ commands: [{ id: "a", name: "写慢些" }] }, "commands", []],
+];
+test.each(cases)("%j has the %s %j", (stored, field, value) => {
+  expect(readReaderSettings(stored)).toHaveProperty(field, value);
+});
+
+let isDown = false;
+beforeEach(() => {
+  const answer = createService();
+  vi.stubGlobal(
+    "fetch",
+    asFetch(async request => (isDown ? new Response(null, { status: 500 }) : answer(request))),
+  );
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test("what changes shows at once, and every window of the book finds it", async () => {
+  const [one, other] = [createStore("book"), createStore("book")];
+  const command = { id: "a", name: "写慢些", text: "慢" };
+  one.change({ opacity: 10 });
+  one.change({ opacity: 20 });
+  one.change({ put: command });
+  one.change({ put: { ...command, text: "更慢" } });
+  expect(one.read().value).toMatchObject({ opacity: 20, commands: [{ text: "更慢" }] });
+  await vi.waitFor(async () => {
+    await other.load();
+    expect(other.read().value).toEqual(one.read().value);
+  });
+  other.change({ remove: "a" });
+  expect(other.read().value.commands).toEqual([]);
+});
+
+test("what can't be kept stays on the page, with the reason", async () => {
+  const store = createStore("book");
+  isDown = true;
+  store.change({ toolbar: false });
+  await vi.waitFor(() => expect(store.read().error).toBe("无法保存阅读设置，请重试。"));
+  expect(store.read().value.toolbar).toBe(false);
+  isDown = false;
+  await store.load();
+  expect(store.read()).toMatchObject({ error: "", value: { toolbar: true } });
+});
