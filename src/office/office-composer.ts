@@ -72,7 +72,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
       ).map(key => option(key, modeName[key], key === mode))}</select></label>
       ${
         !isLocal &&
-        html`<label class="ui-field"><span>主模型 / 默认连接</span><select name="master" data-value="${draft.master}">${option("", "选择模型连接")}${options(connections, draft.master)}</select></label>
+        html`<label class="ui-field"><span><span>主模型</span> / <span>默认连接</span></span><select name="master" data-value="${draft.master}">${option("", "选择模型连接")}${options(connections, draft.master)}</select></label>
         <label class="ui-field"><span>调用次数上限</span><input type="number" name="budget" min="1" max="40" data-value="${draft.budget || 8}"></label>`
       }
     </div>

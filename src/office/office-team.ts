@@ -56,7 +56,7 @@ export const pluginsPage = ({ store }: OfficePage): Markup => html`
       <div><b translate="no">${name}</b><small>${pluginNote(plugin)}</small></div>
       <div class="ui-actions">
         <button type="button" class="wr-btn text" data-act="toggle-plugin" data-id="${id}">
-          <span class="of-status ${isEnabled && "done"}"><span><span>${isEnabled ? "已启用" : "已停用"}</span> · 管理</span></span>
+          <span class="of-status ${isEnabled && "done"}"><span><span>${isEnabled ? "已启用" : "已停用"}</span> · <span>管理</span></span></span>
         </button>
         ${button("export-plugin", "导出", id, "text")}
       </div>

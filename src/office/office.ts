@@ -31,8 +31,8 @@ export function createOffice(): OfficeArea {
   const ui: ViewState = { page: "work", taskId: "", taskTab: "result", lostSpaceId: "" };
   const chats = createBotChats();
   const scriptTests = createScriptTests();
-  /** Draws the page as it was mounted last. */
-  let draw = () => {};
+  let mounted: Mounted | undefined;
+  const draw = () => mounted?.draw();
   let isDrawing = false;
   /** A run changes more often than anybody can see. */
   const drawSoon = () => {
@@ -48,10 +48,14 @@ export function createOffice(): OfficeArea {
   return {
     ...runs,
     office(ctx) {
-      draw = mount(ctx, { ui, runs, chats, scriptTests });
+      runs.recoverTasks(ctx);
+      // What was opened, typed and scrolled to stays while the user is on another page.
+      if (mounted && ctx.root.contains(mounted.section)) mounted.draw();
+      else mounted = mount(ctx, { ui, runs, chats, scriptTests });
+      mounted.lookForFolder();
     },
     connectOffice(ctx) {
-      ctx.companionOffice = companionOffice(ctx, ui, runs, () => draw());
+      ctx.companionOffice = companionOffice(ctx, ui, runs, draw);
     },
   };
 }
@@ -89,8 +93,13 @@ interface MountParts {
   scriptTests: ScriptTests;
 }
 
-/** Puts the page into its root and gives what draws it. */
-function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): () => void {
+interface Mounted {
+  section: HTMLElement;
+  draw(): void;
+  lookForFolder(): void;
+}
+
+function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): Mounted {
   const store = officeStore(ctx.db);
   const page: OfficePage = {
     ...createDesk(ctx, store, draw),
@@ -118,7 +127,7 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   }
 
   function draw(): void {
-    // Another page is on show; the next showing mounts anew.
+    // The next showing draws what has changed while another page was in front.
     if (!section.isConnected || ctx.root.hidden) return;
     const draft = page.draft();
     const { settings } = ctx.db;
@@ -129,10 +138,8 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     drawTexts();
   }
 
-  runs.recoverTasks(ctx);
   draw();
-  void findLostFolder(page);
-  return draw;
+  return { section, draw, lookForFolder: () => void findLostFolder(page) };
 }
 
 /** Nothing new begins while the office stops. */

@@ -92,8 +92,8 @@ async function start(parts: ShellParts): Promise<void> {
     toast,
     openSettings(tab?: SettingsTab) {
       const dialog = settings(ctx, tab);
-      // What the reader offers depends on there being a model.
-      dialog.addEventListener("close", redraws("worlds"));
+      // What the reader and the office offer depends on there being a model.
+      dialog.addEventListener("close", redraws("worlds", "office"));
       return dialog;
     },
     prefs: () => applyPreferences(db.settings, desktop),
