@@ -1,28 +1,14 @@
 import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isFilledText, isRecord, isWhole } from "../../contract/loose-values";
+import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
+import { LONGEST_READER_CSS, type ReaderCommand, type ReaderSettings } from "../../contract/reader-settings";
 import { atomicWrite } from "../atomic-write";
 
-/** How a reader wants to read one book. Absent members stand for the page's own defaults. */
-interface ReaderSettings {
-  background?: boolean;
-  customBubbles?: boolean;
-  toolbar?: boolean;
-  messageActions?: boolean;
-  streaming?: boolean;
-  /** 0 to 100. */
-  opacity?: number;
-  commands?: QuickCommand[];
-}
+/** What was ever changed. Absent members stand for the page's own defaults. */
+type Stored = Partial<ReaderSettings>;
 
-interface QuickCommand {
-  id: string;
-  name: string;
-  text: string;
-}
-
-export type ReaderPreferences = (book: string, patch?: Record<string, unknown>) => Promise<ReaderSettings>;
+export type ReaderPreferences = (book: string, patch?: Record<string, unknown>) => Promise<Stored>;
 
 const switches = ["background", "customBubbles", "toolbar", "messageActions", "streaming"] as const;
 
@@ -52,7 +38,7 @@ export function readerPreferences(dataFolder: string): ReaderPreferences {
   };
 }
 
-async function readSettings(path: string): Promise<ReaderSettings> {
+async function readSettings(path: string): Promise<Stored> {
   const text = await readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return "{}";
     throw error;
@@ -62,17 +48,18 @@ async function readSettings(path: string): Promise<ReaderSettings> {
   return settings;
 }
 
-function applyPatch(settings: ReaderSettings, patch: Record<string, unknown>): void {
+function applyPatch(settings: Stored, patch: Record<string, unknown>): void {
   for (const name of switches) {
     const value = patch[name];
     if (typeof value === "boolean") settings[name] = value;
   }
   if (isWhole(patch.opacity, 0, 100)) settings.opacity = patch.opacity as number;
+  if (isText(patch.css, LONGEST_READER_CSS)) settings.css = patch.css;
   if (patch.put !== undefined || patch.remove !== undefined)
     settings.commands = changeCommands(settings.commands ?? [], patch);
 }
 
-function changeCommands(commands: QuickCommand[], { put, remove }: Record<string, unknown>): QuickCommand[] {
+function changeCommands(commands: ReaderCommand[], { put, remove }: Record<string, unknown>): ReaderCommand[] {
   const id = commandId({ put, remove });
   if (typeof id !== "string" || !/^[\w-]{1,80}$/.test(id)) throw new Error("无效的指令编号。");
   if (put === undefined) return commands.filter(command => command.id !== id);
@@ -97,7 +84,7 @@ export function newerFields(
 ): Record<string, unknown> {
   const order = change.order as number;
   const kept: Record<string, unknown> = {};
-  for (const name of [...switches, "opacity", "put", "remove"]) {
+  for (const name of [...switches, "opacity", "css", "put", "remove"]) {
     if (!Object.hasOwn(change, name)) continue;
     const slot = name === "put" || name === "remove" ? `command:${commandId(change)}` : name;
     const key = `${page}:${slot}`;

@@ -140,10 +140,11 @@ test("the windows of one book share its reader settings, and a late change chang
   const command = { id: "look", name: "看", text: "看四周" };
   await patch({ order: 5, opacity: 40, put: command });
   await patch({ order: 4, opacity: 70, toolbar: true });
-  await patch({ order: 6, opacity: 101 });
+  await patch({ order: 6, opacity: 101, css: "p { color: red }" });
   expect(JSON.parse((await other("GET /__reader-settings/r")).text)).toEqual({
     opacity: 40,
     toolbar: true,
+    css: "p { color: red }",
     commands: [command],
   });
   const refused: [change: object, status: number][] = [
