@@ -197,3 +197,24 @@ test("every page fits its window", async () => {
     }
   }
 });
+
+test("whoever closes the window over running work finds it again where it stopped", async () => {
+  await page.getByRole("button", { name: "任务台" }).click();
+  await page.getByLabel("任务目标").fill("核对下周的潮位");
+  service.reply(request => (request.prompt.includes("assignment") ? { fault: "hang" } : work(request)));
+  await act("launch").click();
+  await page.locator(".of-log", { hasText: "数据核对员" }).waitFor();
+  const closed = app.close();
+  await page.getByRole("button", { name: "停止并退出" }).click();
+  await closed;
+  service.reply(work);
+  app = await drive({ profile: app.profile });
+  page = app.page;
+  await page.locator(".of-task", { hasText: "核对下周的潮位" }).click();
+  await page.getByText("已暂停办公任务").first().waitFor();
+  const calls = service.requests.length;
+  await act("retry").click();
+  await submit();
+  await finished();
+  expect(service.requests.length - calls).toBe(3);
+});

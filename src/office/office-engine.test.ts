@@ -236,13 +236,15 @@ test("a returned step is done anew with what follows from it, and the rest is ke
 });
 
 test("a run that nobody runs any more is interrupted", () => {
-  const [lost, mine, queued] = [1, 2, 3].map(() => createTask(input())) as [OfficeTask, OfficeTask, OfficeTask];
+  const tasks = [1, 2, 3, 4].map(() => createTask(input()));
+  const [lost, mine, , scheduled] = tasks as [OfficeTask, OfficeTask, OfficeTask, OfficeTask];
+  scheduled.scheduleId = "s";
   for (const task of [lost, mine])
     Object.assign(task, { status: "running", steps: [{ status: "running" }, { status: "completed" }] });
-  expect(recover([lost, mine, queued], new Set([mine.id]))).toBe(true);
-  expect([lost, mine, queued].map(task => task.status)).toEqual(["interrupted", "running", "queued"]);
+  expect(recover(tasks, new Set([mine.id]))).toBe(true);
+  expect(tasks.map(task => task.status)).toEqual(["interrupted", "running", "queued", "interrupted"]);
   expect(lost.steps.map(step => step.status)).toEqual(["interrupted", "completed"]);
-  expect(recover([lost, mine, queued], new Set([mine.id]))).toBe(false);
+  expect(recover(tasks, new Set([mine.id]))).toBe(false);
 });
 
 const refusals: [more: Partial<TaskInput>, error: string][] = [

@@ -404,9 +404,11 @@ export function validateDraft(text: string, sources: Pick<TaskSource, "text">[])
   ];
 }
 
-/** Marks the runs that nobody runs any more, and tells whether there were any. */
+/** Marks the runs that nobody runs any more, or ever will, and tells whether there were any. */
 export function recover(tasks: OfficeTask[], active: { has(taskId: string): boolean }): boolean {
-  const lost = tasks.filter(task => task.status === "running" && !active.has(task.id));
+  // Nobody but its schedule starts a scheduled run, and that skips every occasion while one is waiting.
+  const isLost = ({ status, scheduleId }: OfficeTask) => status === "running" || (status === "queued" && !!scheduleId);
+  const lost = tasks.filter(task => isLost(task) && !active.has(task.id));
   for (const task of lost) {
     task.status = "interrupted";
     task.error = "上次运行中断，可从未完成步骤继续。";
