@@ -12,8 +12,13 @@ export function normaliseBaseUrl(address: string): string {
     throw new Error("请输入不含账号、查询参数或片段的模型 API 地址。");
   if (url.protocol === "http:" && !LOOPBACK_HOSTS.has(url.hostname))
     throw new Error("在线服务须使用 HTTPS，本机模型可使用 localhost。");
-  return url.href.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
+  let base = url.href;
+  // As long as there is one: a rest of them would give the same address another name.
+  for (let end = endOf(base); end; end = endOf(base)) base = base.slice(0, -end.length);
+  return base;
 }
+
+const endOf = (base: string) => ["/", "/chat/completions"].find(end => base.endsWith(end));
 
 /** The name under which a connection's key is stored: a key belongs to its address. */
 export function keyId(connectionId: string, baseUrl: string): string {

@@ -8,6 +8,7 @@ import { saveDailySnapshot, updateLibrary } from "./library-start";
 import { createMainWindow, type MainWindow } from "./main-window";
 import { registerModels } from "./models";
 import { registerOffice } from "./office/office";
+import { watchDialogs } from "./open-dialogs";
 import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";
 import { registerReleases } from "./release";
 import { type Catalog, type MediaPlaces, readCatalog } from "./site-catalog";
@@ -64,6 +65,8 @@ export interface Application {
 export async function startApplication(parts: ApplicationParts): Promise<Application> {
   const { appRoot, dataFolder, platform } = parts;
   const main = createMainWindow(platform);
+  const { desktop, mayClose } = watchDialogs(parts.desktop, platform);
+  main.beforeClosing(mayClose);
   const tell = (message: string, detail: string) => {
     const box = { message, detail, buttons: ["确定"], cancel: 0 };
     main.opened.then(isOpen => (isOpen ? platform.ask(box) : 0)).catch(console.error);
@@ -72,7 +75,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const library = openLibrary(dataFolder);
   const places = { appRoot, dataFolder };
   const catalog = readCatalog(appRoot);
-  const shared = { ...parts, library, catalog, places, recovery: createRecovery(places) };
+  const shared = { ...parts, desktop, library, catalog, places, recovery: createRecovery(places) };
   const updated = updateLibrary({ ...shared, tell });
   updated.then(
     () => saveDailySnapshot({ ...shared, tell }, main.opened),

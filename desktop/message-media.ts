@@ -1,5 +1,5 @@
 import type { MediaResult } from "../contract/bridge";
-import { readJson, send, valueAt } from "./service-call";
+import { parseJson, readJson, readWhole, send, valueAt } from "./service-call";
 
 /** Where a media request goes, and what stops it. */
 interface MediaService {
@@ -121,7 +121,7 @@ function textField(input: unknown, name: string, label: string, limit: number): 
 
 /** Services give a picture inside their JSON or an address to load it from. */
 async function readPicture(reply: Response, { base, signal }: MediaService): Promise<Buffer> {
-  const answer = await readJson(new Response(await readLimited(reply, MAX_JSON_BYTES)));
+  const answer = parseJson(await readLimited(reply, MAX_JSON_BYTES));
   const base64 = valueAt(answer, "data", 0, "b64_json");
   if (typeof base64 === "string" && base64.length <= MAX_BASE64) return Buffer.from(base64, "base64");
   const address = valueAt(answer, "data", 0, "url");
@@ -141,12 +141,5 @@ function isPictureAddress(address: string, base: string): boolean {
 
 async function readLimited(reply: Response, limit: number): Promise<Buffer<ArrayBuffer>> {
   if (!reply.body || Number(reply.headers.get("content-length")) > limit) throw new Error(WRONG_SIZE);
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  for await (const bytes of reply.body) {
-    size += bytes.length;
-    if (size > limit) throw new Error("生成资源超过 8 MiB。");
-    pieces.push(bytes);
-  }
-  return Buffer.concat(pieces);
+  return readWhole(reply, limit, "生成资源超过 8 MiB。");
 }

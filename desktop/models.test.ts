@@ -151,6 +151,26 @@ test("only the page that asked can stop a reply, and the connection closes", asy
   await vi.waitFor(() => expect(service.requests[0]?.isDropped).toBe(true));
 });
 
+test("cancelling counts when it comes before its long request", async () => {
+  const { run, call } = openPage();
+  await call("model:cancel", "call");
+  await expect(run()).rejects.toMatchObject({ name: "AbortError", message: "操作已停止。" });
+  expect(service.requests).toEqual([]);
+  await run();
+});
+
+test("a whole reply is as long as a streamed one at most", async () => {
+  const { run } = openPage();
+  const whole = (content: string, rest = "") => {
+    const body = [JSON.stringify({ choices: [{ message: { content } }], rest })];
+    service.reply({ type: "application/json", body });
+    return run({ stream: false });
+  };
+  expect(await whole("夜".repeat(2_000_000))).toMatchObject({ usage: null });
+  await expect(whole("夜".repeat(2_000_001))).rejects.toThrow("模型输出超过本次上限。");
+  await expect(whole("夜", " ".repeat(2 ** 23))).rejects.toThrow("模型输出超过本次上限。");
+});
+
 test("a reply that never ends is given up after four minutes", async () => {
   service.reply({ fault: "endless" });
   const { run, chunks } = openPage();
@@ -175,7 +195,7 @@ test("a key belongs to its address and can be taken away", async () => {
     await run();
     return service.requests.at(-1)?.key;
   };
-  await store(KEY, "https://example.com/v1");
+  await store(KEY, "https://example.com/v1//chat/completions//");
   expect(await keyOfNextRun()).toBe("");
   await store(KEY);
   expect(await keyOfNextRun()).toBe(KEY);

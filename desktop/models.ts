@@ -10,7 +10,17 @@ import type { MainWindow } from "./main-window";
 import { generateMedia, transcribe } from "./message-media";
 import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
 import type { AppWindow, Credentials, Desktop } from "./platform/types";
-import { exchange, isEventStream, readFrame, readJson, send, stopped, streamedLines, valueAt } from "./service-call";
+import {
+  exchange,
+  isEventStream,
+  readFrame,
+  readJson,
+  send,
+  stopped,
+  streamedLines,
+  TOO_LONG,
+  valueAt,
+} from "./service-call";
 
 export { normaliseBaseUrl as endpoint } from "../contract/model-address";
 
@@ -49,19 +59,20 @@ export function registerModels({ ipc, library, credentials, desktop, whenPageGoe
   ipc.handle("model:run", ({ window }, input) => runModel(gateway, window, input));
   ipc.handle("model:media", ({ window }, input) => makeMedia(gateway, window, input));
   ipc.handle("model:transcribe", ({ window }, input) => transcribeClip(gateway, window, input));
-  ipc.handle("model:cancel", ({ window }, id) => gateway.running.get(callKey(window, id))?.abort(stopped()));
+  ipc.handle("model:cancel", ({ window }, id) => handleOf(gateway, callKey(window, id)).abort(stopped()));
   registerMesh(ipc, desktop, (id, baseUrl) => getKey(gateway, id, baseUrl));
 
   // Nobody would see the replies.
   whenPageGoes(() => {
     for (const handle of gateway.running.values()) handle.abort(stopped());
+    gateway.running.clear();
   });
 }
 
 interface Gateway {
   library: ModelLibrary;
   credentials: Credentials;
-  /** What stops each running request, by its page and call id. */
+  /** What stops each request, by its page and call id. One that is cancelled before it comes stands here already. */
   running: Map<string, AbortController>;
 }
 
@@ -112,6 +123,13 @@ async function transcribeClip(gateway: Gateway, window: AppWindow, input: unknow
   );
 }
 
+/** A long request takes longer to arrive than its cancellation, which counts in whatever order the two come. */
+function handleOf({ running }: Gateway, caller: string): AbortController {
+  const handle = running.get(caller) ?? new AbortController();
+  running.set(caller, handle);
+  return handle;
+}
+
 /** Makes one exchange that its page can cancel. */
 async function callService<Result>(
   gateway: Gateway,
@@ -122,9 +140,9 @@ async function callService<Result>(
   work: (key: string, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const caller = callKey(window, id);
-  const handle = new AbortController();
-  gateway.running.set(caller, handle);
+  const handle = handleOf(gateway, caller);
   try {
+    handle.signal.throwIfAborted();
     const key = await getKey(gateway, connection.id, connection.baseUrl);
     return await exchange(timeoutMs, signal => work(key, signal), handle);
   } finally {
@@ -228,6 +246,7 @@ export async function consume(reply: Response, onChunk: (delta: string) => void)
     const answer = await readJson(reply);
     const content = valueAt(answer, "choices", 0, "message", "content");
     if (typeof content !== "string" || !content.trim()) throw new Error("模型没有返回可用文本。");
+    if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
     onChunk(content);
     return { content, usage: readUsage(answer) };
   }
@@ -250,7 +269,7 @@ export async function consume(reply: Response, onChunk: (delta: string) => void)
     const delta = valueAt(frame, "choices", 0, "delta", "content");
     if (typeof delta !== "string") return;
     content += delta;
-    if (content.length > MAX_OUTPUT_LENGTH) throw new Error("模型输出超过本次上限。");
+    if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
     onChunk(delta);
   };
   for await (const lines of streamedLines(reply)) {

@@ -1,5 +1,5 @@
 import type { ModelParams, ModelResult } from "../contract/bridge";
-import { isEventStream, readFrame, readJson, streamedLines, valueAt } from "./service-call";
+import { isEventStream, readFrame, readJson, streamedLines, TOO_LONG, valueAt } from "./service-call";
 
 export interface TextRequest {
   /** Normalised. */
@@ -195,7 +195,7 @@ function acceptGemini(frame: unknown, reading: Reading): void {
 
 function append(reading: Reading, piece: unknown): void {
   if (typeof piece !== "string" || !piece) return;
-  if (reading.content.length + piece.length > MAX_TEXT_LENGTH) throw new Error("模型输出超过本次上限。");
+  if (reading.content.length + piece.length > MAX_TEXT_LENGTH) throw new Error(TOO_LONG);
   reading.content += piece;
   reading.onChunk(piece);
 }

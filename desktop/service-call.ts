@@ -1,5 +1,8 @@
 /** The longest unterminated line of an event stream. */
 const MAX_LINE_LENGTH = 2_000_000;
+/** Of a reply that comes whole: the longest text in Chinese, and what stands around it. */
+const MAX_REPLY_BYTES = 8 * 1024 * 1024;
+export const TOO_LONG = "模型输出超过本次上限。";
 
 /**
  * Runs one exchange with a service on the network, from its first request to the last byte of its reply.
@@ -39,11 +42,26 @@ export async function send(
   return body ? new Response(body, reply) : reply;
 }
 
-export async function readJson(reply: Response): Promise<unknown> {
+/** The bytes of a whole reply, unpacked. A small packed one can hold gigabytes. */
+export async function readWhole(reply: Response, limit: number, refusal: string): Promise<Buffer<ArrayBuffer>> {
+  const pieces: Uint8Array[] = [];
+  let size = 0;
+  for await (const bytes of reply.body ?? []) {
+    size += bytes.length;
+    if (size > limit) throw new Error(refusal);
+    pieces.push(bytes);
+  }
+  return Buffer.concat(pieces);
+}
+
+export const readJson = async (reply: Response): Promise<unknown> =>
+  parseJson(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG));
+
+export function parseJson(bytes: Uint8Array): unknown {
   try {
-    return await reply.json();
-  } catch (failure) {
-    throw failure instanceof SyntaxError ? new Error("服务的回复不是约定的格式，请检查基础地址和接口协议。") : failure;
+    return JSON.parse(new TextDecoder().decode(bytes));
+  } catch (cause) {
+    throw new Error("服务的回复不是约定的格式，请检查基础地址和接口协议。", { cause });
   }
 }
 

@@ -1,7 +1,9 @@
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
 import type { OpenWindow } from "../desktop/platform/window";
+import { openLibrary } from "../desktop/storage";
 import { type Driven, drive, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
@@ -71,4 +73,32 @@ test("closing asks once for all windows that hold something unsaved, and staying
   await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "离开" }).click();
   await driven.application.ended;
   expect(platform.windows()).toEqual([]);
+});
+
+test("what was typed last is kept, though its field was never left", async () => {
+  driven = await drive();
+  const { page, profile } = driven;
+  await page.click("#open-settings");
+  await page.getByLabel("图像模型名称").pressSequentially("墨");
+  await closeWindow();
+  await driven.application.ended;
+  const library = openLibrary(profile);
+  expect(library.settings()?.mediaModels?.image?.model).toBe("墨");
+  library.close();
+});
+
+test("while a file dialog is open the window says so before it closes", async () => {
+  driven = await drive();
+  const { page, answers } = driven;
+  const path = join(driven.profile, "a.txt");
+  let choose = (_path: string) => {};
+  answers.push(new Promise(resolve => (choose = resolve)));
+  const saved = page.evaluate(() => desktop.saveText({ name: "a.txt", text: "雾", extensions: ["txt"] }));
+  await until(() => driven.questions.length === 1);
+  await closeWindow();
+  await (await driven.otherPage("还有文件对话框没有关闭")).getByRole("button", { name: "返回" }).click();
+  choose(path);
+  expect([await saved, readFileSync(path, "utf8")]).toEqual([path, "雾"]);
+  await closeWindow();
+  await driven.application.ended;
 });

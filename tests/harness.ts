@@ -18,7 +18,7 @@ export interface Driven {
   page: Page;
   profile: string;
   /** Paths that the next file dialogs give, in order; null cancels. Without one, a dialog is cancelled. */
-  answers: (string | string[] | null)[];
+  answers: (string | string[] | null | Promise<string>)[];
   /** What the dialogs and the file manager were asked. */
   questions: (FileQuestion | { kind: "folder-opened" | "file-revealed"; path: string })[];
   /** Keeps a picture under tests/screenshots/, for people to look at. */
@@ -150,11 +150,11 @@ function scriptedDesktop(answers: Driven["answers"], questions: Driven["question
   return {
     async askForPath(question) {
       questions.push(question);
-      return [answers.shift() ?? null].flat()[0] ?? null;
+      return [(await answers.shift()) ?? null].flat()[0] ?? null;
     },
     async askForPaths(question) {
       questions.push({ ...question, kind: "open" });
-      return [answers.shift() ?? []].flat();
+      return [(await answers.shift()) ?? []].flat();
     },
     async openFolder(path) {
       questions.push({ kind: "folder-opened", path });

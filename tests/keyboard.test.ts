@@ -62,6 +62,24 @@ test("after each step the keyboard goes on from a place in sight", async () => {
   }
 });
 
+test("a dialog that has to stay does so, however often Escape is pressed", async () => {
+  const { page } = app;
+  await button("设置").click();
+  const dialog = page.locator("dialog[open]");
+  const stay = (stays: boolean) =>
+    dialog.evaluate((open: HTMLDialogElement, stays) => {
+      open.oncancel = event => {
+        if (stays) event.preventDefault();
+      };
+    }, stays);
+  await stay(true);
+  for (let times = 0; times < 3; times++) await page.keyboard.press("Escape");
+  expect(await dialog.count()).toBe(1);
+  await stay(false);
+  await page.keyboard.press("Escape");
+  expect(await dialog.count()).toBe(0);
+});
+
 test("words in a dialog that was closed by mistake are there again, until they are taken", async () => {
   const { page } = app;
   await button("继续").first().press("Enter");

@@ -211,7 +211,7 @@ function reportWindow({ title }, report) {
 }
 
 /**
- * F11 and Escape for the window; the browser's own shortcuts (new window, print, reload, zoom, developer tools) do nothing.
+ * F11 and Escape for the window; the browser's own shortcuts (new window, print, reload, zoom, developer tools, task manager) do nothing.
  * @param {PageSetup} setup
  * @param {Report} report
  */
@@ -229,7 +229,7 @@ function guardKeys({ fullscreenKeys }, report) {
         event.preventDefault();
         event.stopImmediatePropagation();
         if (!event.repeat) report("fullscreenKey", key);
-      } else if (isBrowsers || /^F(1|3|5|6|7|11|12)$/.test(key)) {
+      } else if (isBrowsers || /^F(1|3|5|6|7|11|12)$/.test(key) || (shiftKey && key === "Escape")) {
         event.preventDefault();
       }
     },

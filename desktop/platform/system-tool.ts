@@ -10,10 +10,16 @@ export interface ToolAnswer {
 export function runTool(command: string, args: string[], env: Record<string, string> = {}): Promise<ToolAnswer | null> {
   return new Promise((resolve, reject) => {
     const tool = spawn(command, args, { env: { ...process.env, LANGUAGE: "zh_CN", ...env }, windowsHide: true });
+    // A dialog that nobody waits for any more must not stay.
+    const end = () => void tool.kill();
+    process.on("exit", end);
     const answer: ToolAnswer = { code: null, output: "", problem: "" };
     tool.on("error", (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? resolve(null) : reject(error)));
     tool.stdout.setEncoding("utf8").on("data", text => (answer.output += text));
     tool.stderr.setEncoding("utf8").on("data", text => (answer.problem += text));
-    tool.on("close", code => resolve({ ...answer, code }));
+    tool.on("close", code => {
+      process.off("exit", end);
+      resolve({ ...answer, code });
+    });
   });
 }

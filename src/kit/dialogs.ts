@@ -58,11 +58,27 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   const dialog = element<HTMLDialogElement>(markup);
   if (content) dialog.querySelector(".dlg-body")?.append(content);
   for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
-  dialog.addEventListener("close", () => dialog.remove());
+  const closeByKey = (event: KeyboardEvent) => obeyEscape(dialog, event);
+  addEventListener("keydown", closeByKey);
+  dialog.addEventListener("close", () => {
+    removeEventListener("keydown", closeByKey);
+    dialog.remove();
+  });
+  // The browser's own Escape closes even a dialog that refuses, when it is pressed twice.
+  dialog.setAttribute("closedby", "none");
   document.body.append(dialog);
   dialog.showModal();
   focusFirstField(dialog);
   return dialog;
+}
+
+/** A dialog that has to stay prevents its "cancel" event. */
+function obeyEscape(dialog: HTMLDialogElement, event: KeyboardEvent): void {
+  if (event.key !== "Escape" || event.isComposing || event.defaultPrevented || dialog !== topmostDialog()) return;
+  // The browser empties a search first.
+  if (event.target instanceof HTMLInputElement && event.target.type === "search" && event.target.value) return;
+  event.preventDefault();
+  if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
 }
 
 async function runConfirm(

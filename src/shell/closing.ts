@@ -1,6 +1,7 @@
 import type { DesktopBridge } from "../../contract/bridge";
-import { modal, showInDialog } from "../kit/dialogs";
+import { modal, returnFocus, showInDialog } from "../kit/dialogs";
 import { element, html } from "../kit/markup";
+import type { Writes } from "../kit/page-context";
 import type { Area } from "./area";
 import type { ModelCalls } from "./model-calls";
 import type { SaveQueue } from "./save-queue";
@@ -11,6 +12,7 @@ export interface ClosingParts {
   areas: Pick<Area, "isBusy" | "stop">[];
   startAreas(): void;
   queue: SaveQueue;
+  writes: Pick<Writes, "turn">;
   reload(): void;
 }
 
@@ -20,7 +22,7 @@ export interface Closing {
   restore(token: string): Promise<void>;
 }
 
-export function createClosing({ desktop, models, areas, startAreas, queue, reload }: ClosingParts): Closing {
+export function createClosing({ desktop, models, areas, startAreas, queue, writes, reload }: ClosingParts): Closing {
   let failedBefore = false;
 
   const isBusy = () => models.isBusy() || areas.some(area => area.isBusy?.());
@@ -31,9 +33,11 @@ export function createClosing({ desktop, models, areas, startAreas, queue, reloa
 
   /** Afterwards nothing runs any more and the library is on disk. */
   async function stopAndSave(): Promise<void> {
+    // What was typed last stands only in its field until that is left.
+    returnFocus();
     try {
       await Promise.all([models.stop(), ...areas.map(area => area.stop?.())]);
-      await queue.save();
+      await writes.turn(queue.save);
     } catch (error) {
       resume();
       throw error;

@@ -62,6 +62,17 @@ test("a call takes the route of its purpose, streams, and says what it cost", as
   ]);
 });
 
+test("a call for a connection that is gone takes the default one", async () => {
+  const asked: string[] = [];
+  const { calls } = shell({ routes: { worlds: "gone" } }, async run => {
+    asked.push(run.connectionId);
+    return answer("好");
+  });
+  await calls.chat({ messages, purpose: "game" });
+  await calls.chat({ messages, connectionId: "gone" });
+  expect(asked).toEqual(["a", "a"]);
+});
+
 test("the output language goes into a copy of the system message", async () => {
   const system = { role: "system" as const, content: "甲。输出使用简体中文。乙。输出使用简体中文。" };
   const { calls } = shell({ generationLanguage: "English" }, async run => answer(JSON.stringify(run.messages)));

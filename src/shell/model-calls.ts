@@ -73,7 +73,9 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     const group = routeGroups.get(purpose) ?? purpose;
     const { settings } = db;
     const route = Object.hasOwn(settings.routes, group) ? settings.routes[group] : "";
-    const connectionId = request.connectionId || route || settings.connections[0]?.id;
+    // Worlds and tasks may still name a connection that has been removed.
+    const isThere = (id?: string) => settings.connections.some(one => one.id === id);
+    const connectionId = [request.connectionId, route].find(isThere) ?? settings.connections[0]?.id;
     if (!connectionId) throw new Error("请打开设置，添加一个本机或在线模型连接。");
     refuseWhenStopped(signal);
     // The host reads connections from the stored library.

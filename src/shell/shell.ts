@@ -74,7 +74,7 @@ async function start(parts: ShellParts): Promise<void> {
   const startAreas = () => {
     for (const area of areas) area.start?.(ctx);
   };
-  const closing = createClosing({ desktop, models, areas, startAreas, queue, reload: () => location.reload() });
+  const closing = createClosing({ desktop, models, areas, startAreas, queue, writes, reload: () => location.reload() });
 
   const stage = byId("stage");
   const ctx: PageContext = {
