@@ -211,7 +211,7 @@ export interface EditRequest {
 
 export type EditAnswer =
   /** Changed in its place. `refreshed` is the new reply to an edited action, or an empty text. */
-  | { message_id: string; refreshed: string }
+  | { message_id: string; refreshed: string /** Where the reply has led. */; suggested_questions?: string[] }
   /** The action is played again in a conversation of its own; the message is the action there. */
   | { branch_id: string; message_id: string };
 

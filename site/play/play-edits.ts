@@ -12,7 +12,7 @@ import {
   reloadMessages,
   sameView,
 } from "./play-session";
-import { PENDING } from "./play-turns";
+import { PENDING, withSuggestions } from "./play-turns";
 
 export const editMessage = (session: PlaySession, { id, query, answer }: MessageRow): void =>
   change(session, { editing: { id, kind: query ? "query" : "answer", text: query || answer, isSaving: false } });
@@ -33,7 +33,10 @@ export async function saveEdit(session: PlaySession): Promise<void> {
   try {
     const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(session.place) });
     if ("branch_id" in answer) await goOn(session, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
-    else if (holds()) showEdit(session, editing, answer.refreshed);
+    else if (holds()) {
+      showEdit(session, editing, answer.refreshed);
+      change(session, { config: withSuggestions(session.state.config, answer) });
+    }
   } catch (error) {
     if (!holds()) return;
     // Another message may be in the editor by now.

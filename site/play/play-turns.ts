@@ -241,7 +241,11 @@ function showRefreshed(session: PlaySession, end: RefreshEnd): void {
   });
 }
 
-const withSuggestions = (config: PlayConfig | null, { suggested_questions: questions }: TurnEnd): PlayConfig | null =>
+/** The settings with what may be played now. */
+export const withSuggestions = (
+  config: PlayConfig | null,
+  { suggested_questions: questions }: Pick<TurnEnd, "suggested_questions">,
+): PlayConfig | null =>
   config && questions
     ? { ...config, suggested_questions: questions, suggest_after_answer: questions.length > 0 }
     : config;

@@ -110,7 +110,7 @@ function latest({ scope, data }: MediaRequest, { save, turn, kind }: FoundMessag
 /** What a reply tells, without its tags and without the choices under it. */
 function sceneText(save: Save, index: number): string {
   const told = withoutElements(withoutElements(tellingOf(save, index), ["script"]), ["style"]);
-  const text = told.replace(/<br\b[^<>]*>|<\/(?:p|div)\s*>/gi, "\n").replace(/<[^<>]*>/g, "");
+  const text = told.replace(/<br\b[^<>]*>|<\/(?:p|div)\s*>/gi, "\n").replace(/<(?:\/?[a-z]|!)[^<>]*>/gi, "");
   return startOf(text.trim(), 24_000);
 }
 

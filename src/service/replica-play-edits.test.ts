@@ -50,7 +50,11 @@ test("the latest action is played again where it stands", async () => {
   const { save, window, edit } = edited(["雾", "一", { text: "二", replyMedia: [picture] }]);
   window.connect();
   const { createdAt, id } = save.turns[2] as Turn;
-  expect(await edit(2, "query", "敲钟")).toEqual({ message_id: "save|turn-2|query", refreshed: "雾散了。" });
+  expect(await edit(2, "query", "敲钟")).toEqual({
+    message_id: "save|turn-2|query",
+    refreshed: "雾散了。",
+    suggested_questions: ["上船"],
+  });
   expect(save.turns).toHaveLength(3);
   expect(save.turns[2]).toMatchObject({ id, createdAt, action: "敲钟", text: "雾散了。", replyMedia: [picture] });
 });

@@ -46,7 +46,8 @@ export async function editMessage(
     const end = await runTurn(save, signal, handle =>
       playTurn({ ctx, scope, save, body, signal: handle.signal, editedQuery: text }),
     );
-    return { message_id: textOf(data.id), refreshed: end.answer };
+    const { answer: refreshed, suggested_questions } = end;
+    return { message_id: textOf(data.id), refreshed, ...(suggested_questions && { suggested_questions }) };
   }
   await changeMessage(ctx, found, text);
   return { message_id: textOf(data.id), refreshed: "" };

@@ -227,7 +227,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
   const recorded = await ctx.writes.turn(async writes => {
     const isMoved = save.turns !== turns || turns[index] !== target || (isLast && latestTurn(save) !== target);
     if (signal.aborted || save.replicaDeleted || isMoved) throw new Error("会话已改变，本次重做没有写入。");
-    const recording = isAnchored(save, target) ? recordTurn(save, turn, target) : undefined;
+    const recording = isLast && isAnchored(save, target) ? recordTurn(save, turn, target) : undefined;
     if (recording) stopMemory(save);
     await writes.change(save, {
       turns: turns.with(index, turn),
