@@ -16,6 +16,7 @@ import "./worlds/reader-fullscreen.css";
 import "./worlds/ordinary-theme.css";
 import "./bonds/bonds.css";
 import "./office/office.css";
+import "./kit/writing-desk.css";
 import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
 import { bonds, openBond, openCharacterLibrary } from "./bonds/bond-chat";

@@ -447,7 +447,7 @@ function actsOf(view: View) {
     openCard(id: string) {
       const card = latestBooks(db.books).find(book => book.id === id);
       if (card)
-        ctx.startPlaythrough(card, saveId => {
+        ctx.startPlaythrough(ctx, card, saveId => {
           Object.assign(desk.cards, { open: true, saveId });
           bonds(ctx);
         });

@@ -43,7 +43,7 @@ export function characterLibrary(
       read,
       start(id) {
         const card = cards.find(one => one.id === id);
-        if (card) ctx.startPlaythrough(card, read);
+        if (card) ctx.startPlaythrough(ctx, card, read);
       },
     },
     ({ value }) => {

@@ -1,37 +1,530 @@
-import type { Book } from "../../contract/library";
-import { html, stage } from "../kit/markup";
+import { cloneTree } from "../../contract/clone-tree";
+import type { Book, Draft, StoryNode } from "../../contract/library";
+import { failureText, showFailure } from "../kit/failures";
+import { html, nothing, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { openingWidget, openSiteWidget } from "../kit/site-widget";
+import { redraw } from "../kit/world-redraw";
+import { ensureStudioDraft } from "../service/replica-studio-drafts";
+import { portableWorld, readAsset } from "../story/author-model";
+import { publicSiteConfig } from "../story/author-site-schema";
+import { startOf } from "../story/plain-text";
+import { siteConfig } from "../story/site-story";
+import { importWebsiteConfig, ordinaryDraft } from "../story/website-config";
+import { websiteConfig } from "../story/website-export";
+import { latestBooks, openingOf } from "../story/world-engine";
+import { ask, cancel } from "./author-dialogs";
+import {
+  addChoice,
+  addNext,
+  addNode,
+  addPerson,
+  bindings,
+  duplicate,
+  nodeOf,
+  remix,
+  removeAsset,
+  removeNode,
+  removePerson,
+  starterDraft,
+} from "./book-edits";
+import { editFlags } from "./choice-conditions";
+import {
+  advancedTabs,
+  type DraftEditor,
+  type EditorTab,
+  isTabOf,
+  meetNewBook,
+  openEditor,
+  recordStep,
+  restoreCheckpoint,
+  stepBack,
+  touchDraft,
+} from "./draft-editor";
+import { desk, editor as editorView, isOrdinary } from "./draft-views";
+import { preview } from "./playtest";
+import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
+import { readerPreview } from "./reader-playtest";
+import { changeSiteRow, updateSiteField } from "./site-form";
+import { websiteAssistant } from "./website-assistant";
 import { writeWorld } from "./world-files";
+import { entryWords, lists, rulesAction } from "./world-rules";
+import { aiHelp, type HelpKind, type HelpTarget } from "./writing-help";
 
-/** Until drafts can be written here, the page carries finished worlds in and out. */
-export function create(ctx: PageContext): void {
-  const { books } = ctx.db;
-  stage(
-    ctx,
-    html`
-      <div class="la-page">
-        <header class="ui-head">
-          <h1>创作</h1>
-          <div class="ui-actions"><button type="button" class="wr-btn small" data-act="import">${ctx.icon("download", 16)}<span>导入世界书</span></button></div>
-        </header>
-        <p class="la-note">创作工坊尚未完成，这个版本可以先导入和导出世界书。</p>
-        <div class="ui-section"><h2>书架作品</h2><span>${books.length}</span></div>
-        ${books.map(bookRow)}
-      </div>`,
-    {
-      import: () => ctx.importWorld(),
-      "export-version": index => {
-        const book = books[Number(index)];
-        return book && writeWorld(ctx, book);
-      },
-    },
-  );
+const AUTOSAVE_MS = 260;
+
+/** The page as it stands in a root. */
+interface Workshop {
+  ctx: PageContext;
+  section: HTMLElement;
+  /** Absent on the desk, where the drafts lie. */
+  editor?: DraftEditor;
+  timer?: number;
+  /** Counts the saves that were begun: only the last may say how it went. */
+  saves: number;
+  /** A word is being composed; the whole of it is one step. */
+  isComposing: boolean;
 }
 
-const bookRow = ({ title, author, version }: Book, index: number) => html`
-  <div class="ui-line">
-    <div><b translate="no">${title || "未命名世界"}</b><small translate="no">${author || "未署名"} · v${version}</small></div>
-    <div class="ui-actions" role="group" aria-label="${title}">
-      <button type="button" class="wr-btn text" data-act="export-version" data-id="${index}"><span>导出此版</span></button>
-    </div>
-  </div>`;
+/** Draws the authors' desk, or the draft that was open there last. */
+export function create(ctx: PageContext): void {
+  for (const box of document.querySelectorAll<HTMLDialogElement>(".la-floating")) box.close();
+  const shop: Workshop = { ctx, section: ctx.root, saves: 0, isComposing: false };
+  shop.section = stage(ctx, nothing, actsOf(shop));
+  shop.section.classList.add("la-author");
+  shop.section.addEventListener("input", event => onInput(shop, event as InputEvent));
+  shop.section.addEventListener("compositionstart", () => void (shop.isComposing = true));
+  shop.section.addEventListener("compositionend", event => {
+    shop.isComposing = false;
+    onInput(shop, event);
+  });
+  shop.section.addEventListener("change", event => void onChange(shop, event.target as HTMLInputElement));
+  const { authorEditor } = ctx.db.settings;
+  const draft = ctx.db.drafts.find(({ id, book }) => id === authorEditor?.draftId && isOrdinary(book));
+  if (draft) shop.editor = open(draft, authorEditor?.tab, authorEditor?.node);
+  render(shop);
+}
+
+function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
+  const { book } = draft;
+  const archived = book.siteConfig ? undefined : siteConfig(book);
+  if (archived) book.siteConfig = publicSiteConfig(archived);
+  return openEditor(draft, isTabOf(draft, tab) ? tab : "details", nodeId);
+}
+
+function render(shop: Workshop): void {
+  const { ctx, section, editor } = shop;
+  const { db } = ctx;
+  if (editor) meetNewBook(editor);
+  const status = section.querySelector("[data-status]")?.textContent;
+  section.classList.toggle("la-editor", !!editor);
+  redraw(
+    section,
+    editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : desk(db.drafts, db.books, ctx.icon),
+  );
+  showValues(section);
+  if (editor && status) say(shop, status);
+  const cards = section.querySelector<HTMLElement>(".la-cards");
+  if (cards) ctx.mountCharacterStudio(cards);
+  db.settings.authorEditor = editor ? { draftId: editor.draft.id, tab: editor.tab, node: editor.nodeId } : undefined;
+}
+
+/** What was typed stays in a field when its markup changes; the book has the last word. */
+function showValues(section: HTMLElement): void {
+  for (const field of section.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+    ":is(input, textarea):is([data-path], [data-check])",
+  )) {
+    if (field.type === "checkbox") (field as HTMLInputElement).checked = (field as HTMLInputElement).defaultChecked;
+    else if (field.value !== field.defaultValue) field.value = field.defaultValue;
+  }
+  for (const option of section.querySelectorAll<HTMLOptionElement>("[data-path] > option"))
+    if (option.defaultSelected) option.selected = true;
+}
+
+function say({ section }: Workshop, text: string): void {
+  const status = section.querySelector("[data-status]");
+  if (status) status.textContent = text;
+}
+
+/** Counts a change as a step, and saves it when the author pauses. */
+function changed(shop: Workshop, { isDrawn = false, isStep = true } = {}): void {
+  const { editor, section } = shop;
+  if (!editor) return;
+  if (isStep) recordStep(editor);
+  touchDraft(editor);
+  if (isDrawn) render(shop);
+  for (const direction of ["undo", "redo"] as const) {
+    const button = section.querySelector<HTMLButtonElement>(`[data-act=${direction}]`);
+    if (button) button.disabled = editor[direction].length === 0;
+  }
+  say(shop, "正在保存…");
+  clearTimeout(shop.timer);
+  const number = ++shop.saves;
+  shop.timer = window.setTimeout(() => void save(shop, number), AUTOSAVE_MS);
+}
+
+async function save(shop: Workshop, number: number): Promise<void> {
+  if (shop.editor) shop.editor.raised = undefined;
+  try {
+    await shop.ctx.save();
+    if (number === shop.saves) say(shop, "草稿已保存");
+  } catch (error) {
+    if (number === shop.saves) say(shop, "草稿保存失败");
+    shop.ctx.toast(`无法保存草稿：${failureText(error)}`, "error");
+  }
+}
+
+type Target = [record: Record<string, unknown>, property: string];
+
+/** What a field edits: "book.title", "node.<id>.text", "person.<id>.name", "asset.<id>.name", "choice.<node>.<place>.to". */
+export function targetOf(book: Book, path: string): Target | undefined {
+  const [kind, id = "", ...rest] = path.split(".");
+  const named = (records: { id: string }[] = []) => records.find(one => one.id === id);
+  const places: Record<string, () => object | undefined> = {
+    book: () => book,
+    node: () => named(book.nodes),
+    person: () => named(book.characters),
+    asset: () => named(book.assets),
+    choice: () => (named(book.nodes) as StoryNode | undefined)?.choices[Number(rest[0])],
+  };
+  const record = places[kind ?? ""]?.();
+  const property = kind === "book" ? id : rest.at(-1);
+  return record && property ? [record as Record<string, unknown>, property] : undefined;
+}
+
+function onInput(shop: Workshop, event: Event): void {
+  const { editor, section, isComposing } = shop;
+  const field = event.target as HTMLInputElement;
+  if (!editor || isComposing) return;
+  if ("search" in field.dataset) filterEntries(section, editor.draft.book, field.value);
+  const path = field.dataset.path;
+  if (!path) return;
+  // Another window may have put its own book there since this page was drawn.
+  const isNew = meetNewBook(editor);
+  const { book } = editor.draft;
+  if (path.startsWith("site.")) updateSiteField(book, path.slice("site.".length), field);
+  else if (!writeField(book, path, field)) return;
+  const title = path === "book.title" && section.querySelector("[data-title]");
+  if (title) title.textContent = field.value || "未命名世界";
+  const [kind, id = "", name] = path.split(".");
+  const label = kind === "node" && name === "title" && section.querySelector(`[data-node-title="${CSS.escape(id)}"]`);
+  if (label) label.textContent = field.value || "未命名节点";
+  changed(shop, { isDrawn: isNew || name === "ending" });
+}
+
+/** False when what the field edits has gone. */
+export function writeField(
+  book: Book,
+  path: string,
+  { type, checked, value }: Pick<HTMLInputElement, "type" | "checked" | "value">,
+): boolean {
+  const target = targetOf(book, path);
+  if (!target) return false;
+  const [record, name] = target;
+  const before = record[name];
+  const next = type === "checkbox" ? checked : name === "tags" || name === "aliases" ? lists(value) : value;
+  if (next === "" && bindings.includes(name as never)) delete record[name];
+  else record[name] = next;
+  const opening = openingOf(book);
+  const { siteConfig: config } = book;
+  const isStatement = !!opening && record === (opening as object) && name === "text" && config;
+  if (isStatement && (!config.opening_statement || config.opening_statement === before))
+    config.opening_statement = next;
+  return true;
+}
+
+function filterEntries(section: HTMLElement, { worldEntries = [] }: Book, text: string): void {
+  const term = text.trim().toLowerCase();
+  for (const entry of worldEntries) {
+    const row = section.querySelector<HTMLElement>(`[data-entry="${CSS.escape(entry.id)}"]`);
+    if (row) row.hidden = !entryWords(entry).includes(term);
+  }
+}
+
+async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> {
+  const { ctx, editor } = shop;
+  const { check, file } = field.dataset;
+  if (!editor) return;
+  const { draft } = editor;
+  if (check === "encounters" || check === "media") {
+    const node = nodeOf(draft.book, editor.nodeId);
+    if (!node) return;
+    const others = (node[check] ?? []).filter(id => id !== field.value);
+    node[check] = field.checked ? [...others, field.value] : others;
+    changed(shop);
+  }
+  if (!file || !field.files?.length) return;
+  try {
+    const assets = await Promise.all([...field.files].map(readAsset));
+    field.value = "";
+    const { book } = draft;
+    const [purpose, id] = file.split(".");
+    const person = book.characters.find(one => one.id === id);
+    if (purpose === "cover") book.cover = assets[0]?.data;
+    else if (purpose === "avatar" && person) person.avatar = assets[0]?.data;
+    else if (purpose === "asset") book.assets = [...(book.assets ?? []), ...assets];
+    else throw new Error("这个角色已经移除。");
+    // The author may have gone to another draft while a large file was read.
+    if (shop.editor === editor) changed(shop, { isDrawn: true });
+    else await ctx.save();
+  } catch (error) {
+    field.value = "";
+    showFailure(ctx, error);
+  }
+}
+
+const removals = {
+  "del-node": "移除此节点，同时移除指向它的选项。",
+  "del-person": "移除此角色及剧情节点中的相遇引用。",
+  "del-asset": "移除此素材及剧情节点中的引用。",
+};
+
+async function confirmRemoval(title: string, note: string, label: string): Promise<boolean> {
+  return (await ask(title, html`<p>${note}</p>`, [cancel, ["remove", label, true]])) === "remove";
+}
+
+function actsOf(shop: Workshop) {
+  const { ctx } = shop;
+  const { db } = ctx;
+
+  const enter = (draft: Draft) => {
+    shop.editor = open(draft);
+    render(shop);
+  };
+  const begin = async (draft: Draft) => {
+    await ctx.writes.insert(db.drafts, draft);
+    enter(draft);
+    changed(shop);
+  };
+  const withEditor = (act: (editor: DraftEditor, id: string) => unknown) => (id: string) =>
+    shop.editor && act(shop.editor, id);
+  /** For what changes the book and has to be seen. */
+  const edit = (act: (book: Book, id: string, editor: DraftEditor) => unknown) =>
+    withEditor(async (editor, id) => {
+      if ((await act(editor.draft.book, id, editor)) === false) return;
+      changed(shop, { isDrawn: true });
+    });
+  const removal = (key: keyof typeof removals, remove: (book: Book, id: string) => unknown) =>
+    withEditor(async (editor, id) => {
+      if (!(await confirmRemoval("确认移除", removals[key], "确认移除"))) return;
+      if (remove(editor.draft.book, id) === false) return;
+      nodeSelected(editor);
+      changed(shop, { isDrawn: true });
+    });
+  const nodeSelected = (editor: DraftEditor) => {
+    const { book } = editor.draft;
+    if (!book.nodes.some(({ id }) => id === editor.nodeId)) editor.nodeId = book.opening ?? "";
+  };
+  const mode = (name: Draft["mode"]) =>
+    withEditor(editor => {
+      const { draft } = editor;
+      draft.mode = name;
+      if (draft.book.siteConfig) draft.book.siteConfig.source_mode = name;
+      if (name === "simple" && advancedTabs.includes(editor.tab as never)) editor.tab = "details";
+      changed(shop, { isDrawn: true });
+    });
+  const siteRow = (action: "add" | "up" | "down") =>
+    edit((book, id) => {
+      const row = changeSiteRow(book, action, id);
+      if (row) requestAnimationFrame(() => openRow(shop.section, row));
+    });
+  const step = (direction: "undo" | "redo") =>
+    withEditor(editor => {
+      if (stepBack(editor, direction)) changed(shop, { isDrawn: true, isStep: false });
+    });
+  const help = (
+    kind: HelpKind,
+    find: (book: Book, id: string) => { title: string; record?: object; property: string },
+  ) =>
+    withEditor((editor, id) => {
+      const { draft } = editor;
+      const now = () => find(draft.book, id);
+      const target: HelpTarget = {
+        title: now().title,
+        read() {
+          const { record, property } = now();
+          return record && String((record as Record<string, unknown>)[property] ?? "");
+        },
+        write(text) {
+          const { record, property } = now();
+          if (record) (record as Record<string, unknown>)[property] = text;
+        },
+      };
+      const box = shop.section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
+      const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
+      const done = () =>
+        shop.editor?.draft === draft ? changed(shop, { isDrawn: true }) : void ctx.save().catch(() => {});
+      aiHelp(ctx, draft.book, { target, done, selection, kind, scope: shop.section });
+    });
+  const versionNamed = ({ draft }: DraftEditor, version: string) =>
+    versionsOf(ctx, draft.book).find(book => String(book.version) === version);
+  const redrawn = () => {
+    if (shop.editor) changed(shop, { isDrawn: true });
+  };
+
+  return {
+    new: () => begin(ordinaryDraft("simple")),
+    "new-advanced": () => begin(ordinaryDraft("advanced")),
+    template: () => begin(starterDraft()),
+    async "site-import"() {
+      const file = await ctx.api.openText({ extensions: ["json"] });
+      if (file) await begin(importWebsiteConfig(file.text));
+    },
+    async import() {
+      await ctx.importWorld();
+      render(shop);
+    },
+    edit(id: string) {
+      const draft = db.drafts.find(one => one.id === id);
+      if (draft) enter(draft);
+    },
+    "edit-shelf": async (id: string) => enter(await ensureStudioDraft(ctx, id)),
+    async copy(id: string) {
+      const book = latestBooks(db.books).find(one => one.id === id);
+      if (book) await begin(remix(book));
+    },
+
+    back: withEditor(async () => {
+      clearTimeout(shop.timer);
+      await ctx.save();
+      shop.editor = undefined;
+      render(shop);
+    }),
+    tab: withEditor((editor, id) => {
+      editor.tab = id as EditorTab;
+      render(shop);
+      shop.section.querySelector<HTMLElement>(".la-tabs [aria-current]")?.focus({ preventScroll: true });
+    }),
+    simple: mode("simple"),
+    advanced: mode("advanced"),
+    undo: step("undo"),
+    redo: step("redo"),
+    duplicate: withEditor(({ draft }) => begin(duplicate(draft))),
+    checkpoint: withEditor(({ draft }) => {
+      draft.checkpoint = cloneTree(draft.book);
+      changed(shop, { isDrawn: true, isStep: false });
+      ctx.toast("已保留草稿恢复点。");
+    }),
+    restore: withEditor(async editor => {
+      const note = html`<p>当前修改可通过撤销取回。</p>`;
+      if ((await ask("恢复草稿", note, [cancel, ["restore", "恢复", true]])) !== "restore") return;
+      restoreCheckpoint(editor);
+      changed(shop, { isDrawn: true, isStep: false });
+    }),
+
+    "select-node": withEditor((editor, id) => {
+      editor.nodeId = id;
+      render(shop);
+    }),
+    "add-node": edit((book, _id, editor) => {
+      editor.nodeId = addNode(book).id;
+    }),
+    "add-path": edit((book, id, editor) => {
+      const node = nodeOf(book, id);
+      if (node) editor.nodeId = addNext(book, node).id;
+    }),
+    "del-node": removal("del-node", removeNode),
+    "add-choice": edit((book, id) => {
+      const node = nodeOf(book, id);
+      if (node) addChoice(node);
+    }),
+    "del-choice": edit((book, place, { nodeId }) => {
+      nodeOf(book, nodeId)?.choices.splice(Number(place), 1);
+    }),
+    flags: withEditor(({ draft, nodeId }, place) => {
+      const choiceNow = () => {
+        const choice = draft.book.nodes.find(({ id }) => id === nodeId)?.choices[Number(place)];
+        if (!choice) throw new Error("这个选项已经移除。");
+        return choice;
+      };
+      editFlags(ctx, choiceNow, redrawn);
+    }),
+
+    "add-person": edit(addPerson),
+    "del-person": removal("del-person", removePerson),
+    "clear-avatar": edit((book, id) => {
+      delete book.characters.find(one => one.id === id)?.avatar;
+    }),
+    "clear-cover": edit(book => {
+      book.cover = "";
+    }),
+    "del-asset": removal("del-asset", removeAsset),
+
+    ai: help("开场候选", ({ nodes }, id) => {
+      const record = nodes.find(one => one.id === id);
+      return { title: record?.title ?? "", record, property: "text" };
+    }),
+    "ai-person": help("人物语气", ({ characters }, id) => {
+      const record = characters.find(one => one.id === id);
+      return { title: record?.name ?? "", record, property: "description" };
+    }),
+    "ai-entry": help("世界设定", ({ worldEntries }, id) => {
+      const record = worldEntries?.find(one => one.id === id);
+      return { title: record?.name ?? "", record, property: "text" };
+    }),
+
+    "site-ai": withEditor(({ draft }) => websiteAssistant(ctx, draft, () => draft.book, redrawn)),
+    "site-add": siteRow("add"),
+    "site-up": siteRow("up"),
+    "site-down": siteRow("down"),
+    "site-remove": withEditor(async ({ draft }, id) => {
+      if (!(await confirmRemoval("移除创作条目", "移除后可以撤销。", "移除"))) return;
+      changeSiteRow(draft.book, "remove", id);
+      redrawn();
+    }),
+    "site-widget": withEditor(({ draft }) => tryWidget(ctx, draft.book)),
+    "site-export": withEditor(({ draft }) => exportConfig(ctx, draft)),
+
+    preview: withEditor(({ draft }) => preview(ctx, draft)),
+    "preview-here": withEditor(({ draft }, id) => preview(ctx, draft, id)),
+    "site-play": withEditor(async ({ draft }) => {
+      await ctx.save();
+      readerPreview(ctx, draft.book);
+    }),
+
+    validate: withEditor(async editor => {
+      await validateDraft(editor);
+      render(shop);
+    }),
+    publish: withEditor(async editor => {
+      await publishDraft(ctx, editor).finally(() => render(shop));
+    }),
+    locate: withEditor((editor, place) => {
+      locateError(editor, Number(place));
+      render(shop);
+      shop.section.querySelector<HTMLElement>("[data-panel] :is(input:not([type=file]), textarea)")?.focus();
+    }),
+    export: withEditor(({ draft }) => writeWorld(ctx, draft.book)),
+    "export-version": withEditor((editor, version) => {
+      const book = versionNamed(editor, version);
+      return book && writeWorld(ctx, book);
+    }),
+    "inspect-version": withEditor((editor, version) => {
+      const book = versionNamed(editor, version);
+      if (book) showVersion(ctx, book);
+    }),
+    ...Object.fromEntries(
+      ruleTools.map(key => [key, withEditor(({ draft }, id) => rulesAction(ctx, key, id, () => draft.book, redrawn))]),
+    ),
+  };
+}
+
+const ruleTools = [
+  ...["openings", "identity", "entry", "panel", "narration", "batch", "compare", "legacy"].map(name => `rules-${name}`),
+  ...["identity", "entry", "panel"].map(name => `rules-remove-${name}`),
+];
+
+/** Shows a new or moved row, ready to be written in. */
+function openRow(section: HTMLElement, id: string): void {
+  const row = section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(id)}"]`);
+  if (!row) return;
+  row.open = true;
+  row.querySelector<HTMLElement>("input, textarea")?.focus();
+}
+
+function tryWidget(ctx: PageContext, book: Book): void {
+  const widget = openingWidget(book);
+  if (!widget?.html.trim()) {
+    ctx.toast("请先填写开场 HTML。");
+    return;
+  }
+  openSiteWidget(ctx, {
+    ...widget,
+    title: "草稿开场组件",
+    initialState: {},
+    onApply: text => ctx.toast(`返回的开场内容：${text}`),
+  });
+}
+
+/** What the importers of such files still take. */
+const MOST_LENGTH = 32 * 1024 * 1024;
+
+async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
+  const text = JSON.stringify(websiteConfig({ ...draft, book: await portableWorld(draft.book) }), null, 2);
+  if (text.length > MOST_LENGTH) {
+    const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
+    if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;
+  }
+  const name = `${startOf((draft.book.title || "作品").replace(/[<>:/\\|?*"]/g, "_"), 80)}.json`;
+  if (await ctx.api.saveText({ name, text, extensions: ["json"] })) ctx.toast("已导出网站配置。");
+}

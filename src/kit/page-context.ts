@@ -36,7 +36,7 @@ export interface PageContext {
   restore(token: string): Promise<void>;
   mountCharacterStudio(host: HTMLElement): void;
   /** Asks how a playthrough of a book begins; `open` receives the id of the new save. */
-  startPlaythrough(book: Book, open: (saveId: string) => unknown): void;
+  startPlaythrough(page: PageContext, book: Book, open: (saveId: string) => unknown): unknown;
   /** Draws the reader of a save into the root of a page. */
   showReader(page: PageContext, save: Save, nav: ReaderNav): void;
   openCompanion(bondId: string, voice?: boolean): Promise<void>;

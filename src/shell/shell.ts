@@ -109,7 +109,7 @@ async function start(parts: ShellParts): Promise<void> {
     openCompanion: async () => {
       throw new Error("请先从存档邀请角色，或恢复已归档的羁绊。");
     },
-    startPlaythrough: (book, open) => void parts.startPlaythrough(ctx, book, open),
+    startPlaythrough: parts.startPlaythrough,
     showReader: parts.showReader,
   };
 

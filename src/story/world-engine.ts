@@ -126,7 +126,8 @@ function applyEffects(flags: Flags, effects: Effects | undefined): Flags {
   return Object.fromEntries(next) as Flags;
 }
 
-function readEffects(effects: unknown): { set: Fields; add: Fields } {
+/** The flags that a choice sets and adds to, whichever form its book has. */
+export function readEffects(effects: unknown): { set: Fields; add: Fields } {
   if (Array.isArray(effects)) return { set: Object.fromEntries(effects.map(key => [key, true])), add: {} };
   if (!isRecord(effects)) return { set: {}, add: {} };
   const { set, add } = effects;

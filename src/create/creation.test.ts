@@ -1,0 +1,205 @@
+import { expect, test } from "vitest";
+import type { Book, Choice, Draft, Save } from "../../contract/library";
+import { smallBook } from "../story/fixtures";
+import { validateWorld } from "../story/package-world";
+import { advance, availableChoices, startSave } from "../story/world-engine";
+import { addNext, addNode, duplicate, remix, removeAsset, removeNode, removePerson, starterDraft } from "./book-edits";
+import { applyRulesText, rulesText } from "./choice-conditions";
+import { writeField } from "./create";
+import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touchDraft } from "./draft-editor";
+import { closedChoices, flagChanges } from "./playtest";
+import { locateError, movedSave } from "./publish-draft";
+import { changeSiteRow, updateSiteField } from "./site-form";
+import { applyProposal, proposal } from "./website-assistant";
+import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
+
+const text = (value: string, type = "text") => ({ type, value, checked: false });
+
+test("thirty steps lead back and forth, and a new one ends the way forth", () => {
+  const draft = starterDraft();
+  const editor = openEditor(draft);
+  for (let step = 1; step <= 31; step++) {
+    draft.book.title = `第 ${step} 稿`;
+    recordStep(editor);
+  }
+  while (stepBack(editor, "undo"));
+  expect([draft.book.title, editor.redo.length]).toEqual(["第 1 稿", 30]);
+  stepBack(editor, "redo");
+  expect(draft.book.title).toBe("第 2 稿");
+  recordStep(editor);
+  expect(stepBack(editor, "redo")).toBe(false);
+});
+
+test("a book that another window has put there isn't undone, and its versions are counted once a burst", () => {
+  const draft = { ...starterDraft(), replicaStudio: { version: 4 } } as Draft;
+  const editor = openEditor(draft, "scene", "boat");
+  draft.book.title = "改";
+  recordStep(editor);
+  touchDraft(editor);
+  touchDraft(editor);
+  expect(draft.replicaStudio?.version).toBe(5);
+  draft.book = { ...draft.book, title: "工坊里的新稿" };
+  expect([meetNewBook(editor), editor.tab, editor.nodeId, stepBack(editor, "undo")]).toEqual([
+    true,
+    "scene",
+    "boat",
+    false,
+  ]);
+  expect(draft.book.title).toBe("工坊里的新稿");
+});
+
+test("a restored draft can be had back as it was", () => {
+  const draft = starterDraft();
+  const editor = openEditor(draft);
+  draft.checkpoint = structuredClone(draft.book);
+  draft.book.title = "改过";
+  recordStep(editor);
+  restoreCheckpoint(editor);
+  expect(draft.book.title).toBe("渡口的旧车票");
+  stepBack(editor, "undo");
+  expect(draft.book.title).toBe("改过");
+});
+
+test("what is removed is named nowhere any more, and the book stays one that can be published", () => {
+  const { book } = starterDraft();
+  expect(validateWorld(book).errors).toEqual([]);
+  const next = addNext(book, addNode(book));
+  book.openingMode = "select";
+  book.openings = [{ nodeId: "opening", label: "渡口" }];
+  Object.assign(book, { assets: [{ id: "fog", name: "雾", type: "image/png", data: "" }], sceneArt: "fog" });
+  (book.nodes[1] as Book["nodes"][number]).media = ["fog"];
+  removeAsset(book, "fog");
+  removePerson(book, "keeper");
+  removeNode(book, "opening");
+  expect(JSON.stringify(book)).not.toMatch(/"fog"|"keeper"|"opening":"opening"|"nodeId":"opening"/);
+  expect([book.openingMode, book.opening]).toEqual(["fixed", "boat"]);
+  for (const id of ["boat", "shore", next.id]) removeNode(book, id);
+  expect(removeNode(book, book.nodes[0]?.id ?? "")).toBe(false);
+});
+
+test("a remix and a copy name what they come from", () => {
+  expect(() => remix(smallBook({ allowRemix: false }))).toThrow("此作品未开放普通作品改编。");
+  const draft = remix(smallBook({ version: "2.3" }));
+  expect([draft.book.version, draft.book.source?.version, draft.id === draft.book.id]).toEqual(["1.0.0", "2.3", true]);
+  expect(duplicate(draft).book).toMatchObject({ title: `${draft.book.title} · 副本`, source: { id: draft.id } });
+});
+
+test("fields write to what they name, also when it has moved, and to nothing that has gone", () => {
+  const { book } = starterDraft();
+  book.siteConfig = { opening_statement: "" };
+  book.nodes.reverse();
+  writeField(book, "node.opening.text", text("雾起。"));
+  expect(book.siteConfig.opening_statement).toBe("雾起。");
+  writeField(book, "book.tags", text("雾， 港、,"));
+  writeField(book, "choice.opening.1.label", text("离开"));
+  expect([book.tags, book.nodes.at(-1)?.choices[1]?.label]).toEqual([["雾", "港"], "离开"]);
+  expect(writeField(book, "person.gone.name", text("甲"))).toBe(false);
+});
+
+test("settings of the studio keep their types, the opening and the identity form in step", () => {
+  const { book } = starterDraft();
+  const opening = book.nodes[0] as Book["nodes"][number];
+  updateSiteField(book, "memory_limit", text("12", "number"));
+  updateSiteField(book, "completion_params.temperature", text("0.8", "number"));
+  updateSiteField(book, "suggested_questions", text("等船\n\n 回家 "));
+  opening.text = "";
+  updateSiteField(book, "opening_statement", text("雾起。"));
+  expect(book).toMatchObject({
+    suggestedActions: ["等船", "回家"],
+    siteConfig: { memory_limit: 12, completion_params: { temperature: 0.8 } },
+  });
+  expect(opening.text).toBe("雾起。");
+  updateSiteField(book, "memory_limit", text("", "number"));
+  expect(book.siteConfig).not.toHaveProperty("memory_limit");
+  expect(changeSiteRow(book, "add", "pre_chat_form")).toBe("pre_chat_form.0");
+  updateSiteField(book, "pre_chat_form.0.key", text("name"));
+  updateSiteField(book, "pre_chat_form.0.label", text("姓名"));
+  expect(book.identityFields).toMatchObject([{ sourceKey: "name", label: "姓名" }]);
+  changeSiteRow(book, "remove", "pre_chat_form.0");
+  expect(book.identityFields).toEqual([]);
+  changeSiteRow(book, "add", "workflow");
+  changeSiteRow(book, "add", "workflow");
+  expect([changeSiteRow(book, "up", "workflow.0"), changeSiteRow(book, "down", "workflow.0")]).toEqual([
+    "workflow.0",
+    "workflow.1",
+  ]);
+});
+
+test("conditions of every older form are edited as values", () => {
+  const choice: Choice = { label: "登船", to: "boat", requires: ["票"], effects: { 票: false } };
+  const rules = rulesText(choice);
+  expect([rules.requires, rules.set].map(one => JSON.parse(one))).toEqual([{ 票: true }, { 票: false }]);
+  expect(() => applyRulesText(choice, { ...rules, add: '{"信任":"1"}' })).toThrow("增减值应为数字。");
+  applyRulesText(choice, { ...rules, add: '{"信任":1}' });
+  expect(choice).toMatchObject({ requires: { 票: true }, effects: { set: { 票: false }, add: { 信任: 1 } } });
+  applyRulesText(choice, { requires: "", set: "", add: "" });
+  expect(choice).toEqual({ label: "登船", to: "boat" });
+});
+
+test("rules are applied as a whole or not at all, and nothing points at a removed entry", () => {
+  const { book } = starterDraft();
+  expect(() => applyRules(book, { openingMode: "select", openings: [] })).toThrow();
+  expect(book.openingMode).toBeUndefined();
+  const entries = readBatch('[{"id":"a","name":"北堤","text":"堤。"},{"name":"白礁","text":"礁。","refs":["a"]}]');
+  applyRules(book, { worldEntries: entries });
+  removeRule(book, "rules-remove-entry", "a");
+  expect(book.worldEntries).toMatchObject([{ name: "白礁", refs: [] }]);
+  expect(() => readBatch("{}")).toThrow("请输入条目数组。");
+  expect(
+    readLegacy('{"entries":[{"name":1,"content":"旧"}],"messages":[{"role":"user","content":"话"}]}').entries,
+  ).toMatchObject([
+    { name: "1", text: "旧" },
+    { name: "历史对话 · user", visibility: "private" },
+  ]);
+  expect(differences(starterDraft().book, { ...starterDraft().book, id: "x", title: "新", nodes: [] })).toContain(
+    "剧情 · 3 → 0",
+  );
+});
+
+test("an answer in a code fence is read, and what wasn't asked for is left", () => {
+  const raw =
+    '```json\n{"update":{"name":"雾港","world":[{"name":"堤","content":"旧堤","keywords":["堤","岸"]},{"name":""}]}}\n```';
+  const found = proposal(raw, "all");
+  expect(found.world).toMatchObject([{ name: "堤", keywords: "堤，岸", probability: 100 }]);
+  expect(() => proposal(raw, "summary")).toThrow("候选未包含所选字段，请修改要求后重试。");
+  const { book } = starterDraft();
+  applyProposal(book, { ...found, opening: "雾起。" });
+  expect(book).toMatchObject({
+    title: "雾港",
+    nodes: [{ text: "雾起。" }, {}, {}],
+    siteConfig: { opening_statement: "雾起。" },
+  });
+});
+
+test("a playtest tells what changed and what is closed", () => {
+  const { book } = starterDraft();
+  const [opening, boat] = book.nodes as [Book["nodes"][number], Book["nodes"][number]];
+  opening.choices.push({ label: "独自划船", to: "boat", requires: { oars: true } });
+  Object.assign(boat, { ending: false, choices: [{ label: "返回", to: "opening", requires: ["ticket"] }] });
+  const save = startSave(book, "试", "旅人", "opening");
+  expect(closedChoices(save)).toEqual(["独自划船 · oars 需要 true，当前 null"]);
+  advance(save, availableChoices(save)[0] as Choice);
+  expect([flagChanges(save), closedChoices(save)]).toEqual(["ticket：null → true", []]);
+});
+
+test("a playthrough moves to another version only when nothing that it has seen is missing there", () => {
+  const { book } = starterDraft();
+  const save = startSave(book, "一", "旅人", "opening");
+  const next = { ...structuredClone(book), version: "1.0.1" };
+  expect(movedSave(save, next)).toMatchObject({ version: "1.0.1", name: "一 · v1.0.1", parent: { saveId: save.id } });
+  expect(() => movedSave(save, { ...next, characters: [] })).toThrow("新版本缺少已访问节点或角色");
+  expect((save as Save).version).toBe("1.0.0");
+});
+
+const complaints: [error: string, tab: string][] = [
+  ["节点「登船」没有正文。", "scene"],
+  ["世界条目标识重复。", "structure"],
+  ["作品中有无效素材。", "media"],
+  ["缺少作品名称。", "details"],
+];
+test.each(complaints)("%s is put right under %s", (error, tab) => {
+  const editor = openEditor(starterDraft());
+  editor.report = { errors: [error], warnings: [] };
+  locateError(editor, 0);
+  expect(editor.tab).toBe(tab);
+});

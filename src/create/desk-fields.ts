@@ -1,0 +1,69 @@
+import { html, type Markup, trusted } from "../kit/markup";
+
+/** Fields of the writing desk: the name in the margin, what is written in the column. */
+
+export interface FieldOptions {
+  /** What the value is: a short setting, a text for the model, a text that players read, or code. */
+  kind?: "line" | "hand" | "book" | "code" | "number";
+  hint?: string;
+  /** Stands under the name. */
+  note?: string;
+  rows?: number;
+  most?: number;
+  range?: [least: number, most: number, step?: number];
+  /** Beside the name. */
+  tools?: Markup;
+}
+
+/** `path` names what the field edits. */
+export function deskField(path: string, label: string, value: unknown, options: FieldOptions = {}): Markup {
+  return html`<div class="st-field" data-key="${path}">${deskLabel(label, path, options)}${control(path, value, options)}</div>`;
+}
+
+export const deskLabel = (label: string, path: string, { note, tools }: FieldOptions = {}): Markup =>
+  html`<div class="st-label"><label for="${idOf(path)}"><b>${label}</b></label>${note && html`<small>${note}</small>`}${tools}</div>`;
+
+export function control(
+  path: string,
+  value: unknown,
+  { kind = "line", hint, rows, most, range }: FieldOptions = {},
+): Markup {
+  const shared = html`id="${idOf(path)}" data-path="${path}" translate="no" placeholder="${hint}" ${most && html`maxlength="${most}"`}`;
+  if (kind === "number") {
+    const [least, largest, step = 1] = range ?? [];
+    return html`<input class="st-short" type="number" ${shared} min="${least}" max="${largest}" step="${step}" value="${value}">`;
+  }
+  if (kind === "line") return html`<input ${shared} value="${value}">`;
+  return html`<textarea class="st-sheet ${kind}" ${shared} style="--rows:${rows ?? 3}">${value}</textarea>`;
+}
+
+export type Option = [value: string, label: unknown];
+
+export const deskSelect = (path: string, label: string, value: unknown, options: Option[]): Markup =>
+  html`<div class="st-field" data-key="${path}">${deskLabel(label, path)}${select(path, value, options)}</div>`;
+
+export const select = (path: string, value: unknown, options: Option[]): Markup =>
+  html`<select id="${idOf(path)}" data-path="${path}">${options.map(
+    ([key, label]) =>
+      html`<option value="${key}" ${String(value ?? "") === key && trusted("selected")}>${label}</option>`,
+  )}</select>`;
+
+export const deskTick = (path: string, label: string, isTicked: unknown): Markup =>
+  html`<label class="st-tick"><input type="checkbox" data-path="${path}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
+
+/** A heading over the fields that belong together. */
+export const section = (title: string, note = "", tools?: Markup): Markup =>
+  html`<div class="la-section"><div><h2>${title}</h2>${note && html`<p class="la-note">${note}</p>`}</div>${
+    tools && html`<div class="ui-actions">${tools}</div>`
+  }</div>`;
+
+export const act = (
+  name: string,
+  label: unknown,
+  id: unknown = "",
+  kind = "text",
+  extra: Markup | false = false,
+): Markup =>
+  html`<button type="button" class="l-btn ${kind}" data-act="${name}" data-id="${id}" ${extra}>${label}</button>`;
+
+const idOf = (path: string): string => `desk-${path}`;

@@ -1,0 +1,101 @@
+import { cloneTree } from "../../contract/clone-tree";
+import type { Book, Draft } from "../../contract/library";
+import { editorSnapshot } from "../story/author-model";
+import type { ValidationReport } from "../story/package-world";
+import { stamp } from "../story/world-engine";
+
+export const simpleTabs = ["details", "site-world", "site-other", "scene", "people", "media", "publish"] as const;
+export const advancedTabs = ["site-workflow", "structure"] as const;
+export type EditorTab = (typeof simpleTabs)[number] | (typeof advancedTabs)[number];
+
+/** An open draft, and the way back through what was done to it. */
+export interface DraftEditor {
+  draft: Draft;
+  tab: EditorTab;
+  /** Id of the selected node. */
+  nodeId: string;
+  report: ValidationReport | null;
+  undo: Book[];
+  redo: Book[];
+  /** The book as it stood after the last recorded change. */
+  last: Book;
+  /** The draft's book when it was last looked at; another window can put a new one in its place. */
+  book: Book;
+  /** The studio's record that this burst of changes has raised already. */
+  raised?: Draft["replicaStudio"];
+}
+
+const MOST_STEPS = 30;
+
+export function openEditor(draft: Draft, tab: EditorTab = "details", nodeId?: string): DraftEditor {
+  const { book } = draft;
+  book.assets ??= [];
+  book.characters ??= [];
+  const isThere = book.nodes.some(({ id }) => id === nodeId);
+  return {
+    draft,
+    tab: isTabOf(draft, tab) ? tab : "details",
+    nodeId: (isThere ? nodeId : book.opening) ?? "",
+    report: null,
+    undo: [],
+    redo: [],
+    last: editorSnapshot(book),
+    book,
+  };
+}
+
+export const isTabOf = ({ mode }: Pick<Draft, "mode">, tab: unknown): tab is EditorTab =>
+  simpleTabs.includes(tab as never) || (mode === "advanced" && advancedTabs.includes(tab as never));
+
+/** Counts what has just been done to the book as one step. */
+export function recordStep(editor: DraftEditor): void {
+  editor.undo.push(editor.last);
+  if (editor.undo.length > MOST_STEPS) editor.undo.shift();
+  editor.redo = [];
+  editor.last = editorSnapshot(editor.draft.book);
+}
+
+/** The draft has changed: its time, the studio's count of its versions, and what a check has found no longer hold. */
+export function touchDraft(editor: DraftEditor): void {
+  const { draft } = editor;
+  draft.updatedAt = stamp();
+  editor.report = null;
+  if (!draft.replicaStudio || draft.replicaStudio === editor.raised) return;
+  draft.replicaStudio = { ...draft.replicaStudio, version: (draft.replicaStudio.version ?? 1) + 1 };
+  editor.raised = draft.replicaStudio;
+}
+
+/** Goes one step back or forth. False when there is none. */
+export function stepBack(editor: DraftEditor, direction: "undo" | "redo"): boolean {
+  const book = editor[direction].pop();
+  if (!book) return false;
+  editor[direction === "undo" ? "redo" : "undo"].push(editorSnapshot(editor.draft.book));
+  replaceBook(editor, book);
+  return true;
+}
+
+export function replaceBook(editor: DraftEditor, book: Book): void {
+  editor.draft.book = book;
+  editor.book = book;
+  editor.last = editorSnapshot(book);
+  if (!book.nodes.some(({ id }) => id === editor.nodeId)) editor.nodeId = book.opening ?? book.nodes[0]?.id ?? "";
+}
+
+/** Brings back the restore point; the book of now can be had again by a step back. */
+export function restoreCheckpoint(editor: DraftEditor): void {
+  const { checkpoint } = editor.draft;
+  if (!checkpoint) return;
+  const before = editorSnapshot(editor.draft.book);
+  replaceBook(editor, cloneTree(checkpoint));
+  editor.nodeId = editor.draft.book.opening ?? "";
+  editor.undo.push(before);
+  editor.redo = [];
+}
+
+/** True when another window has put its own book into the draft: steps from before would take its work away. */
+export function meetNewBook(editor: DraftEditor): boolean {
+  if (editor.draft.book === editor.book) return false;
+  const { draft, tab, nodeId } = editor;
+  Object.assign(editor, openEditor(draft, tab, nodeId));
+  return true;
+}

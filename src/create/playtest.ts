@@ -1,0 +1,183 @@
+import { cloneTree } from "../../contract/clone-tree";
+import type { Choice, Draft, Flags, Save } from "../../contract/library";
+import { openDialog } from "../kit/dialogs";
+import { failureText } from "../kit/failures";
+import { fill, html, type Markup, runActs } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { plainProse } from "../kit/reply-text";
+import { parseFlagText } from "../story/author-model";
+import { matchedEntries } from "../story/author-rules";
+import { publicWorld } from "../story/package-world";
+import { playedConfig, siteAction, siteDisplay } from "../story/site-story";
+import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../story/world-engine";
+import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
+import { act } from "./desk-fields";
+import { mediaHTML } from "./draft-views";
+
+/** A playthrough that only its author sees, with the way back through its steps. */
+interface Playtest {
+  save: Save;
+  /** Turns that there were before each step. */
+  steps: number[];
+  call?: AbortController;
+}
+
+/** Steps through a draft, and shows what the story knows at each step. */
+export function preview(ctx: PageContext, draft: Draft, startId?: string): void {
+  if (draft.book.nodes.length === 0) throw new Error("请先添加节点。");
+  const book = publicWorld(draft.book);
+  if (startId) book.opening = startId;
+  const fresh = () => startSave(book, "草稿试玩", book.playerIdentity || "旅人", book.opening);
+  const test: Playtest = { save: fresh(), steps: [] };
+  const box = openDialog(html`
+    <dialog class="l-dialog la-playtest" aria-labelledby="playtest-title" tabindex="-1">
+      <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+      <div class="dlg-body"></div>
+    </dialog>`);
+  const body = box.querySelector(".dlg-body") as HTMLElement;
+  const field = (name: string) => body.querySelector<HTMLTextAreaElement>(`[name=${name}]`)?.value.trim() ?? "";
+  box.addEventListener("close", () => test.call?.abort());
+
+  const draw = (problem = "") =>
+    fill(body, html`${view(test, draft)}${problem && html`<p class="ui-error" role="alert">${problem}</p>`}`);
+  /** Whatever goes wrong leaves the test where it is. */
+  const step = (run: (id: string) => unknown) => async (id: string) => {
+    try {
+      await run(id);
+      draw();
+    } catch (error) {
+      if (box.open) draw(failureText(error));
+    }
+  };
+
+  async function play(kind: "manual" | "model"): Promise<void> {
+    const { save } = test;
+    const before = latestTurn(save);
+    let action = field("action");
+    if (!action) throw new Error("请输入测试行动。");
+    let result = field("result");
+    const config = playedConfig(book);
+    if (kind === "model") {
+      test.call?.abort();
+      const { signal } = (test.call = new AbortController());
+      for (const button of body.querySelectorAll<HTMLButtonElement>("[data-act]")) button.disabled = true;
+      const { connections } = ctx.db.settings;
+      result = await generateStory(save, action, {}, { chat: ctx.api.chat, connections, signal });
+      if (!box.open) return;
+    } else if (config) action = siteAction(config, action);
+    test.steps.push(save.turns.length);
+    extend(save, action, result, kind, before.id);
+  }
+
+  runActs(ctx, body, {
+    choose: step(index => {
+      const choice = availableChoices(test.save)[Number(index)];
+      if (!choice) return;
+      test.steps.push(test.save.turns.length);
+      advance(test.save, choice);
+    }),
+    "play-manual": step(() => play("manual")),
+    "play-model": step(() => play("model")),
+    "apply-flags": step(() => {
+      latestTurn(test.save).flags = parseFlagText(field("flags"));
+    }),
+    rewind: step(() => {
+      test.save.turns.length = test.steps.pop() ?? test.save.turns.length;
+    }),
+    resume: step(() => {
+      if (draft.testSession) Object.assign(test, { save: cloneTree(draft.testSession), steps: [] });
+    }),
+    keep: step(async () => {
+      await ctx.writes.change(draft, { testSession: cloneTree(test.save) });
+      ctx.toast("测试档已独立保存。");
+    }),
+    restart: step(() => Object.assign(test, { save: fresh(), steps: [] })),
+    end: () => box.close(),
+  });
+  draw();
+}
+
+function view({ save, steps }: Playtest, draft: Draft): Markup {
+  const { book } = save;
+  const node = nodeAt(save);
+  const turn = latestTurn(save);
+  const people = (node.encounters ?? []).map(id => book.characters.find(one => one.id === id)?.name ?? "缺失角色");
+  const assets = (node.media ?? []).map(id => book.assets?.find(one => one.id === id));
+  const open = availableChoices(save);
+  const ways = sceneEnded(node)
+    ? html`<p class="la-note">已抵达结局</p>`
+    : open.length > 0
+      ? html`<div class="wr-choices">${open.map(({ label }, index) => html`<button type="button" data-act="choose" data-id="${index}" translate="no">${label || "无标题选项"}</button>`)}</div>`
+      : (sceneMode(book, node) === "choice" || node.choices.length > 0) &&
+        html`<p class="la-note">当前没有满足条件的选项。</p>`;
+  return html`
+    <p class="l-muted" translate="no">${book.title || "未命名世界"}</p>
+    <h3 translate="no">${node.title || "未命名节点"}</h3>
+    <div class="wr-prose" translate="no">${plainProse(siteDisplay(book, turn.text) || "此节点尚未填写正文。")}</div>
+    <div class="la-media">${assets.map(mediaHTML)}</div>
+    ${people.length > 0 && html`<p class="la-note"><span>在此相遇</span> · <span translate="no">${people.join("、")}</span></p>`}
+    ${ways}
+    ${
+      hasFreeAction(book, node) &&
+      html`<details class="la-fold"><summary>测试自由行动</summary><div class="la-form">
+        <label class="ui-field"><span>你的行动</span><input name="action" translate="no"></label>
+        <label class="ui-field"><span>手写结果</span><textarea class="st-sheet book" name="result" style="--rows:2" translate="no"></textarea></label>
+        <div class="ui-actions">${act("play-manual", "推进手写回合", "", "")}${act("play-model", "测试模型叙事", "", "")}</div>
+      </div></details>`
+    }
+    <details class="la-fold"><summary>试玩变量</summary>${inside(save)}</details>
+    <div class="ui-actions la-publish">
+      ${steps.length > 0 && act("rewind", "返回上一步")}${draft.testSession && act("resume", "继续测试档")}${act("keep", "保存测试档")}${act("restart", "重新试玩")}${act("end", "结束试玩", "", "gold")}
+    </div>`;
+}
+
+/** What a reader never sees: flags and what changed them, closed ways, and the lore that the model would get. */
+function inside(save: Save): Markup {
+  const { book } = save;
+  const node = nodeAt(save);
+  const { flags, text, action } = latestTurn(save);
+  const entries = matchedEntries(book, `${text} ${action}`, flags, { audience: "model" }).map(({ name }) => name);
+  const { style, perspective } = book.narration ?? {};
+  const rows: [label: string, value: string][] = [
+    ["状态变化：", flagChanges(save)],
+    ["未开放选项：", closedChoices(save).join("；")],
+    ["命中条目：", entries.join("、")],
+    ["叙事设置：", [sceneMode(book, node), style, perspective].filter(Boolean).join(" / ")],
+  ];
+  return html`
+    <pre translate="no">${JSON.stringify(flags, null, 2)}</pre>
+    ${rows.map(([label, value]) => html`<p class="la-note"><span>${label}</span>${value ? html`<span translate="no">${value}</span>` : "无"}</p>`)}
+    <div class="la-form">
+      <label class="ui-field"><span>测试变量</span><input name="flags" value="${JSON.stringify(flags)}" translate="no"></label>
+      <div>${act("apply-flags", "应用测试变量", "", "small")}</div>
+    </div>`;
+}
+
+const shown = (value: unknown): string => JSON.stringify(value ?? null);
+
+export function flagChanges({ turns }: Pick<Save, "turns">): string {
+  const now: Flags = turns.at(-1)?.flags ?? {};
+  const before: Flags = turns.at(-2)?.flags ?? {};
+  return Object.keys(now)
+    .filter(name => shown(now[name]) !== shown(before[name]))
+    .map(name => `${name}：${shown(before[name])} → ${shown(now[name])}`)
+    .join("；");
+}
+
+/** The ways that the node has and the reader doesn't, with what is missing. */
+export function closedChoices(save: Save): string[] {
+  const open = new Set(availableChoices(save));
+  const { flags } = latestTurn(save);
+  return nodeAt(save)
+    .choices.filter(choice => !open.has(choice))
+    .map(choice => {
+      const missing = Object.entries(needs(choice)).filter(([name, value]) => flags[name] !== value);
+      const reasons = missing.map(([name, value]) => `${name} 需要 ${shown(value)}，当前 ${shown(flags[name])}`);
+      return `${choice.label} · ${reasons.join("、")}`;
+    });
+}
+
+function needs({ requires }: Choice): Flags {
+  const names = typeof requires === "string" ? [requires] : requires;
+  return Array.isArray(names) ? Object.fromEntries(names.map(name => [name, true])) : (names ?? {});
+}

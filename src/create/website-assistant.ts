@@ -1,0 +1,174 @@
+import type { ModelMessage } from "../../contract/bridge";
+import type { Book, Draft } from "../../contract/library";
+import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import { whileResting } from "../kit/dialogs";
+import { failureText } from "../kit/failures";
+import { html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { dialog } from "../kit/world-ui";
+import { startOf } from "../story/plain-text";
+import { websiteConfig } from "../story/website-export";
+import { openingOf } from "../story/world-engine";
+
+const fields = {
+  name: "作品名称",
+  summary: "简介",
+  description: "详细介绍",
+  pre_prompt: "主提示词",
+  opening: "开场白",
+  suggested: "建议行动",
+  world: "世界书条目",
+  pre_text: "前置词",
+  post_text: "后置词",
+};
+type FieldName = keyof typeof fields;
+const names = Object.keys(fields) as FieldName[];
+
+export type Proposal = Partial<Record<Exclude<FieldName, "suggested" | "world">, string>> & {
+  suggested?: string[];
+  world?: Fields[];
+};
+
+const SYSTEM =
+  "根据互动作品与用户要求生成候选，只输出 JSON 对象。字段可为 name、summary、description、pre_prompt、opening、suggested（字符串数组）、world（含 name、keywords、content 的数组）、pre_text、post_text。仅返回请求字段。";
+
+/** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
+export function proposal(raw: string, target: string): Proposal {
+  const answer: unknown = JSON.parse(
+    raw
+      .trim()
+      .replace(/^```(?:json)?\s*/i, "")
+      .replace(/```$/, ""),
+  );
+  const record = isRecord(answer) ? answer : {};
+  const values = [record.update, record.payload].find(isRecord) ?? record;
+  const found: Proposal = {};
+  for (const name of names) {
+    const value = values[name];
+    if (target !== "all" && target !== name) continue;
+    if (name === "suggested" && Array.isArray(value)) {
+      const texts = value.filter((one): one is string => typeof one === "string" && one.trim() !== "");
+      if (texts.length > 0) found.suggested = texts.slice(0, 10).map(text => startOf(text, 500));
+    } else if (name === "world" && Array.isArray(value)) {
+      const rows = value.filter(isRecord).filter(row => textOf(row.name).trim() && textOf(row.content).trim());
+      if (rows.length > 0) found.world = rows.slice(0, 40).map(worldRow);
+    } else if (name !== "suggested" && name !== "world" && typeof value === "string" && value.trim())
+      found[name] = startOf(value.trim(), name === "name" ? 250 : 40_000);
+  }
+  if (Object.keys(found).length === 0) throw new Error("候选未包含所选字段，请修改要求后重试。");
+  return found;
+}
+
+const worldRow = ({ name, keywords, content }: Fields): Fields => ({
+  name: startOf(textOf(name), 250),
+  keywords: startOf(Array.isArray(keywords) ? keywords.map(textOf).join("，") : textOf(keywords), 2000),
+  content: startOf(textOf(content), 30_000),
+  trigger_scope: "user",
+  match_mode: "or",
+  impact_scope: ["prompt"],
+  probability: 100,
+});
+
+export function applyProposal(book: Book, { name, summary, world, suggested, opening, ...texts }: Proposal): void {
+  const config = (book.siteConfig = isRecord(book.siteConfig) ? book.siteConfig : {});
+  if (name) book.title = name;
+  if (summary) book.summary = summary;
+  if (world) config.world_book = [...(Array.isArray(config.world_book) ? config.world_book : []), ...world];
+  if (suggested) {
+    config.suggested_questions = suggested;
+    book.suggestedActions = [...suggested];
+  }
+  if (opening) {
+    config.opening_statement = opening;
+    const node = openingOf(book);
+    if (node) node.text = opening;
+  }
+  if (texts.description) config.source_description = texts.description;
+  for (const key of ["pre_prompt", "pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
+}
+
+function describe(found: Proposal): string {
+  const value = (name: FieldName) => {
+    if (name === "suggested") return found.suggested?.join("\n");
+    if (name === "world") return found.world?.map(row => `${row.name} · ${row.content}`).join("\n");
+    return found[name];
+  };
+  return names
+    .filter(name => found[name])
+    .map(name => `${fields[name]}\n${value(name)}`)
+    .join("\n\n");
+}
+
+/** Writes the main fields of a work with a model. `bookNow` finds the book again when a proposal is taken. */
+export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => Book, done: () => void): void {
+  let pending: Proposal | undefined;
+  let talk: ModelMessage[] = [];
+  const box = dialog(
+    ctx,
+    "AI 创作助手",
+    html`<div class="la-form">
+      <label class="ui-field"><span>填充范围</span><select name="range"><option value="all">整部作品</option>${names.map(name => html`<option value="${name}">${fields[name]}</option>`)}</select></label>
+      <label class="ui-field"><span>写作模型</span><select name="model"><option value="">跟随创作设置</option>${ctx.db.settings.connections.map(({ id, name, model }) => html`<option value="${id}" translate="no">${name || model}</option>`)}</select></label>
+      <label class="ui-field"><span>创作想法或修改要求</span><textarea class="st-sheet" name="wish" translate="no"></textarea></label>
+      <div class="ui-actions"><button type="button" class="l-btn" data-ask>生成方案</button></div>
+      <p class="l-muted" role="status"></p>
+      <label class="ui-field" data-review hidden><span>候选方案</span><textarea class="st-sheet book" name="review" readonly translate="no"></textarea></label>
+    </div>`,
+    () => {
+      if (!pending) throw new Error("请先生成方案。");
+      applyProposal(bookNow(), pending);
+      done();
+    },
+    "采用候选",
+  );
+  const find = <Kind extends HTMLElement>(selector: string) => box.querySelector(selector) as Kind;
+  const [range, model] = [find<HTMLSelectElement>("[name=range]"), find<HTMLSelectElement>("[name=model]")];
+  const [wish, review] = [find<HTMLTextAreaElement>("[name=wish]"), find<HTMLTextAreaElement>("[name=review]")];
+  const [button, take] = [find<HTMLButtonElement>("[data-ask]"), find<HTMLButtonElement>("[type=submit]")];
+  const say = (text: string) => void (find("[role=status]").textContent = text);
+  const abort = new AbortController();
+  const show = (found?: Proposal) => {
+    pending = found;
+    take.hidden = !found;
+    find("[data-review]").hidden = !found;
+    review.value = found ? describe(found) : "";
+  };
+
+  async function request(): Promise<void> {
+    if (!wish.value.trim()) return wish.focus();
+    range.disabled = true;
+    show();
+    say("正在生成候选…");
+    try {
+      const { name, summary, description, config } = websiteConfig({ ...draft, book: bookNow() });
+      const { pre_prompt, opening_statement: opening, suggested_questions: suggested } = config;
+      const work = { name, summary, description, pre_prompt, opening, suggested };
+      const question: ModelMessage = {
+        role: "user",
+        content: JSON.stringify({ 字段: range.value, 作品: work, 要求: wish.value }),
+      };
+      const answer = await ctx.api.chat({
+        purpose: "create",
+        connectionId: model.value || undefined,
+        messages: [{ role: "system", content: SYSTEM }, ...talk.slice(-8), question],
+        signal: abort.signal,
+      });
+      const found = proposal(answer, range.value);
+      talk.push(question, { role: "assistant", content: JSON.stringify(found) });
+      show(found);
+      wish.value = "";
+      say("可采用候选，也可补充要求继续修改。");
+    } catch (error) {
+      if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`);
+    }
+    range.disabled = false;
+  }
+  button.addEventListener("click", () => void whileResting(button, request));
+  range.addEventListener("change", () => {
+    talk = [];
+    show();
+    say("");
+  });
+  box.addEventListener("close", () => abort.abort());
+  show();
+}

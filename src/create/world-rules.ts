@@ -1,0 +1,402 @@
+import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
+import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
+import { failureText } from "../kit/failures";
+import { html, type Markup, trusted } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+import { tick } from "../kit/world-ui";
+import { parseFlagText } from "../story/author-model";
+import { checkRules } from "../story/author-rules";
+import { isSameJson } from "../story/media-json";
+import { publicWorld, uid } from "../story/package-world";
+import { ask, authorForm, cancel } from "./author-dialogs";
+import { act, type Option, section } from "./desk-fields";
+
+const visibilities: Option[] = [
+  ["public", "玩家与叙事者"],
+  ["narrator", "仅叙事者"],
+  ["private", "仅作者"],
+];
+const sceneModes: Option[] = [
+  ["choice", "手写分支"],
+  ["mixed", "手写与自由行动"],
+  ["free", "自由叙事"],
+];
+const openingModes: Option[] = [
+  ["fixed", "固定开场"],
+  ["select", "玩家选择"],
+  ["random", "随机开场"],
+];
+const themes: Option[] = [
+  ["inherit", "默认主题"],
+  ["paper", "纸本"],
+  ["night", "夜读"],
+];
+const nameIn = (options: Option[], value: unknown, usual: string): string =>
+  String(options.find(([key]) => key === value)?.[1] ?? usual);
+
+/** The tab of openings, identity, lore and panels. Rows carry the id of what they show. */
+export function structure(book: Book): Markup {
+  const { openings = [], identityFields = [], worldEntries = [], panels = [], narration = {}, theme } = book;
+  const row = (title: string, text: string, tools: Markup, key = "", isAuthors = true) => html`
+    <div class="ui-line" data-key="${key}" data-entry="${key}">
+      <div><b ${isAuthors && trusted('translate="no"')}>${title}</b><small ${isAuthors && trusted('translate="no"')}>${text}</small></div>
+      <div class="ui-actions">${tools}</div>
+    </div>`;
+  const tools = (kind: string, id: unknown) =>
+    html`${act(`rules-${kind}`, "编辑", id)}${act(`rules-remove-${kind}`, "移除", id)}`;
+  const entry = ({ id, name, visibility, keywords = [] }: WorldEntry) =>
+    row(
+      name,
+      [nameIn(visibilities, visibility, "玩家与叙事者"), keywords.join("、")].filter(Boolean).join(" · "),
+      html`${act("ai-entry", "辅助写作", id)}${tools("entry", id)}`,
+      id,
+    );
+  const labels = openings.map(({ label }) => label).join(" / ");
+  const voice = [narration.style, narration.perspective, nameIn(themes, theme, "默认主题")].filter(Boolean).join(" · ");
+  return html`
+    ${section("开场与身份", "", act("rules-identity", "添加身份字段"))}
+    ${row(nameIn(openingModes, book.openingMode, "固定开场"), labels || "使用作品资料中的开场节点", act("rules-openings", "配置开场"), "openings", !!labels)}
+    ${identityFields.map(({ id, label, options }) => row(label, options?.join(" / ") || "自由填写", tools("identity", id), id))}
+    ${section("世界条目", "", html`${act("rules-batch", "批量导入")}${act("rules-entry", "添加条目")}`)}
+    ${
+      worldEntries.length > 0
+        ? html`<input type="search" data-search aria-label="搜索条目" placeholder="查找名称、别名或正文" translate="no">${worldEntries.map(entry)}`
+        : html`<p class="la-note">可记录地点、组织、背景与叙事线索。</p>`
+    }
+    ${section("状态面板", "", act("rules-panel", "添加面板"))}
+    ${panels.length === 0 && html`<p class="la-note">将物品、任务或关系值绑定到读者可见的状态面板。</p>`}
+    ${panels.map(({ title, items }, index) => row(title, items.map(({ label }) => label).join("、"), tools("panel", index), `panel-${index}`))}
+    ${section("叙事与阅读")}
+    ${row(nameIn(sceneModes, narration.mode, "手写与自由行动"), voice, act("rules-narration", "配置叙事"), "narration")}
+    ${section("制作工具", "", html`${act("rules-legacy", "转换旧作资料")}${act("rules-compare", "比较发行版本")}`)}`;
+}
+
+/** What the search for an entry looks at. */
+export const entryWords = ({ name, text, aliases = [] }: WorldEntry): string =>
+  [name, text, ...aliases].join(" ").toLowerCase();
+
+export const lists = (text: unknown): string[] =>
+  textOf(text)
+    .split(/[,，、\n]/)
+    .map(piece => piece.trim())
+    .filter(Boolean);
+
+/** Lays changes over a book, if its rules hold afterwards. */
+export function applyRules(book: Book, patch: Partial<Book>): void {
+  const problems = checkRules({ ...book, ...patch });
+  if (problems.length > 0) throw new Error(problems.join("\n"));
+  Object.assign(book, patch);
+}
+
+/** The book as it is when the author confirms: it may have been replaced under an open dialog. */
+type BookNow = () => Book;
+
+const read = (form: FormData, name: string): string => textOf(form.get(name)).trim();
+const line = (name: string, label: string, value: unknown = ""): Markup =>
+  html`<label class="ui-field"><span>${label}</span><input name="${name}" value="${value}" translate="no"></label>`;
+const area = (name: string, label: string, value: unknown = "", rows = 3): Markup =>
+  html`<label class="ui-field"><span>${label}</span><textarea name="${name}" rows="${rows}" translate="no">${value}</textarea></label>`;
+const choose = (name: string, label: string, options: Option[], value: unknown): Markup =>
+  html`<label class="ui-field"><span>${label}</span><select name="${name}">${options.map(
+    ([key, text]) => html`<option value="${key}" ${key === value && trusted("selected")}>${text}</option>`,
+  )}</select></label>`;
+
+const replaced = <Item>(list: Item[], at: number, item: Item): Item[] =>
+  at < 0 ? [...list, item] : list.map((one, index) => (index === at ? item : one));
+
+/** Runs one tool of the tab. `id` names the row that it concerns; without one, something is added. */
+export async function rulesAction(
+  ctx: PageContext,
+  key: string,
+  id: string,
+  bookNow: BookNow,
+  done: () => void,
+): Promise<void> {
+  const book = bookNow();
+  const open = (title: string, body: Markup, edit: (form: FormData, book: Book) => Partial<Book>) =>
+    authorForm(
+      ctx,
+      title,
+      html`<div class="la-form">${body}</div>`,
+      form => {
+        applyRules(bookNow(), edit(form, bookNow()));
+        done();
+      },
+      "应用设置",
+    );
+  switch (key) {
+    case "rules-openings":
+      return void open("开场配置", openingsForm(book), readOpenings);
+    case "rules-identity":
+      return void open("身份字段", identityForm(book.identityFields?.find(one => one.id === id)), (form, now) =>
+        readIdentity(form, now, id),
+      );
+    case "rules-entry":
+      return void open("世界条目", entryForm(book, id), (form, now) => readEntry(form, now, id));
+    case "rules-panel":
+      return void open("状态面板", panelForm(book.panels?.[Number(id || -1)]), (form, now) => ({
+        panels: replaced(now.panels ?? [], id ? Number(id) : -1, readPanel(form)),
+      }));
+    case "rules-narration":
+      return void open("叙事设置", narrationForm(book), readNarration);
+    case "rules-batch":
+      return void open("批量导入条目", area("json", "条目 JSON 数组", EXAMPLE, 8), (form, now) => ({
+        worldEntries: [...(now.worldEntries ?? []), ...readBatch(read(form, "json"))],
+      }));
+    case "rules-legacy":
+      return convertLegacy(ctx, bookNow, done);
+    case "rules-compare":
+      return compareVersions(ctx, book);
+    case "rules-remove-entry":
+    case "rules-remove-identity":
+    case "rules-remove-panel": {
+      const answer = await ask("移除配置", html`<p>确认从草稿中移除这一项？</p>`, [cancel, ["remove", "移除", true]]);
+      if (answer !== "remove") return;
+      removeRule(bookNow(), key, id);
+      done();
+    }
+  }
+}
+
+export function removeRule(book: Book, key: string, id: string): void {
+  if (key === "rules-remove-panel") book.panels = book.panels?.filter((_, index) => String(index) !== id);
+  if (key === "rules-remove-identity") book.identityFields = book.identityFields?.filter(one => one.id !== id);
+  if (key !== "rules-remove-entry") return;
+  book.worldEntries = book.worldEntries?.filter(one => one.id !== id);
+  for (const entry of book.worldEntries ?? []) if (entry.refs) entry.refs = entry.refs.filter(one => one !== id);
+}
+
+const openingsForm = ({ nodes, openings = [], openingMode = "fixed" }: Book): Markup => html`
+  ${choose("mode", "开场方式", openingModes, openingMode)}
+  ${nodes.map(({ id, title }) => {
+    const opening = openings.find(({ nodeId }) => nodeId === id);
+    return html`<fieldset><legend translate="no">${title}</legend>${tick(`use.${id}`, html`<span>使用此开场</span>`, !!opening)}${line(`label.${id}`, "选项名称", opening?.label ?? title)}</fieldset>`;
+  })}`;
+
+const readOpenings = (form: FormData, { nodes }: Book): Partial<Book> => ({
+  openingMode: read(form, "mode") as Book["openingMode"],
+  openings: nodes
+    .filter(({ id }) => form.has(`use.${id}`))
+    .map(({ id }) => ({ nodeId: id, label: read(form, `label.${id}`) })),
+});
+
+const identityForm = (field?: IdentityField): Markup => html`
+  ${line("label", "字段名称", field?.label)}
+  ${area("options", "可选值（留空可自由填写）", field?.options?.join("\n"))}
+  ${tick("required", html`<span>开局必填</span>`, field?.required)}`;
+
+/** What ties the field to the opening form stays with it. */
+function readIdentity(form: FormData, { identityFields = [] }: Book, id: string): Partial<Book> {
+  const at = identityFields.findIndex(one => one.id === id);
+  const field = {
+    ...(identityFields[at] ?? { id: uid("identity") }),
+    label: read(form, "label"),
+    options: lists(form.get("options")),
+    required: form.has("required"),
+  };
+  return { identityFields: replaced(identityFields, at, field) };
+}
+
+function entryForm({ worldEntries = [] }: Book, id: string): Markup {
+  const entry = worldEntries.find(one => one.id === id);
+  const others = worldEntries.filter(one => one.id !== id);
+  return html`
+    ${line("name", "名称", entry?.name)}
+    ${line("aliases", "别名", entry?.aliases?.join("，"))}
+    ${area("text", "已知信息", entry?.text, 5)}
+    ${area("hidden", "隐藏信息", entry?.hidden, 2)}
+    ${line("keywords", "触发关键词（留空表示始终匹配）", entry?.keywords?.join("，"))}
+    ${area("requires", "触发条件", JSON.stringify(entry?.requires ?? {}, null, 2), 2)}
+    <label class="ui-field"><span>优先级</span><input name="priority" type="number" step="any" value="${entry?.priority ?? 0}"></label>
+    ${choose("visibility", "可见范围", visibilities, entry?.visibility ?? "public")}
+    ${others.length > 0 && html`<fieldset><legend>关联条目</legend>${others.map(one => tick(`ref.${one.id}`, html`<span translate="no">${one.name}</span>`, entry?.refs?.includes(one.id)))}</fieldset>`}`;
+}
+
+function readEntry(form: FormData, { worldEntries = [] }: Book, id: string): Partial<Book> {
+  const at = worldEntries.findIndex(one => one.id === id);
+  const entry: WorldEntry = {
+    ...(worldEntries[at] ?? { id: uid("entry") }),
+    name: read(form, "name"),
+    aliases: lists(form.get("aliases")),
+    text: read(form, "text"),
+    hidden: read(form, "hidden"),
+    keywords: lists(form.get("keywords")),
+    requires: parseFlagText(read(form, "requires")),
+    priority: Number(read(form, "priority")),
+    visibility: read(form, "visibility") as WorldEntry["visibility"],
+    refs: worldEntries.filter(one => form.has(`ref.${one.id}`)).map(one => one.id),
+  };
+  return { worldEntries: replaced(worldEntries, at, entry) };
+}
+
+const panelForm = (panel?: Panel): Markup => html`
+  ${line("title", "面板名称", panel?.title)}
+  ${area("items", "每行填写「变量名 = 显示名称」", panel?.items.map(({ key, label }) => `${key} = ${label}`).join("\n"), 5)}`;
+
+export function readPanel(form: FormData): Panel {
+  const rows = read(form, "items").split("\n");
+  const items = rows
+    .filter(row => row.trim())
+    .map(row => {
+      const at = row.indexOf("=");
+      const [key, label] = [row.slice(0, Math.max(at, 0)).trim(), row.slice(at + 1).trim()];
+      if (!key) throw new Error("每行需要变量名和显示名称。");
+      return { key, label };
+    });
+  return { title: read(form, "title"), items };
+}
+
+function narrationForm({ narration = {}, theme, language, instructions }: Book): Markup {
+  return html`
+    ${choose("mode", "叙事方式", sceneModes, narration.mode ?? "mixed")}
+    ${choose("theme", "正文主题", themes, theme ?? "inherit")}
+    ${line("perspective", "叙事视角", narration.perspective)}${line("style", "文风", narration.style)}
+    ${area("structure", "回复结构", narration.structure, 2)}
+    <label class="ui-field"><span>记忆预算（轮）</span><input name="memoryBudget" type="number" value="${narration.memoryBudget ?? 15}"></label>
+    <label class="ui-field"><span>作品语言</span><input name="language" value="${language}" placeholder="zh-CN" translate="no"></label>
+    ${area("instructions", "游玩说明", instructions)}`;
+}
+
+const readNarration = (form: FormData, book: Book): Partial<Book> => ({
+  theme: read(form, "theme") as Book["theme"],
+  // Nothing is stored that the author hasn't chosen.
+  ...((read(form, "language") || book.language !== undefined) && { language: read(form, "language") }),
+  instructions: read(form, "instructions"),
+  narration: {
+    mode: read(form, "mode") as Narration["mode"],
+    perspective: read(form, "perspective"),
+    style: read(form, "style"),
+    structure: read(form, "structure"),
+    memoryBudget: Number(read(form, "memoryBudget")),
+  },
+});
+
+const EXAMPLE = JSON.stringify(
+  [{ name: "北堤", text: "渡船靠岸的地方，退潮时露出三级台阶。", keywords: ["北堤"] }],
+  null,
+  2,
+);
+
+function parse(text: string, what: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error(`${what} 需要有效的 JSON。`, { cause });
+  }
+}
+
+export function readBatch(text: string): WorldEntry[] {
+  const rows = parse(text, "条目");
+  if (!isRecords(rows)) throw new Error("请输入条目数组。");
+  return rows.map(row => ({ ...row, id: row.id || uid("entry") }) as WorldEntry);
+}
+
+interface Converted {
+  title: string;
+  summary: string;
+  entries: WorldEntry[];
+}
+
+/** What an older work leaves that still means something. */
+export function readLegacy(text: string): Converted {
+  const work = parse(text, "旧作");
+  if (!isRecord(work)) throw new Error("请输入旧作对象。");
+  const rowsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+  const entries = rowsIn(work.entries).flatMap(({ name, text, content }): WorldEntry[] => {
+    const words = text ?? content;
+    return typeof words === "string"
+      ? [{ id: uid("entry"), name: textOf(name) || "旧条目", text: words, keywords: [] }]
+      : [];
+  });
+  for (const { role, content } of rowsIn(work.messages)) {
+    if (typeof content !== "string") continue;
+    const name = `历史对话 · ${textOf(role) || "未署名"}`;
+    entries.push({ id: uid("entry"), name, text: content, keywords: [], visibility: "private" });
+  }
+  const summary = typeof work.description === "string" ? work.description : "";
+  if (entries.length === 0 && !summary) throw new Error("未发现可转换的简介、条目或对话。");
+  return { title: textOf(work.title) || "未命名旧作", summary, entries };
+}
+
+function convertLegacy(ctx: PageContext, bookNow: BookNow, done: () => void): void {
+  authorForm(
+    ctx,
+    "旧作资料转换",
+    area("json", "旧作 JSON：支持 title、description、entries 和 messages", "", 7),
+    async form => {
+      const { title, summary, entries } = readLegacy(read(form, "json"));
+      const report = html`
+        <p><span>来源：</span><span translate="no">${title}</span></p>
+        <p>可加入 ${entries.length} 条资料。历史对话将标注为作者专用。原背包与人物记忆缺少可靠状态，保留为缺失。</p>`;
+      if ((await ask("转换报告", report, [cancel, ["add", "加入草稿", true]])) !== "add") return;
+      const book = bookNow();
+      applyRules(book, {
+        worldEntries: [...(book.worldEntries ?? []), ...entries],
+        ...(!book.summary && summary && { summary }),
+      });
+      done();
+    },
+    "应用设置",
+  );
+}
+
+const partNames: Record<string, string> = {
+  title: "名称",
+  version: "版本",
+  summary: "简介",
+  author: "作者",
+  nodes: "剧情",
+  characters: "人物",
+  assets: "素材",
+  cover: "封面",
+  identityFields: "身份字段",
+  worldEntries: "世界条目",
+  panels: "状态面板",
+  narration: "叙事设置",
+  openings: "开场",
+  theme: "正文主题",
+  allowRemix: "改编授权",
+  releaseNotes: "更新说明",
+  source: "来源作品",
+};
+
+/** What differs between a published version and the draft, a line a part. */
+export function differences(version: Book, draft: Book): string[] {
+  const [before, after] = [publicWorld(version), publicWorld(draft)] as unknown as [Fields, Fields];
+  return [...new Set([...Object.keys(before), ...Object.keys(after)])]
+    .filter(key => !isSameJson(before[key], after[key]))
+    .map(key => {
+      const [old, now] = [before[key], after[key]];
+      const name = Object.hasOwn(partNames, key) ? partNames[key] : key;
+      return Array.isArray(now) ? `${name} · ${Array.isArray(old) ? old.length : 0} → ${now.length}` : `${name}`;
+    });
+}
+
+function compareVersions(ctx: PageContext, book: Book): void {
+  const versions = ctx.db.books.filter(({ id }) => id === book.id);
+  if (versions.length === 0) {
+    ctx.toast("暂无可比较的发行版本。");
+    return;
+  }
+  const options = versions.map(({ version }, index): Option => [String(index), `v${version}`]);
+  const box = authorForm(
+    ctx,
+    "版本差异",
+    html`${choose("version", "比较版本", options, "0")}<ul class="la-differences" role="status"></ul>`,
+  );
+  const select = box.querySelector("select") as HTMLSelectElement;
+  const list = box.querySelector("ul") as HTMLElement;
+  const show = () => {
+    const version = versions[Number(select.value)];
+    try {
+      const found = version ? differences(version, book) : [];
+      list.innerHTML = String(
+        html`${(found.length ? found : ["两个版本的内容相同。"]).map(text => html`<li>${text}</li>`)}`,
+      );
+    } catch (error) {
+      list.textContent = failureText(error);
+    }
+  };
+  select.addEventListener("change", show);
+  show();
+}

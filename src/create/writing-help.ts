@@ -1,0 +1,154 @@
+import type { Book } from "../../contract/library";
+import { whileResting } from "../kit/dialogs";
+import { failureText } from "../kit/failures";
+import { element, html } from "../kit/markup";
+import type { PageContext } from "../kit/page-context";
+
+export type HelpKind = "开场候选" | "人物语气" | "世界设定" | "校对建议";
+const kinds: HelpKind[] = ["开场候选", "人物语气", "世界设定", "校对建议"];
+
+/** A text of the draft. It is found again whenever it is read or written: undo and other windows replace the book. */
+export interface HelpTarget {
+  title: string;
+  /** Undefined when the text has gone. */
+  read(): string | undefined;
+  write(text: string): void;
+}
+
+interface HelpOptions {
+  target: HelpTarget;
+  done(): void;
+  /** What is selected in the text; without it the whole text is meant. */
+  selection?: { start: number; end: number };
+  kind?: HelpKind;
+  /** The page that offered the help. */
+  scope: HTMLElement;
+}
+
+const GONE = "原文所在的位置已被移除，建议仍保留在这里，可以复制。";
+
+/** Asks a model for passages, lets the author compare and change them, and puts one into the draft. */
+export function aiHelp(
+  ctx: PageContext,
+  book: Book,
+  { target, done, selection, kind = "开场候选", scope }: HelpOptions,
+): HTMLDialogElement {
+  const start = target.read() ?? "";
+  const slice = selection && selection.end > selection.start ? selection : { start: 0, end: start.length };
+  const quoted = start.slice(slice.start, slice.end);
+  const box = element<HTMLDialogElement>(html`
+    <dialog class="l-dialog la-floating" aria-label="辅助写作">
+      <header><h2>辅助写作</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+      <div class="dlg-body la-form">
+        <p class="la-note">生成建议时会将作品名称、当前节点正文和写作要求发给已配置的模型。</p>
+        <label class="ui-field"><span>候选类型</span><select name="kind">${kinds.map(one => html`<option ${one === kind && "selected"}>${one}</option>`)}</select></label>
+        <label class="ui-field"><span>写作要求</span><textarea class="st-sheet" name="wish" style="--rows:2" placeholder="例如：保持悬疑气氛，补写窗外的声音。" translate="no"></textarea></label>
+        <div class="ui-actions"><button type="button" class="l-btn gold" data-ask>生成建议</button></div>
+        <p class="l-muted" role="status"></p>
+        <div class="la-form" data-answer hidden>
+          <label class="ui-field"><span>比较候选</span><select name="candidate"></select></label>
+          <details class="la-fold"><summary>对照原稿</summary><blockquote class="wr-prose" translate="no">${quoted}</blockquote><p data-now translate="no"></p></details>
+          <label class="ui-field"><span>建议正文（可编辑）</span><textarea class="st-sheet book" name="text" style="--rows:5" translate="no"></textarea></label>
+          <div class="ui-actions">
+            <button type="button" class="l-btn text" data-drop>放弃建议</button>
+            <button type="button" class="l-btn" data-replace>替换选中原文</button>
+            <button type="button" class="l-btn" data-append>${kind === "开场候选" ? "追加到节点正文" : "追加到当前条目"}</button>
+          </div>
+        </div>
+      </div>
+    </dialog>`);
+  const find = <Kind extends HTMLElement>(selector: string) => box.querySelector(selector) as Kind;
+  const [status, answer, now] = [find("[role=status]"), find("[data-answer]"), find("[data-now]")];
+  const [wish, text] = [find<HTMLTextAreaElement>("[name=wish]"), find<HTMLTextAreaElement>("[name=text]")];
+  const [choice, type] = [find<HTMLSelectElement>("[name=candidate]"), find<HTMLSelectElement>("[name=kind]")];
+  const say = (message: string) => void (status.textContent = message);
+  const candidates: string[] = [];
+  const abort = new AbortController();
+
+  async function request(): Promise<void> {
+    if (!wish.value.trim()) {
+      say("请先填写写作要求。");
+      wish.focus();
+      return;
+    }
+    say("正在生成建议…");
+    try {
+      const content = [
+        `作品：《${book.title}》`,
+        `条目或场景：${target.title}`,
+        `目标原文：${quoted}`,
+        `类型：${type.value}`,
+        `写作要求：${wish.value}`,
+      ].join("\n");
+      const reply = await ctx.api.chat({
+        purpose: "create",
+        signal: abort.signal,
+        messages: [
+          { role: "system", content: SYSTEM },
+          { role: "user", content },
+        ],
+      });
+      if (!reply.trim()) throw new Error("模型返回了空内容。");
+      candidates.push(reply);
+      choice.append(new Option(`候选 ${candidates.length}`, String(candidates.length - 1), false, true));
+      text.value = reply;
+      answer.hidden = false;
+      const current = target.read();
+      const isSame = current === start || (current === undefined && !start);
+      say(isSame ? "草稿尚未变更。" : "生成期间原稿有改动，请对照后采纳。");
+      now.textContent = isSame ? "" : `当前手稿：${current ?? ""}`;
+    } catch (error) {
+      if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`);
+    }
+  }
+
+  /** Writes into the draft as it is now. */
+  function take(change: (current: string, words: string) => string | undefined): void {
+    const words = text.value.trim();
+    const current = target.read();
+    if (!words) return;
+    if (current === undefined) {
+      say(GONE);
+      return;
+    }
+    const next = change(current, words);
+    if (next === undefined) return;
+    target.write(next);
+    done();
+    box.close();
+  }
+
+  const on = (selector: string, act: () => unknown) => find(selector).addEventListener("click", () => void act());
+  on("[data-close]", () => box.close());
+  on("[data-drop]", () => box.close());
+  on("[data-ask]", () => whileResting(find<HTMLButtonElement>("[data-ask]"), request));
+  on("[data-append]", () => take((current, words) => (current ? `${current}\n\n${words}` : words)));
+  on("[data-replace]", () =>
+    take((current, words) => {
+      if (current === start) return start.slice(0, slice.start) + words + start.slice(slice.end);
+      say("原稿已有改动。可对照后追加建议，或重新选取当前原文。");
+      now.textContent = `当前手稿：${current}`;
+      find<HTMLDetailsElement>("details").open = true;
+      return undefined;
+    }),
+  );
+  choice.addEventListener("change", () => void (text.value = candidates[Number(choice.value)] ?? ""));
+  text.addEventListener("input", () => void (candidates[Number(choice.value)] = text.value));
+
+  // The help belongs to its page: it goes when the author goes elsewhere.
+  const watcher = new MutationObserver(() => {
+    if (!scope.isConnected || scope.closest("[hidden]")) box.close();
+  });
+  watcher.observe(document.body, { subtree: true, childList: true, attributes: true, attributeFilter: ["hidden"] });
+  box.addEventListener("close", () => {
+    watcher.disconnect();
+    abort.abort();
+    box.remove();
+  });
+  document.body.append(box);
+  box.show();
+  wish.focus();
+  return box;
+}
+
+const SYSTEM = "你是互动小说作者的中文写作助手。根据给定场景与作者要求提出可直接采用的正文，保留角色和剧情事实。";

@@ -1,0 +1,122 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Draft, Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { seedBooks } from "../src/story/seed";
+import { type Driven, drive, newProfile } from "./harness";
+import { type ModelService, startModelService } from "./model-service";
+
+const profile = newProfile();
+let service: ModelService;
+let driven: Driven;
+let page: Page;
+
+beforeAll(async () => {
+  service = await startModelService();
+  const library = openLibrary(profile);
+  library.save({
+    books: seedBooks,
+    saves: [],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings: {
+      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
+    } as unknown as Settings,
+  });
+  library.close();
+  driven = await drive({ profile });
+  page = driven.page;
+  await page.keyboard.press("Control+k");
+  await page.getByText("本地世界书工具").click();
+});
+afterAll(async () => {
+  await driven?.remove();
+  await service?.close();
+});
+
+const press = (name: string | RegExp) =>
+  page
+    .getByRole("button", { name, exact: typeof name === "string" })
+    .first()
+    .click();
+const tab = (name: string) => page.locator(".la-tabs").getByRole("button", { name, exact: true }).click();
+const field = (label: string) => page.getByRole("textbox", { name: label, exact: true });
+const saved = () => page.getByText("草稿已保存").waitFor();
+const stored = (): Promise<Draft> => page.evaluate(async () => (await desktop.load()).db?.drafts.at(-1) as Draft);
+
+test("a branching story is written from the starter, tried, undone and published", async () => {
+  await page.getByText("写下你的第一个开场").waitFor();
+  await driven.screenshot("create-desk");
+  await press(/渡口的旧车票/);
+  await page.getByRole("heading", { name: "渡口的旧车票" }).waitFor();
+  await driven.screenshot("create-details");
+  await tab("剧情");
+  await driven.screenshot("create-scene");
+  await press(/^登船/);
+  await field("正文").fill("汽笛响过三声，船离了岸。");
+  await press("撤销");
+  await expect.poll(() => field("正文").inputValue()).toBe("汽笛响起，你登上最后一班船。");
+  await press("重做");
+  await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。");
+  await saved();
+  expect((await stored()).book.nodes[1]?.text).toBe("汽笛响过三声，船离了岸。");
+
+  await press("节点调试");
+  await press("接过旧票");
+  await page.getByText("已抵达结局").waitFor();
+  await page.getByText("试玩变量").click();
+  await page.getByText("ticket：null → true").waitFor();
+  await driven.screenshot("create-playtest");
+  await press("结束试玩");
+
+  await press("辅助写作");
+  service.reply("风里有旧缆绳的味道。");
+  await field("写作要求").fill("补一句气味。");
+  await press("生成建议");
+  await page.getByText("草稿尚未变更。").waitFor();
+  await driven.screenshot("create-help");
+  await press("追加到节点正文");
+  await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。\n\n风里有旧缆绳的味道。");
+
+  await tab("发布");
+  await press("发布至本地书架");
+  await press("确认发布");
+  await page.getByText("已发布至本地书架。").waitFor();
+  await page.getByText("当前草稿尚未发布。").waitFor({ state: "detached" });
+  await driven.screenshot("create-publish");
+});
+
+test("advanced works have rules, lore and settings of the studio, and a mistake stays in its form", async () => {
+  await press("高级");
+  for (const name of ["世界书设置", "其他设置", "工作流与知识库", "世界与规则", "角色", "素材"]) {
+    await tab(name);
+    await driven.screenshot(`create-${name}`);
+  }
+  await tab("世界与规则");
+  await press("添加条目");
+  await page.getByLabel("触发条件").fill("{");
+  await page.getByLabel("名称", { exact: true }).fill("北堤");
+  await press("应用设置");
+  await page.locator(".dlg-alert").waitFor();
+  await driven.screenshot("create-entry");
+  await page.getByLabel("触发条件").fill("");
+  await page.getByLabel("已知信息").fill("渡船靠岸的地方。");
+  await press("应用设置");
+  await page.locator("[data-entry]", { hasText: "北堤" }).waitFor();
+  await saved();
+  expect((await stored()).book.worldEntries).toMatchObject([{ name: "北堤", text: "渡船靠岸的地方。" }]);
+});
+
+test("a reader's view of the draft leaves nothing in the library", async () => {
+  await press("草稿试玩");
+  await page.getByRole("dialog").getByRole("button", { name: "进入故事" }).last().click();
+  await page.getByText("玩家视角试玩").waitFor();
+  await driven.screenshot("create-reader");
+  await page.getByRole("dialog").getByRole("button", { name: "关闭" }).first().click();
+  expect(await page.evaluate(async () => (await desktop.load()).db?.saves.length)).toBe(0);
+  await press(/我的草稿/);
+  await page.getByText("1 部草稿").waitFor();
+  await driven.resize(780, 560);
+  await driven.screenshot("create-desk-780");
+});
