@@ -32,7 +32,9 @@ export function deliverBooks(
   main.whenPageStarts(() => void deliver());
   return (args, folder) => {
     const paths = args.filter(arg => extname(arg).toLowerCase() === ".ltworld").map(arg => resolve(folder, arg));
-    books.push(...paths.filter(path => existsSync(path)));
+    const missing = paths.filter(path => !existsSync(path));
+    if (missing.length > 0) tell("没有找到世界书", missing.join("\n"));
+    books.push(...paths.filter(path => !missing.includes(path)));
     void deliver();
   };
 }

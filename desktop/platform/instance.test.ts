@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
-import type { Server } from "node:net";
+import { connect, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -63,4 +63,25 @@ test.skipIf(process.platform === "win32")("what a killed instance has left behin
   const next = await takeInstanceLock("killed", [], () => true);
   expect(next).not.toBeNull();
   if (next) await close(next);
+});
+
+test("what no start has written ends the connection and nothing else", async () => {
+  const heard: string[][] = [];
+  const lock = await takeInstanceLock("strangers", [], args => heard.push(args) > 0);
+  const address = lock?.address() as string;
+  const strange = [
+    "hello",
+    "{}",
+    "null",
+    '{"args":[1],"folder":"/"}',
+    '{"args":"x","folder":"/"}',
+    "x".repeat(5_000_000),
+  ];
+  for (const text of strange) {
+    const client = connect(address, () => client.write(`${text}\n`));
+    await new Promise(done => client.on("error", () => {}).on("close", done));
+  }
+  expect(await takeInstanceLock("strangers", ["own.ltworld"], () => true)).toBeNull();
+  expect(heard).toEqual([["own.ltworld"]]);
+  if (lock) await close(lock);
 });

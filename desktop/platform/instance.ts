@@ -11,6 +11,8 @@ type SecondStart = (args: string[], folder: string) => boolean;
 const TRIES = 500;
 /** A guard that is older belongs to a process that has crashed. */
 const GUARD_TIME_MS = 10_000;
+/** More than any system lets a command line hold. */
+const LONGEST_MESSAGE = 4 * 1024 * 1024;
 /** The answer of an instance whose end is worth waiting for. */
 const ENDING = "ending";
 
@@ -91,6 +93,17 @@ function handOver(address: string, args: string[]): Promise<boolean> {
   });
 }
 
+/** Null for what no start of this application has written: every program of the user can reach the socket. */
+function readStart(text: string): { args: string[]; folder: string } | null {
+  try {
+    const { args, folder } = JSON.parse(text);
+    const isStart = Array.isArray(args) && args.every(arg => typeof arg === "string") && typeof folder === "string";
+    return isStart ? { args, folder } : null;
+  } catch {
+    return null;
+  }
+}
+
 /** Null when another process holds the address. */
 function listen(address: string, onSecondStart: SecondStart): Promise<Server | null> {
   return new Promise((done, fail) => {
@@ -99,9 +112,11 @@ function listen(address: string, onSecondStart: SecondStart): Promise<Server | n
       client.on("error", () => {});
       client.setEncoding("utf8").on("data", part => {
         text += part;
+        if (text.length > LONGEST_MESSAGE) return client.destroy();
         if (!text.endsWith("\n")) return;
-        const { args, folder } = JSON.parse(text);
-        if (onSecondStart(args, folder)) client.end("ok");
+        const start = readStart(text);
+        if (!start) client.destroy();
+        else if (onSecondStart(start.args, start.folder)) client.end("ok");
         else client.write(ENDING);
       });
     });
