@@ -192,10 +192,13 @@ test("a playthrough moves to another version only when nothing that it has seen 
 });
 
 const complaints: [error: string, tab: string][] = [
-  ["节点「登船」没有正文。", "scene"],
-  ["世界条目标识重复。", "structure"],
-  ["作品中有无效素材。", "media"],
-  ["缺少作品名称。", "details"],
+  ["节点「登船」需要标题和正文。", "scene"],
+  ["世界条目引用了缺失的条目。", "structure"],
+  ["创作配置 workflow 包含无效条目。", "site-workflow"],
+  ["作品场景图或动态封面引用无效。", "media"],
+  ["角色缺少有效姓名。", "people"],
+  ["请填写版本号。", "publish"],
+  ["封面需要使用嵌入作品的图片。", "details"],
 ];
 test.each(complaints)("%s is put right under %s", (error, tab) => {
   const editor = openEditor(starterDraft());

@@ -56,14 +56,13 @@ async function publishTracked(ctx: PageContext, { draft }: DraftEditor): Promise
 
 /** Words of a complaint, and the tab where it can be put right. */
 const places: [words: RegExp, tab: EditorTab][] = [
-  [/条目|面板|身份字段|叙事设置|多开场/, "structure"],
-  [/网站创作|创作配置 (?:workflow|knowledge_base)/, "site-workflow"],
-  [/创作文本|创作数值|创作配置 world_book|模型生成参数|记忆轮数/, "site-world"],
-  [/建议、预设对话|创作配置/, "site-other"],
-  [/素材|封面|场景图/, "media"],
-  [/角色|人物/, "people"],
-  [/版本/, "publish"],
-  [/节点|选项|开场|正文/, "scene"],
+  [/创作配置 (?:workflow|knowledge_base)/, "site-workflow"],
+  [/创作配置 world_book|创作文本|创作数值|网站创作|模型生成|记忆轮数/, "site-world"],
+  [/创作配置|建议/, "site-other"],
+  [/条目|状态|身份字段|身份表单|叙事设置|多开场|开场模式|候选开场|正文主题|说明或语言/, "structure"],
+  [/素材|场景图|媒体/, "media"],
+  [/角色|人物|共同经历/, "people"],
+  [/版本号|改编授权|来源作品/, "publish"],
 ];
 
 /** Where an author mends what a check has found. */
