@@ -26,6 +26,8 @@ export interface MainWindow {
   open(): Promise<AppWindow>;
 }
 
+const CRASH_PAUSE_MS = 20_000;
+
 export function createMainWindow(platform: Platform): MainWindow {
   const state = { isReady: false, isAsking: false, hasAgreed: false };
   const startListeners: (() => void)[] = [];
@@ -36,6 +38,7 @@ export function createMainWindow(platform: Platform): MainWindow {
   const opened = new Promise<boolean>(resolve => {
     setOpened = resolve;
   });
+  let lastCrash = 0;
   const bindReaderWindow = createReaderWindows(platform);
   const ipc = checkedChannels(platform, () => main);
 
@@ -54,7 +57,24 @@ export function createMainWindow(platform: Platform): MainWindow {
   });
 
   function pageGoes(): void {
+    // The next one starts anew: until it is ready it can neither be asked nor receive files.
+    state.isReady = false;
+    state.isAsking = false;
     for (const listener of goingListeners) listener();
+  }
+
+  /** The page starts again with the library as it was saved. One that crashes at once would do so for ever. */
+  async function reopen(window: AppWindow): Promise<void> {
+    const isRepeated = Date.now() - lastCrash < CRASH_PAUSE_MS;
+    lastCrash = Date.now();
+    const box = {
+      message: "页面再次意外停止",
+      detail: "已保存的资料都在。可以重新打开页面，或者先退出。",
+      buttons: ["退出", "重新打开"],
+      cancel: 1,
+    };
+    if (isRepeated && (await platform.ask(box)) === 0) await closeAll(window);
+    else if (!window.isClosed) await window.load(HOME);
   }
 
   /** The others first: what they still want of the library, its page answers. */
@@ -101,11 +121,10 @@ export function createMainWindow(platform: Platform): MainWindow {
       main = window;
       bindReaderWindow(window, url => url === HOME);
       window.on("close", () => void askToClose(window).catch(console.error));
-      window.on("navigating", () => {
-        // The next document starts anew: until it is ready it can neither be asked nor receive files.
-        state.isReady = false;
-        state.isAsking = false;
+      window.on("navigating", pageGoes);
+      window.on("crashed", () => {
         pageGoes();
+        void reopen(window).catch(console.error);
       });
       window.on("closed", () => {
         setOpened(false);
