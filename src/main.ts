@@ -62,7 +62,7 @@ void boot({
   desktop,
   areas,
   seedBooks,
-  hasGuestWindows: false,
+  hasStudio: false,
   importWorld,
   showImportedWorld,
   startPlaythrough: startDialog,

@@ -84,7 +84,8 @@ test("an author's form and a reply's widget put their words where the reader goe
   const book = siteBook();
   const page = await start(book, []);
   const widget = (selector: string) => page.frameLocator("iframe").locator(selector);
-  await page.locator(".wr-card").getByRole("button", { name: "进入" }).click();
+  await page.locator(".wr-card").getByRole("button", { name: book.title, exact: true }).click();
+  await button(page, "自定义分支开局").click();
   await button(page, "打开原作开场").click();
   await widget("[name=name]").fill("沈砚");
   await widget("[name=怕黑]").fill("有一点");

@@ -58,17 +58,23 @@ test("a first story starts at once, only once, and is where the reader goes on",
   expect(await titles()).toEqual(["雾港来信"]);
 });
 
-test("a world that its author hasn't written out is played in the reader too, after a few questions", async () => {
+test("a world that its author hasn't written out opens in its own window, or in the reader after a few questions", async () => {
   const nodes = [{ id: "quay", title: "码头", text: "雾散了。", choices: [] }];
   driven = await drive({ args: [await bookFile("open.ltworld", { nodes })] });
   const { page } = driven;
   await page.getByRole("button", { name: "确认导入" }).click();
   await page.locator(".wr-card").getByRole("button", { name: "进入" }).first().click();
+  const world = await driven.guestPage("/play/");
+  await world.getByText("雾港").first().waitFor();
+  await world.evaluate(() => location.assign("/__return"));
+
+  await page.locator(".wr-card").getByRole("button", { name: "雾港", exact: true }).click();
+  await page.getByRole("button", { name: "自定义分支开局" }).click();
   await page.getByLabel("你在故事中的身份").fill("守灯人");
   await page.getByRole("button", { name: "进入故事" }).click();
   await page.locator("[data-reader]").waitFor();
   await page.getByText("雾散了。").first().waitFor();
-  expect((await stored()).saves.map(save => [save.name, save.identity])).toEqual([["雾港 · 第 1 周目", "守灯人"]]);
+  expect((await stored()).saves.map(save => save.identity)).toEqual(["旅人", "守灯人"]);
 });
 
 test("a search that is being composed waits, narrows only the cards, and can be kept", async () => {

@@ -17,8 +17,10 @@ export interface PageContext {
   save(): Promise<void>;
   writes: Writes;
   go(key: PageKey): void;
-  /** Opens conversational play or the studio in a window of its own; absent where there are no such windows. */
-  openReplica?: (input: ReplicaInput) => Promise<void>;
+  /** Opens conversational play or the studio in a window of its own. */
+  openReplica(input: ReplicaInput): Promise<void>;
+  /** The studio has a page; until then worlds are written in this window. */
+  hasStudio: boolean;
   icon(name: string, size?: number): Markup;
   esc(value: unknown): string;
   modal(options: ModalOptions): HTMLDialogElement;

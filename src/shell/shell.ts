@@ -26,8 +26,7 @@ export interface ShellParts extends ImportParts {
   /** Their pages stand in the rail in this order. */
   areas: Area[];
   seedBooks: Book[];
-  /** Conversational play and the studio open in windows of their own. Without them no page offers either. */
-  hasGuestWindows: boolean;
+  hasStudio: boolean;
   startPlaythrough(ctx: PageContext, book: Book, open: (saveId: string) => unknown): unknown;
   showReader(ctx: PageContext, save: Save, nav: ReaderNav): void;
   openBond(ctx: PageContext, bondId: string): void;
@@ -85,7 +84,8 @@ async function start(parts: ShellParts): Promise<void> {
     save: queue.save,
     writes,
     go: navigate,
-    openReplica: parts.hasGuestWindows ? openReplica : undefined,
+    openReplica,
+    hasStudio: parts.hasStudio,
     icon,
     esc,
     modal,
@@ -114,7 +114,7 @@ async function start(parts: ShellParts): Promise<void> {
   };
 
   function navigate(key: PageKey): void {
-    if (key === "create" && ctx.openReplica) void ctx.openReplica({ kind: "studio" });
+    if (key === "create" && ctx.hasStudio) void ctx.openReplica({ kind: "studio" });
     else go(key);
   }
 

@@ -65,7 +65,7 @@ const emptyScope = empty(
 
 /** The workshop is offered where there is one. */
 const emptyShelf = (ctx: PageContext): Markup =>
-  ctx.openReplica
+  ctx.hasStudio
     ? empty(
         "书架还是空的",
         "导入作品文件，或从创作工坊发布第一部作品。",

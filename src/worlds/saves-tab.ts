@@ -17,7 +17,6 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
       button("books-tab", "前往书架", "", "primary"),
     )}`;
   const archived = saves.filter(save => save.archived);
-  const row = (save: Save) => saveRow(save, !!ctx.openReplica);
   return html`
     <div class="ui-section">
       <h2>存档与分支</h2><span>${saves.length}</span>
@@ -30,15 +29,15 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
         ${saves.length > 1 && button("compare", "周目对照", "", "text")}
       </div>
     </div>
-    <div class="wr-saves">${saves.filter(save => !save.archived).map(row)}</div>
+    <div class="wr-saves">${saves.filter(save => !save.archived).map(saveRow)}</div>
     ${
       archived.length > 0 &&
-      html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(row)}</div></details>`
+      html`<details class="wr-archived-saves"><summary><span><span>已归档的存档</span> <span class="l-muted">${archived.length}</span></span></summary><div class="wr-saves">${archived.map(saveRow)}</div></details>`
     }
     ${novels(manuscripts)}`;
 }
 
-function saveRow(save: Save, hasGuestWindows: boolean): Markup {
+function saveRow(save: Save): Markup {
   return html`
     <div class="ui-line" data-key="${save.id}" data-search="${searchText(save)}">
       <div>
@@ -49,7 +48,7 @@ function saveRow(save: Save, hasGuestWindows: boolean): Markup {
       <div class="ui-actions" role="group" aria-label="${save.name}">
         ${button("read", "继续", save.id, "text")}
         ${button("novel", "整理成小说", save.id, "text")}
-        ${hasGuestWindows && button("readLocal", "时间线", save.id, "text")}
+        ${button("readLocal", "时间线", save.id, "text")}
         ${button("rename", "重命名", save.id, "text")}
         ${button("archive", save.archived ? "还原" : "归档", save.id, "text")}
       </div>

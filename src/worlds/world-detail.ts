@@ -11,7 +11,6 @@ import { turnNumber } from "./world-timelines";
 
 /** The page of one world. Its timelines come newest first, without the archived ones. */
 export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Markup {
-  const hasGuestWindows = !!ctx.openReplica;
   const [first, second, third, ...others] = timelines;
   const shown = [first, second, third].filter(save => save !== undefined);
   return html`
@@ -19,13 +18,13 @@ export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Ma
       <header class="ui-head">
         ${button("shelf", "返回书架", "", "text", "arrow-left", ctx)}
         <div class="ui-actions">
-          ${hasGuestWindows && button("edit-book", "编辑作品", book.id, "text")}
+          ${ctx.hasStudio && button("edit-book", "编辑作品", book.id, "text")}
           ${button("book-manage", "管理作品", book.id, "text")}
         </div>
       </header>
       <div class="wr-world-side">
         ${bookArt(book)}
-        ${gate(book, first, hasGuestWindows)}
+        ${gate(book, first)}
       </div>
       <div class="wr-world-page">
         <header>
@@ -53,7 +52,7 @@ export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Ma
 }
 
 /** The way into the story: on from where it stopped, or in for the first time. */
-function gate(book: Book, latest: Save | undefined, hasGuestWindows: boolean): Markup {
+function gate(book: Book, latest: Save | undefined): Markup {
   const isWritten = isWrittenStory(book);
   return html`
     <section class="wr-gate">
@@ -71,8 +70,8 @@ function gate(book: Book, latest: Save | undefined, hasGuestWindows: boolean): M
               )}</p>
               ${button("enter", isWritten ? "开始手写剧情" : "进入作品", book.id, "primary")}`
       }
-      ${isWritten && hasGuestWindows && button("enterChat", "对话游玩", book.id)}
-      ${button("newGame", hasGuestWindows ? "自定义分支开局" : "新开存档", book.id)}
+      ${isWritten && button("enterChat", "对话游玩", book.id)}
+      ${button("newGame", "自定义分支开局", book.id)}
     </section>`;
 }
 

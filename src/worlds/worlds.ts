@@ -269,8 +269,7 @@ function pageActs(ctx: PageContext): Acts {
   };
 
   const newGame = (book: Book) => void startDialog(ctx, book, readLocal);
-  const enterChat = (book: Book) =>
-    ctx.openReplica ? ctx.openReplica({ kind: "play", bookId: book.id }) : newGame(book);
+  const enterChat = (book: Book) => ctx.openReplica({ kind: "play", bookId: book.id });
   const enter = (book: Book) => {
     if (!isWrittenStory(book)) return enterChat(book);
     const hasQuestions =
@@ -307,8 +306,7 @@ function pageActs(ctx: PageContext): Acts {
 
     read: withSave(save => {
       const isConversation = save.replicaIntro !== undefined || save.replicaOpening !== undefined;
-      if (isConversation && ctx.openReplica)
-        return ctx.openReplica({ kind: "play", bookId: save.bookId, saveId: save.id });
+      if (isConversation) return ctx.openReplica({ kind: "play", bookId: save.bookId, saveId: save.id });
       return readLocal(save.id);
     }),
     readLocal,
@@ -317,7 +315,7 @@ function pageActs(ctx: PageContext): Acts {
     newGame: withBook(newGame),
 
     "play-cover": withBook(book => playMotionCover(ctx, book)),
-    "edit-book": id => ctx.openReplica?.({ kind: "studio", editorId: studioRouteId(id) }),
+    "edit-book": id => ctx.openReplica({ kind: "studio", editorId: studioRouteId(id) }),
     "book-manage": withBook(book => manageBook(ctx, book, toWholeShelf, refresh)),
     compare: () => compareSaves(ctx, shelfLists(db).saves),
     "compare-book": id => compareSaves(ctx, timelinesOf(db, id)),
