@@ -36,7 +36,6 @@ export function readerPreview(ctx: PageContext, draft: Book): void {
     },
     go: () => ctx.toast("试玩中的关系保存在本次预览。"),
     openBond: () => ctx.toast("试玩中的关系保存在本次预览。"),
-    openReplica: undefined,
     openSettings(tab) {
       box?.close();
       return ctx.openSettings(tab);
