@@ -132,3 +132,11 @@ test("a conversation leaves as a text and comes back as another conversation", a
   await page.getByText("已打开新会话").waitFor();
   expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("抄本");
 });
+
+test("the conversation opens as a novel", async () => {
+  await press("整理成小说");
+  await page.locator(".novel-editor textarea").first().waitFor();
+  await picture("play-novel");
+  await page.keyboard.press("Escape");
+  await until(async () => (await page.locator(".novel-editor").count()) === 0);
+});

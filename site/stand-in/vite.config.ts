@@ -7,7 +7,7 @@
 // with each start. Tests of pages use the same service, see `createService`.
 //
 // Styles: the page loads the typefaces and `assets/interface.css` once. Each component imports the sheet that lies
-// beside it (`import "./play.css"`); the build joins them into one file.
+// beside it (`import "./play.css"`); the build joins them into one file. The novel editor is there after a build.
 import { createReadStream } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join } from "node:path";
@@ -44,6 +44,8 @@ function standIn(): Plugin {
         if (/^\/(?:api\/|__(?:reader-settings|frames|scene-image|return))/.test(path))
           void relay(request, response, answer).catch(next);
         else if (path.startsWith("/assets/fonts/")) sendFile(join(built, path.slice("/assets/".length)), response);
+        else if (/^\/novel-editor\.(?:js|css)$/.test(path))
+          sendFile(join(root, "dist", "assets", "site-ui", path), response);
         else if (/^\/assets\/[\w-]+\.(?:webp|png)$/.test(path)) sendFile(join(root, path), response);
         else next();
       });
@@ -78,6 +80,7 @@ async function relay(
 
 const types: Record<string, string> = {
   ".css": "text/css; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
   ".woff2": "font/woff2",
   ".webp": "image/webp",
   ".png": "image/png",
