@@ -245,6 +245,8 @@ function streamed(work: (onEvent: Call["onEvent"]) => unknown, signal: AbortSign
   const encoder = new TextEncoder();
   const body = new ReadableStream({
     async start(stream) {
+      // As the browser does with a request that it gives up.
+      signal.addEventListener("abort", () => stream.error(signal.reason));
       await work(event => {
         if (!signal.aborted) stream.enqueue(encoder.encode(`data: ${JSON.stringify(event)}\n\n`));
       });
