@@ -26,8 +26,12 @@ export async function benchPlay(): Promise<Figure[]> {
     return await playAmong(OTHERS, service, async page => {
       const all = await readMessages(page, "");
       const latest = await readMessages(page, "&turns=30");
+      const opened = await openLong(page);
+      const typed = await typeLetters(page);
       const played = await playTurns(page);
       return [
+        { name: "2,000 turns opened on the play page, and one", unit: "ms", ...opened },
+        { name: "a letter typed beside them, and alone", unit: "ms", ...typed },
         { name: "messages of 2,000 turns", unit: "ms", ...all },
         { name: "the latest 30 of them", unit: "ms", ours: latest.ours, bare: all.ours },
         {
@@ -94,6 +98,56 @@ async function readMessages(page: Page, more: string): Promise<{ ours: number; b
     [`/api/conversations/messages?conversation_id=long${more}`, ROUNDS] as const,
   );
   return { ours: median(ours), bare: median(bare) };
+}
+
+/** From the click on a conversation until its latest turn can be read. */
+async function openLong(page: Page): Promise<{ ours: number; bare: number }> {
+  await page.waitForSelector(".msg");
+  const times = await page.evaluate(async rounds => {
+    const times: { long: number[]; short: number[] } = { long: [], short: [] };
+    const frame = () => new Promise(requestAnimationFrame);
+    const entries = [...document.querySelectorAll<HTMLElement>(".wr-session")];
+    const isOpen = (entry: HTMLElement) => entry.getAttribute("aria-pressed") === "true";
+    const long = entries.find(isOpen);
+    const short = entries.find(entry => !isOpen(entry));
+    for (let round = 0; round < rounds; round++)
+      for (const [entry, list] of [
+        [short, times.short],
+        [long, times.long],
+      ] as const) {
+        const old = document.querySelector(".msg");
+        const started = performance.now();
+        entry?.click();
+        while (old?.isConnected || !document.querySelector(".msg .bubble")) await frame();
+        list.push(performance.now() - started);
+      }
+    return times;
+  }, ROUNDS);
+  return { ours: median(times.long), bare: median(times.short) };
+}
+
+/** From a letter until the page has been laid out with it. */
+async function typeLetters(page: Page): Promise<{ ours: number; bare: number }> {
+  const times = await page.evaluate(async rounds => {
+    const times: { page: number[]; alone: number[] } = { page: [], alone: [] };
+    const field = document.querySelector<HTMLTextAreaElement>(".wr-draft textarea");
+    const alone = document.body.appendChild(document.createElement("textarea"));
+    for (let round = 0; round < rounds; round++)
+      for (const [box, list] of [
+        [alone, times.alone],
+        [field, times.page],
+      ] as const) {
+        box?.focus();
+        await new Promise(requestAnimationFrame);
+        const started = performance.now();
+        document.execCommand("insertText", false, "潮\n");
+        document.body.getBoundingClientRect();
+        list.push(performance.now() - started);
+      }
+    alone.remove();
+    return times;
+  }, ROUNDS);
+  return { ours: median(times.page), bare: median(times.alone) };
 }
 
 /** From a piece's being written until it is on the page, and for a whole turn. */

@@ -32,7 +32,7 @@ export function ChatHead(parts: HeadParts) {
         ☰ 会话
       </button>
       {isSideFolded && (
-        <button type="button" className="wr-btn text" title="展开会话侧栏" onClick={onUnfold}>
+        <button type="button" className="wr-btn text l-unfold-word" title="展开会话侧栏" onClick={onUnfold}>
           🗂 侧栏
         </button>
       )}

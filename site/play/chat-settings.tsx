@@ -82,14 +82,16 @@ function MemoryPage({ session, config }: SettingsParts) {
       <h3>记忆设定</h3>
       <label className="ui-field">
         记忆轮数（每轮=一次问答；0 表示跟随作品默认 {own} 轮）
-        <input
-          type="range"
-          min={0}
-          max={20}
-          step={1}
-          value={rounds}
-          onChange={event => change(session, { memoryRounds: Number(event.target.value) })}
-        />
+        <span className="l-range">
+          <input
+            type="range"
+            min={0}
+            max={20}
+            step={1}
+            value={rounds}
+            onChange={event => change(session, { memoryRounds: Number(event.target.value) })}
+          />
+        </span>
       </label>
       <p className="s-note">当前：{rounds ? `${rounds} 轮` : `跟随作品默认（${own} 轮）`}</p>
       <Tick isOn={boost} onChange={memoryBoost => change(session, { memoryBoost })}>

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { ask } from "../core/ask";
@@ -25,13 +25,35 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
   const [hasDetail, setDetail] = useState(false);
   const navigate = useNavigate();
 
+  const side = useRef<HTMLElement>(null);
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    if (!isOpen) return;
+    const before = document.activeElement as HTMLElement | null;
+    side.current?.querySelector("button")?.focus();
+    const wide = matchMedia("(min-width: 769px)");
+    const stopLying = () => close();
+    wide.addEventListener("change", stopLying);
+    return () => {
+      wide.removeEventListener("change", stopLying);
+      before?.focus();
+    };
+  }, [isOpen]);
+
   const goBack = () => (place.isPreview ? void navigate(`/studio/${place.id}`) : location.assign("/__return"));
   async function remove(id: string): Promise<void> {
     if (await ask("确定删除该会话？", "删除会话")) await deleteConversation(session, id);
   }
 
   return (
-    <aside className={`ordinary-conversations${isOpen ? " open" : ""}`} aria-label="会话">
+    <aside
+      ref={side}
+      className={`ordinary-conversations${isOpen ? " open" : ""}`}
+      aria-label="会话"
+      onKeyDown={event => {
+        if (isOpen && event.key === "Escape") onClose();
+      }}
+    >
       <div className="l-way" role="group" aria-label="会话导航">
         <button type="button" className="wr-btn text" onClick={goBack}>
           <WorldIcon name="back" />

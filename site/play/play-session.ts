@@ -335,8 +335,11 @@ export async function openConversation(
 ): Promise<void> {
   const { place, state } = session;
   const isAnother = id !== state.openId;
-  // Nothing is to be read anew, and a reply that is being written goes on.
-  if (!isAnother && state.opening.state === "ready" && (!reach || state.messages.some(one => one.id === reach))) return;
+  if (!isAnother && state.opening.state === "ready") {
+    // Nothing is to be read anew, and a reply that is being written goes on.
+    if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(session, reach);
+    return;
+  }
   const conversation = state.conversations.find(one => one.id === id);
   if (conversation && !belongsTo(place, conversation)) {
     change(session, { alert: "不能在当前模式打开这个会话。" });
@@ -403,14 +406,28 @@ export async function reloadMessages(session: PlaySession): Promise<MessageRow[]
   return answer.items;
 }
 
+/** Puts the older messages on the page as far back as one of them. */
+async function goBackTo(session: PlaySession, reach: string): Promise<void> {
+  const holds = sameView(session);
+  const { items, more } = await getMessages(session, { reach });
+  if (!holds()) return;
+  const present = new Set(session.state.messages.map(({ id }) => id));
+  const older = items.filter(({ id }) => !present.has(id));
+  change(session, { messages: [...older, ...session.state.messages], hasOlder: more });
+}
+
 /** Puts older messages before those on the page. */
 export async function loadOlder(session: PlaySession): Promise<void> {
   const holds = sameView(session);
   const first = session.state.messages[0]?.id;
   if (!first || !session.state.hasOlder) return;
-  const { items, more } = await getMessages(session, { before: first });
-  const { messages } = session.state;
-  if (holds() && messages[0]?.id === first) change(session, { messages: [...items, ...messages], hasOlder: more });
+  try {
+    const { items, more } = await getMessages(session, { before: first });
+    const { messages } = session.state;
+    if (holds() && messages[0]?.id === first) change(session, { messages: [...items, ...messages], hasOlder: more });
+  } catch (error) {
+    if (holds()) change(session, { alert: describeRequestError(error) });
+  }
 }
 
 /** The settings of the work for the open conversation, and what follows from them. */

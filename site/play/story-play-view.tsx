@@ -100,7 +100,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
         />
       )}
       {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
-      <section className="chat">
+      <section className="chat" inert={isSideOpen}>
         {session.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
         <ChatHead
           {...{ session, world, config, reader, isFull }}
