@@ -2,21 +2,23 @@ import type { Markup } from "./markup";
 
 /** The element or text on the page that was made from a node of markup. */
 const drawn = new WeakMap<Node, ChildNode>();
-/** The markup that an element was last filled with. */
-const contents = new WeakMap<Element, ParentNode>();
+/** The markup that an element was last filled with, as text and as nodes. */
+const contents = new WeakMap<Element, { text: string; nodes: ParentNode }>();
 
 /**
  * Fills an element, and on later calls changes only what differs between the markup then and now. Whatever the page
  * did since stays: typed text, the focus, an opened fold, a translated label, a picture that was put in.
  */
 export function redraw(target: Element, markup: Markup): void {
-  const template = document.createElement("template");
-  template.innerHTML = markup.toString();
-  const next = template.content;
+  const text = markup.toString();
   const before = contents.get(target);
+  if (before?.text === text) return;
+  const template = document.createElement("template");
+  template.innerHTML = text;
+  const nodes = template.content;
   if (!before) target.replaceChildren();
-  changeChildren(target, before, next);
-  contents.set(target, next);
+  changeChildren(target, before?.nodes, nodes);
+  contents.set(target, { text, nodes });
 }
 
 function changeChildren(parent: Element, before: ParentNode | undefined, next: ParentNode): void {

@@ -1,7 +1,7 @@
 import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
 import { showFailure } from "../kit/failures";
-import { type Acts, html, type Markup, nothing, stage } from "../kit/markup";
+import { type Acts, html, type Markup, stage } from "../kit/markup";
 import type { CompanionOffice, PageContext } from "../kit/page-context";
 import { redraw } from "../kit/world-redraw";
 import { button, dotted, empty } from "../kit/world-ui";
@@ -111,7 +111,8 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
       if (area) area.scrollTop = 0;
     },
   };
-  const section = stage(ctx, nothing, whileWorking(runs, pageActs(page, chats, scriptTests)), field =>
+  const places = html`${Object.keys(parts).map(name => html`<div class="of-${name}"></div>`)}`;
+  const section = stage(ctx, places, whileWorking(runs, pageActs(page, chats, scriptTests)), field =>
     typeInField(page, field),
   );
   section.classList.add("of-page");
@@ -133,7 +134,10 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     const { settings } = ctx.db;
     if (!settings.connections.some(({ id }) => id === draft.master))
       draft.master = defaultConnection(settings, store)?.id ?? "";
-    redraw(section, frame(page));
+    for (const [name, part] of Object.entries(parts)) {
+      const place = section.querySelector(`:scope > .of-${name}`);
+      if (place) redraw(place, part(page));
+    }
     showValues(section);
     drawTexts();
   }
@@ -175,8 +179,10 @@ const subPages: [key: SubPage, label: string, glyph: string][] = [
   ["files", "交付成果", "file"],
 ];
 
-function frame(page: OfficePage): Markup {
-  const { ctx, store, ui } = page;
+/** What changes by itself is compared by itself: a run writes a line of its log every moment. */
+const parts = { top: head, nav: navigation, content };
+
+function head({ ctx, store }: OfficePage): Markup {
   const space = store.spaces.find(({ id }) => id === store.workspaceId);
   return html`
     <header class="ui-head">
@@ -190,30 +196,27 @@ function frame(page: OfficePage): Markup {
         }
         ${button("workspace", store.workspaceId ? "打开其他目录" : "打开工作区", "", "")}
       </div>
-    </header>
-    <nav class="of-tabs" aria-label="办公导航">${subPages.map(
-      ([key, label, glyph]) =>
-        html`<button type="button" data-act="page" data-id="${key}" ${key === ui.page && html`aria-current="page"`}>${ctx.icon(glyph, 16)}<span>${label}</span></button>`,
-    )}</nav>
-    <div class="of-content" data-key="${ui.page} ${openTask(page)?.id}">${content(page)}</div>`;
+    </header>`;
+}
+
+function navigation({ ctx, ui }: OfficePage): Markup {
+  const place = ([key, label, glyph]: (typeof subPages)[number]) =>
+    html`<button type="button" data-act="page" data-id="${key}" ${key === ui.page && html`aria-current="page"`}>${ctx.icon(glyph, 16)}<span>${label}</span></button>`;
+  return html`<nav class="of-tabs" aria-label="办公导航">${subPages.map(place)}</nav>`;
 }
 
 function content(page: OfficePage): Markup {
   const task = openTask(page);
-  switch (page.ui.page) {
-    case "work":
-      return task ? taskPage(task, page.ui) : workPage(page);
-    case "project":
-      return projectPage(page);
-    case "bots":
-      return botsPage(page);
-    case "plugins":
-      return pluginsPage(page);
-    case "flows":
-      return flowPage(page.store);
-    case "files":
-      return filesPage(page);
-  }
+  const { ui, store } = page;
+  const pages: Record<SubPage, () => Markup> = {
+    work: () => (task ? taskPage(task, ui) : workPage(page)),
+    project: () => projectPage(page),
+    bots: () => botsPage(page),
+    plugins: () => pluginsPage(page),
+    flows: () => flowPage(store),
+    files: () => filesPage(page),
+  };
+  return html`<div data-key="${ui.page} ${task?.id}">${pages[ui.page]()}</div>`;
 }
 
 function filesPage({ ctx, store }: OfficePage): Markup {
