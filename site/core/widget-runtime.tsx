@@ -18,6 +18,7 @@ interface Props {
 
 const LONGEST_STATE = 200_000;
 const LONGEST_RESULT = 16_000;
+const MOST_WAITING = 50;
 
 /** Runs a small page from a reply in a frame of its own. What it hands over goes no further than the draft. */
 export function WidgetRuntime({ html, scope, onApply, onClose }: Props) {
@@ -57,6 +58,8 @@ function Running({ html, storageKey, opening, onApply, onClose, onReset }: Runni
   const [status, setStatus] = useState(opening);
   const [failure, setFailure] = useState("");
   const [result, setResult] = useState("");
+  // Going, the widget's last messages are read before its state is written.
+  useWidgetMessages(frame, channel, data => acts.get(data.action)?.(data));
   const store = useStateStore(storageKey, () => setStatus("本机存储已满，关闭后可能无法恢复。"));
 
   async function copyForWidget(id: unknown, text: string): Promise<void> {
@@ -83,7 +86,6 @@ function Running({ html, storageKey, opening, onApply, onClose, onReset }: Runni
     ["error", ({ message }) => setFailure((textOf(message) || "组件未完成这次操作").slice(0, 240))],
     ["close", () => onClose()],
   ]);
-  useWidgetMessages(frame, channel, data => acts.get(data.action)?.(data));
 
   const copyResult = async () =>
     (await isCopied(result)) ? setStatus("结果已复制。") : setFailure("浏览器暂不允许复制，可以使用「填入消息」。");
@@ -129,18 +131,35 @@ function useWidgetMessages(
 ): void {
   const onMessage = useEffectEvent(receive);
   useEffect(() => {
+    // A widget may send without end. Of each kind only the latest message is read, a few times a second.
+    const waiting = new Map<string, Record<string, unknown>>();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    function read(): void {
+      timer = undefined;
+      const messages = [...waiting.values()];
+      waiting.clear();
+      for (const data of messages) onMessage(data);
+    }
     const listen = ({ source, data }: MessageEvent<unknown>) => {
       if (!source || source !== frame.current?.contentWindow || !isRecord(data)) return;
-      if (data.type === "ltxy-widget" && data.channel === channel) onMessage(data);
+      const kind = `${data.action} ${data.id}`;
+      if (data.type !== "ltxy-widget" || data.channel !== channel) return;
+      if (waiting.size < MOST_WAITING || waiting.has(kind)) waiting.set(kind, data);
+      timer ??= setTimeout(read, 30);
     };
     addEventListener("message", listen);
-    return () => removeEventListener("message", listen);
+    return () => {
+      removeEventListener("message", listen);
+      clearTimeout(timer);
+      read();
+    };
   }, [frame, channel]);
 }
 
 /** Writes a widget's state a moment after its last change, and before the widget goes. */
 function useStateStore(key: string, onFull: () => void) {
   const waiting = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(null);
+  const isForgotten = useRef(false);
 
   function write(): void {
     if (!waiting.current) return;
@@ -159,11 +178,12 @@ function useStateStore(key: string, onFull: () => void) {
   return {
     keep(state: unknown) {
       const text = JSON.stringify(state);
-      if (!isState(state) || text.length > LONGEST_STATE) return;
+      if (isForgotten.current || !isState(state) || text.length > LONGEST_STATE) return;
       clearTimeout(waiting.current?.timer);
       waiting.current = { text, timer: setTimeout(write, 100) };
     },
     forget() {
+      isForgotten.current = true;
       clearTimeout(waiting.current?.timer);
       waiting.current = null;
       localStorage.removeItem(key);
