@@ -1,6 +1,10 @@
 import type { WorkConfig } from "./site-config";
 
-/** What the studio's pages and the local service say to each other about writing worlds. Times are unix seconds. */
+/**
+ * What the studio's pages and the local service say to each other about writing worlds. Times are unix seconds.
+ * Pictures and sounds are addresses that the page can load and send back (see `storedMediumPath`); a file that leaves
+ * this machine needs them whole, which `withEmbeddedMedia` of the site's core does.
+ */
 
 /** A work as the studio shows it. */
 export interface StudioApp {

@@ -90,7 +90,7 @@ export function registerReplica(parts: ReplicaParts): void {
         const target = new URL(address);
         if (!isMain) return isSite(target) && target.pathname.startsWith("/__frames/");
         // The page has been asked already.
-        if (isSite(target) && target.pathname === "/__return") void guest.window.destroy();
+        if (isSite(target) && target.pathname === "/__return") returnToOwner(guest).catch(() => {});
         return isSitePage(target);
       },
     });
@@ -129,6 +129,12 @@ export function registerReplica(parts: ReplicaParts): void {
 
   async function closeWithOwned(guest: GuestWindow): Promise<void> {
     if (await mayLeave([guest, ...ownedBy(guest.window)])) await guest.window.destroy();
+  }
+
+  /** The page leads back to where it was opened, wherever that window stands. */
+  async function returnToOwner({ window, owner }: GuestWindow): Promise<void> {
+    await window.destroy();
+    await owner.show();
   }
 
   let question: Promise<boolean> | undefined;

@@ -2,6 +2,7 @@ import { cloneTree, isSameTree } from "../../contract/clone-tree";
 import { readDataAddress } from "../../contract/data-address";
 import { idOfRoute } from "../../contract/guest";
 import type { Book, Draft, StudioRecord } from "../../contract/library";
+import { isLongText, replaceTexts } from "../../contract/long-texts";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import type { PageContext, Writes } from "../kit/page-context";
@@ -20,6 +21,7 @@ import {
   readShelf,
   type StudioWork,
   studioDraftView,
+  studioLists,
   tagGroups,
 } from "./replica-studio-views";
 
@@ -184,8 +186,7 @@ export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields
   take("cover", cover => changeCover(book, config, cover));
   if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
 
-  const errors = siteConfigErrors(config);
-  if (errors.length > 0) throw new Error(errors.join("\n"));
+  checkConfig(withoutMediaOf(previous.config, config));
   const changed = new Set(Object.keys(config).filter(key => !isSameTree(config[key], previous.config[key])));
   applyConfig(book, config, changed, previous.config);
   if (book.catalogKind === "character") changeLead(book, config, draft.book.title);
@@ -208,10 +209,25 @@ export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields
 function readConfig(config: unknown): Partial<StudioConfig> {
   if (config === undefined) return {};
   if (!isRecord(config)) throw new Error("作品配置应为对象。");
-  const { completion_params: _params, ...members } = config;
-  const errors = siteConfigErrors(members);
-  if (errors.length > 0) throw new Error(errors.join("\n"));
+  checkConfig(
+    Object.fromEntries(studioLists.filter(key => !Array.isArray(config[key])).map(key => [key, config[key]])),
+  );
   return publicSiteConfig(config);
+}
+
+function checkConfig(config: Fields): void {
+  const errors = siteConfigErrors(config);
+  if (errors.length > 0) throw new Error(errors.join("\n"));
+}
+
+/** Looking through megabytes takes a while, and what stood there before needs no second look. */
+function withoutMediaOf(known: StudioConfig, config: StudioConfig): StudioConfig {
+  const media = new Set<string>();
+  replaceTexts(known, text => {
+    if (isLongText(text)) media.add(text);
+    return text;
+  });
+  return replaceTexts(config, text => (media.has(text) ? "" : text));
 }
 
 function changeCover(book: Book, config: StudioConfig, cover: unknown): void {

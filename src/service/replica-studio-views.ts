@@ -1,7 +1,15 @@
 import { studioRouteId } from "../../contract/guest";
 import type { Book, Draft, Library, Save, StudioRecord } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
-import type { CatalogueWork, DraftView, StudioApp, StudioConfig, StudioTag, TagGroup } from "../../contract/studio";
+import type {
+  CatalogueWork,
+  DraftView,
+  StudioApp,
+  StudioConfig,
+  StudioList,
+  StudioTag,
+  TagGroup,
+} from "../../contract/studio";
 import { worldJacket, worldPalette } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo, libraryPath } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
@@ -159,18 +167,22 @@ export function originalConfig(book: Book): StudioConfig {
   return config;
 }
 
-const emptyLists = () => ({
-  world_book: [],
-  regex_replaces: [],
-  pre_chat_form: [],
-  suggested_questions: [],
-  workflow: [],
-  knowledge_base: [],
-  banned_words: [],
-  quick_commands: [],
-  preset_chats: [],
-  cg_images: [],
-});
+/** A page finds each of them, whatever the work has. */
+export const studioLists = [
+  "world_book",
+  "regex_replaces",
+  "pre_chat_form",
+  "suggested_questions",
+  "workflow",
+  "knowledge_base",
+  "banned_words",
+  "quick_commands",
+  "preset_chats",
+  "cg_images",
+] satisfies StudioList[];
+
+const emptyLists = () =>
+  Object.fromEntries(studioLists.map(key => [key, []])) as unknown as Pick<StudioConfig, StudioList>;
 
 function nativeConfig(book: Book): Partial<StudioConfig> {
   const dataOf = (id: string | undefined) => book.assets?.find(asset => asset.id === id)?.data;
