@@ -13,6 +13,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     target: "chrome128",
     reportCompressedSize: false,
+    // In kB. Nothing travels over a network.
+    chunkSizeWarningLimit: 2000,
     rolldownOptions: { input: ["index.html", "src/companion.html"] },
   },
   worker: { format: "es" },

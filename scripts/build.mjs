@@ -85,6 +85,7 @@ async function buildSite() {
       assetsInlineLimit: 0,
       modulePreload: false,
       reportCompressedSize: false,
+      chunkSizeWarningLimit: 2000,
     },
     worker: { format: "es", rolldownOptions: { output: names } },
   });

@@ -33,9 +33,9 @@ for (const signal of ["SIGINT", "SIGTERM"])
 /** @type {NodeJS.Timeout | undefined} */
 let waiting;
 let isHostStale = false;
-for (const folder of ["contract", "desktop", "src", "assets"])
+for (const folder of ["contract", "desktop", "src", "site", "assets"])
   watch(join(root, folder), { recursive: true }, (_event, name) => {
-    if (!name || name.endsWith(".test.ts")) return;
+    if (!name || /\.test\.tsx?$/.test(name)) return;
     isHostStale ||= folder === "contract" || folder === "desktop";
     clearTimeout(waiting);
     waiting = setTimeout(() => void rebuild(), 150);
