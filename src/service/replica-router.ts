@@ -80,6 +80,8 @@ export function connectReplica(ctx: PageContext, native: Native, refresh: () => 
     refresh();
   });
   startStudioSchedules(ctx).catch(error => showFailure(ctx, error));
+  // The browser looks for its voices only once somebody has asked, and the first answer is empty.
+  globalThis.speechSynthesis?.getVoices();
 }
 
 /** What the host refuses arrives with the name of its channel in front. */

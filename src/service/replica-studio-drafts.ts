@@ -187,7 +187,8 @@ export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields
   if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
 
   checkConfig(withoutMediaOf(previous.config, config));
-  const changed = new Set(Object.keys(config).filter(key => !isSameTree(config[key], previous.config[key])));
+  const keys = Object.keys({ ...previous.config, ...config });
+  const changed = new Set(keys.filter(key => !isSameTree(config[key], previous.config[key])));
   applyConfig(book, config, changed, previous.config);
   if (book.catalogKind === "character") changeLead(book, config, draft.book.title);
 

@@ -75,6 +75,18 @@ test("a native story keeps its own narrator and form as long as only its prompt 
   expect(draft.book.identityFields).toMatchObject([{ id: "name", label: "称呼" }]);
 });
 
+test("a cover from the web is kept as an address, and goes when it is taken away", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const cover = async (cover: string) =>
+    (await service.ask<DraftView>(`PUT /my/apps/${id}`, { cover, expected_version: undefined })).app.cover;
+  expect(await cover("https://example.org/a.png")).toBe("https://example.org/a.png");
+  expect(await cover("/assets/dunes.webp")).toBe("/assets/dunes.webp");
+  expect(service.db.drafts[0]?.book.cover).toBe("./assets/dunes.webp");
+  expect(await cover("https://example.org/a.png")).toBe("https://example.org/a.png");
+  expect(await cover("")).toBe("");
+});
+
 const refusedSaves: [name: string, body: object, message: string][] = [
   ["another kind", { char_card: 1 }, "作品类型不能切换，请新建对应类型的作品。"],
   ["settings that are a list", { config: [] }, "作品配置应为对象。"],
