@@ -12,6 +12,7 @@ import type {
   WorldAnswer,
 } from "../../contract/play";
 import { inviteFrom } from "../library/invitations";
+import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
 import { manualMemory, memoryOf } from "../story/replica-memory";
 import { relationshipGraph } from "../story/replica-relationships";
@@ -253,8 +254,22 @@ async function addConversation({ ctx, scope, data }: Asked): Promise<Conversatio
     save.replicaPreviewVersion = version;
     save.replicaPreviewApp = ctx.draftApp?.(draft, routeId);
   }
-  await ctx.writes.insert(scope.saves, save);
+  await ctx.writes.turn(async writes => {
+    const putBack = takeOut(scope.saves, isForgottenPreview([...scope.saves, save]));
+    scope.saves.push(save);
+    await writes.saveOrUndo(() => {
+      takeOut(scope.saves, one => one === save);
+      putBack();
+    });
+  });
   return listedConversation(scope, save);
+}
+
+/** No page lists the previews before the last two versions, while each of them holds a whole copy of the book. */
+function isForgottenPreview(saves: Save[]): (save: Save) => boolean {
+  const versions = new Set(saves.flatMap(save => save.replicaPreviewVersion ?? []));
+  const [, previous = 0] = [...versions].sort((a, b) => b - a);
+  return save => (save.replicaPreviewVersion ?? previous) < previous;
 }
 
 function readMessages(asked: Asked): MessagesAnswer {

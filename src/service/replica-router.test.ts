@@ -129,3 +129,13 @@ test("an author plays the draft, and readers play what is on the shelf", async (
   expect(await service.ask("GET /apps/harbour", {}, play)).toMatchObject({ app: { name: "雾港" } });
   expect(service.db.saves).toEqual([]);
 });
+
+test("only the previews of the last two versions are kept, since each holds a copy of the whole book", async () => {
+  const service = testService({ books: [smallBook()] });
+  const preview = { session: { bookId: "harbour", routeId: "harbour", preview: true } };
+  for (const name of ["潮声", "灯塔", "长夜"]) {
+    await service.ask("PUT /my/apps/harbour", { name });
+    await service.ask("POST /apps/conversations", {}, preview);
+  }
+  expect(service.db.drafts[0]?.replicaPreviewSaves?.map(save => save.book.title)).toEqual(["灯塔", "长夜"]);
+});

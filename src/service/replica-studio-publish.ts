@@ -4,6 +4,7 @@ import { validBook } from "../../contract/library-check";
 import type { Fields } from "../../contract/loose-values";
 import type { PublishAnswer } from "../../contract/studio";
 import type { PageContext, Writes } from "../kit/page-context";
+import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
 import { latestBooks, openingOf } from "../story/world-engine";
@@ -171,13 +172,4 @@ export async function withdraw(ctx: Context, writes: Writes, id: string): Promis
     returnDraft();
   });
   arm(ctx);
-}
-
-/** Removes items in place; gives what puts each back where it was. */
-function takeOut<Item>(list: Item[], test: (item: Item) => boolean): () => void {
-  const taken = list.flatMap((item, place) => (test(item) ? [{ item, place }] : []));
-  for (const { place } of taken.toReversed()) list.splice(place, 1);
-  return () => {
-    for (const { item, place } of taken) list.splice(place, 0, item);
-  };
 }
