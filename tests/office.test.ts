@@ -182,6 +182,19 @@ test("somebody from a story is hired, and works by the rules of the post on what
   expect(JSON.parse(prompt).materials).toBe("巡查日志.md\n[S1:L1] K4 新增裂缝。");
 });
 
+test("the small window hands a task to the post, and shows it", async () => {
+  await act("companion").click();
+  await submit();
+  const panel = await app.otherPage("陪伴聊天");
+  await panel.getByLabel("用途").selectOption("task");
+  await panel.getByRole("textbox").fill("列出护脚的待办");
+  await panel.getByRole("button", { name: "派发任务" }).click();
+  await panel.getByRole("button", { name: "查看任务" }).click();
+  await page.locator(".of-title", { hasText: "列出护脚的待办" }).waitFor();
+  await finished();
+  await panel.close();
+});
+
 test("every page fits its window", async () => {
   for (const width of [1440, 1024, 780]) {
     await app.resize(width);
