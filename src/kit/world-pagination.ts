@@ -42,7 +42,8 @@ export function paginate<Row>(
 
 export function controls(prefix: string, { page, last }: PageResult<unknown>): Markup {
   if (last === 0) return nothing;
-  const [first, end] = prefix === "shelf" ? ["首页", "末页"] : ["最早", "最新"];
+  // Letters and turns run from the oldest to the newest.
+  const [first, end] = ["chat", "history"].includes(prefix) ? ["最早", "最新"] : ["首页", "末页"];
   const move = (name: string, label: string | undefined, isOff: boolean) =>
     html`<button type="button" class="wr-btn small" data-act="${prefix}-${name}" ${isOff && "disabled"}>${label}</button>`;
   return html`<div class="ui-pager">${move("first", first, page === 0)}${move("prev", "上一页", page === 0)}

@@ -1,11 +1,12 @@
 import type { Settings } from "../../contract/library";
 import type { Office, OfficeBot, OfficeTask, TaskDraft, TaskMode, TaskSource } from "../../contract/office";
 import { type Acts, html, type Markup } from "../kit/markup";
+import { controls, pageActions } from "../kit/world-pagination";
 import { button, dotted } from "../kit/world-ui";
 import { appointmentCards } from "./office-appointments-ui";
 import { defaultConnection, draftOf, sourceBlock } from "./office-desk";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
-import type { OfficePage } from "./office-page";
+import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
 import { freshDraft, memoryOf, workspaceKey } from "./office-store";
 import {
@@ -105,17 +106,19 @@ function participants(store: Office, draft: TaskDraft): Markup {
   </fieldset>`;
 }
 
-function sideColumn({ ctx, store }: OfficePage): Markup {
+function sideColumn(page: OfficePage): Markup {
+  const { ctx, store } = page;
   const space = store.spaces.find(({ id }) => id === store.workspaceId);
-  const tasks = store.tasks.filter(({ workspaceId }) => workspaceId === store.workspaceId);
+  const tasks = tasksHere(page);
   return html`<aside class="of-context">
     <section>
-      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted">${tasks.length} 项</span></header>
+      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted">${tasks.count} 项</span></header>
       ${
-        tasks.length === 0 &&
+        tasks.count === 0 &&
         html`<h3>还没有任务记录</h3><p class="l-muted">执行任务后，可在这里查看步骤和交付成果。</p>`
       }
-      ${tasks.map(task => taskRow(task, ctx.icon(task.mode === "local" ? "file" : "layers", 16)))}
+      ${tasks.items.map(task => taskRow(task, ctx.icon(task.mode === "local" ? "file" : "layers", 16)))}
+      ${controls("tasks", tasks)}
     </section>
     ${appointmentCards(store, ctx.db.bonds, store.workspaceId)}
     <section>
@@ -177,6 +180,7 @@ export function composerActs(page: OfficePage): Acts {
       patch.sources = sourceBlock([...target.sources, ...sources]);
     });
   return {
+    ...pageActions("tasks", page.ui.tasks, () => tasksHere(page), page.render),
     async template(label) {
       await change(draft(), { prompt: templates.get(label) ?? "" });
       ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();

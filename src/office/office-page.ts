@@ -1,3 +1,5 @@
+import type { OfficeTask } from "../../contract/office";
+import { type PageResult, type PageState, paginate } from "../kit/world-pagination";
 import type { Desk } from "./office-desk";
 import type { OfficeRuns } from "./office-runs";
 
@@ -12,6 +14,9 @@ export interface ViewState {
   taskTab: TaskTab;
   /** The current workspace whose folder the host can't find or has no grant for. */
   lostSpaceId: string;
+  /** How far back the lists of tasks and of deliverables are shown. */
+  tasks: PageState;
+  files: PageState;
 }
 
 /** The desk as the sub-pages use it. */
@@ -20,4 +25,16 @@ export interface OfficePage extends Desk {
   runs: OfficeRuns;
   /** Goes to another place in the office. */
   show(place: Partial<ViewState>): void;
+}
+
+/** The tasks of the current workspace, newest first, a page of them at a time: a schedule makes many. */
+export function tasksHere({ store, ui }: Pick<OfficePage, "store" | "ui">): PageResult<OfficeTask> {
+  const tasks = store.tasks.filter(({ workspaceId }) => workspaceId === store.workspaceId);
+  return paginate(tasks, ui.tasks, () => true, 8);
+}
+
+/** Those that have handed something in. */
+export function filesHere({ store, ui }: Pick<OfficePage, "store" | "ui">): PageResult<OfficeTask> {
+  const isHere = ({ workspaceId, versions }: OfficeTask) => workspaceId === store.workspaceId && versions.length > 0;
+  return paginate(store.tasks.filter(isHere), ui.files, () => true);
 }

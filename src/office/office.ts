@@ -3,6 +3,7 @@ import type { OfficeTask } from "../../contract/office";
 import { showFailure } from "../kit/failures";
 import { type Acts, html, type Markup, stage } from "../kit/markup";
 import type { CompanionOffice, PageContext } from "../kit/page-context";
+import { controls, pageActions } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { button, dotted, empty } from "../kit/world-ui";
 import { listCompanionJobs } from "./office-appointments";
@@ -12,7 +13,7 @@ import { changeField, chooseSpace, composerActs, typeInField, workPage } from ".
 import { createDesk, defaultConnection } from "./office-desk";
 import { flowPage, nextDue } from "./office-flows";
 import { createScriptTests, type ScriptTests } from "./office-js-tests";
-import type { OfficePage, SubPage, TaskTab, ViewState } from "./office-page";
+import { filesHere, type OfficePage, type SubPage, type TaskTab, type ViewState } from "./office-page";
 import { projectActs, projectPage } from "./office-project";
 import { createRuns, type OfficeRuns } from "./office-runs";
 import { officeStore } from "./office-store";
@@ -28,7 +29,10 @@ export interface OfficeArea extends Pick<OfficeRuns, "officeBusy" | "startOffice
 }
 
 export function createOffice(): OfficeArea {
-  const ui: ViewState = { page: "work", taskId: "", taskTab: "result", lostSpaceId: "" };
+  const ui: ViewState = {
+    ...{ page: "work", taskId: "", taskTab: "result", lostSpaceId: "" },
+    ...{ tasks: { page: 0, query: "" }, files: { page: 0, query: "" } },
+  };
   const chats = createBotChats();
   const scriptTests = createScriptTests();
   let mounted: Mounted | undefined;
@@ -219,13 +223,14 @@ function content(page: OfficePage): Markup {
   return html`<div data-key="${ui.page} ${task?.id}">${pages[ui.page]()}</div>`;
 }
 
-function filesPage({ ctx, store }: OfficePage): Markup {
-  const tasks = store.tasks.filter(({ workspaceId, versions }) => workspaceId === store.workspaceId && versions.length);
+function filesPage(page: OfficePage): Markup {
+  const files = filesHere(page);
   return html`
     <header class="of-head">
       <div><h2>交付成果</h2><p class="l-muted">打开草稿以审阅来源、比较修订或导出 Office 文件。</p></div>
     </header>
-    ${tasks.length > 0 ? tasks.map(task => fileRow(task, ctx)) : empty("暂无交付成果", "成功完成任务后，交付草稿会出现在这里。")}`;
+    ${files.items.map(task => fileRow(task, page.ctx))}
+    ${files.count > 0 ? controls("files", files) : empty("暂无交付成果", "成功完成任务后，交付草稿会出现在这里。")}`;
 }
 
 function fileRow({ id, title, versions }: OfficeTask, ctx: PageContext): Markup {
@@ -246,6 +251,7 @@ function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): 
       page.render();
     },
     back: () => show({ taskId: "" }),
+    ...pageActions("files", page.ui.files, () => filesHere(page), page.render),
     workspace: () => chooseSpace(page),
     settings: () => void ctx.openSettings("models"),
     "schedule-history": id => {
