@@ -4,6 +4,9 @@ import { mediaTypes } from "./media-path";
 
 export const GUEST_ORIGIN = "ltxy-site://app";
 
+/** What a page can send at once. */
+export const MAX_BODY_BYTES = 44 * 1024 * 1024;
+
 /** A step of a streamed answer. */
 export interface StreamEvent {
   event: string;

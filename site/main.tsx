@@ -6,6 +6,8 @@ import { enterWindow } from "./core/guest-window";
 import { SessionProvider } from "./core/session";
 import { SiteLayout } from "./core/site-layout";
 import { PlayPage } from "./play/play-page";
+import { StudioCatalogue } from "./studio/catalogue";
+import { StudioEditorPage } from "./studio/studio-editor-page";
 
 enterWindow();
 
@@ -15,6 +17,8 @@ createRoot(document.getElementById("root") as HTMLElement).render(
       <SessionProvider>
         <SiteLayout>
           <Routes>
+            <Route path="/studio" element={<StudioCatalogue />} />
+            <Route path="/studio/:id" element={<StudioEditorPage />} />
             <Route path="/play/:id" element={<PlayPage />} />
             <Route path="*" element={<p className="empty">页面不存在</p>} />
           </Routes>

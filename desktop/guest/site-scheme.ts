@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { basename, extname, join } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
 import { readDataAddress } from "../../contract/data-address";
-import { isGuestPage, nameOfStoredMedium } from "../../contract/guest";
+import { isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium } from "../../contract/guest";
 import { isRecord, isWhole } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
 import { bytesReply, fileReply } from "../file-reply";
@@ -21,7 +21,6 @@ interface SiteParts {
   storedText(name: string): string | null;
 }
 
-const MAX_BODY_BYTES = 44 * 1024 * 1024;
 const MAX_FRAME_BYTES = 4 * 1024 * 1024;
 const MAX_SETTINGS_BYTES = 64_000;
 const MAX_FRAMES = 128;

@@ -6,19 +6,44 @@ import "./dialog.css";
  * Asks before something that can't be undone. True for the answer that names what will happen; closing the question
  * leaves everything as it is.
  */
-export function ask(question: string, answer = "确定"): Promise<boolean> {
-  return new Promise(resolve => {
-    const dialog = openDialog(html`
-      <dialog class="l-dialog l-small" role="alertdialog" aria-label="${question}" tabindex="-1">
-        <div class="dlg-body"><p>${question}</p></div>
+export async function ask(question: string, answer = "确定"): Promise<boolean> {
+  const dialog = openDialog(html`
+    <dialog class="l-dialog l-small" role="alertdialog" aria-label="${question}" tabindex="-1">
+      <div class="dlg-body"><p>${question}</p></div>
+      <footer>
+        <button type="button" class="l-btn" data-close>取消</button>
+        <button type="button" class="l-btn danger" data-confirm>${answer}</button>
+      </footer>
+    </dialog>`);
+  dialog.querySelector("[data-confirm]")?.addEventListener("click", () => dialog.close("yes"));
+  return isConfirmed(dialog);
+}
+
+/** Asks for one line, which may be empty. Nothing when the question was closed. */
+export async function askText(question: string, text = ""): Promise<string | null> {
+  const dialog = openDialog(html`
+    <dialog class="l-dialog l-small" aria-label="${question}" tabindex="-1">
+      <form>
+        <div class="dlg-body"><label class="ui-field">${question}<input value="${text}" translate="no"></label></div>
         <footer>
           <button type="button" class="l-btn" data-close>取消</button>
-          <button type="button" class="l-btn danger" data-confirm>${answer}</button>
+          <button class="l-btn gold">确定</button>
         </footer>
-      </dialog>`);
-    // What stands below has nothing to do with its keys.
-    dialog.addEventListener("keydown", event => event.stopPropagation());
-    dialog.querySelector("[data-confirm]")?.addEventListener("click", () => dialog.close("yes"));
+      </form>
+    </dialog>`);
+  const field = dialog.querySelector("input") as HTMLInputElement;
+  field.select();
+  dialog.querySelector("form")?.addEventListener("submit", event => {
+    event.preventDefault();
+    dialog.close("yes");
+  });
+  return (await isConfirmed(dialog)) ? field.value : null;
+}
+
+function isConfirmed(dialog: HTMLDialogElement): Promise<boolean> {
+  // What stands below has nothing to do with its keys.
+  dialog.addEventListener("keydown", event => event.stopPropagation());
+  return new Promise(resolve => {
     dialog.addEventListener("close", () => resolve(dialog.returnValue === "yes"));
   });
 }

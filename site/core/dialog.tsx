@@ -5,6 +5,8 @@ interface DialogParts {
   title: ReactNode;
   /** Further classes, such as "l-settings" for a large one or "l-small". */
   className?: string;
+  /** Beside the title. */
+  tools?: ReactNode;
   /** Called for every road out of the dialog. Whoever draws it then stops drawing it. */
   onClose(): void;
   /** Absent where another button closes it. */
@@ -14,7 +16,7 @@ interface DialogParts {
 }
 
 /** A dialog in front of the page for as long as it is drawn. The focus stays in it, and then goes back to where it was. */
-export function Dialog({ title, className = "", onClose, closeLabel = "关闭", children }: DialogParts) {
+export function Dialog({ title, className = "", tools, onClose, closeLabel = "关闭", children }: DialogParts) {
   const titleId = useId();
   const box = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
@@ -53,6 +55,7 @@ export function Dialog({ title, className = "", onClose, closeLabel = "关闭", 
     >
       <header>
         <h2 id={titleId}>{title}</h2>
+        {tools}
         {closeLabel && (
           <button type="button" className="wr-btn text" onClick={onClose}>
             {closeLabel}

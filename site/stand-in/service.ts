@@ -11,6 +11,7 @@ import type {
 } from "../../contract/play";
 import { aroundRoutes } from "./around";
 import { newRecord, type Record, turnRows } from "./record";
+import { studioRoutes } from "./studio";
 
 export interface Call {
   record: Record;
@@ -180,7 +181,7 @@ async function reply({ record, members, signal, onEvent }: Call): Promise<void> 
  * `vi.stubGlobal("fetch", asFetch(createService()))`.
  */
 export function createService(ownRoutes: Routes = {}, record = newRecord()): (request: Request) => Promise<Response> {
-  const table = { ...routes, ...aroundRoutes(), ...ownRoutes };
+  const table = { ...routes, ...aroundRoutes(), ...studioRoutes(), ...ownRoutes };
   const frames = new Map<string, string>();
   const settings: { [field: string]: unknown } = {};
 

@@ -1,0 +1,112 @@
+import { useEffect } from "react";
+import { aiFillAll } from "./assist";
+import { useEditor, useWork } from "./editor-context";
+import { ASSIST_MODEL, changeAssist } from "./work-editor";
+
+/** Stands beside the work's texts and lends a hand. */
+export function AiAssistCard() {
+  const editor = useEditor();
+  const { mode, brief, isBusy, notice, error } = useWork(state => state.assist);
+  const canAsk = !isBusy && !!brief.trim();
+  return (
+    <section className="st-assist" aria-labelledby="assist-title">
+      <div className="st-label">
+        <h2 id="assist-title">✨ AI 辅助创作</h2>
+        <p className="l-muted">使用软件设置中的模型连接</p>
+        <AiModelSelect />
+      </div>
+      <div className="la-tabs">
+        <button type="button" aria-pressed={mode === "all"} onClick={() => changeAssist(editor, { mode: "all" })}>
+          💠 全向辅助
+        </button>
+        <button type="button" aria-pressed={mode === "one"} onClick={() => changeAssist(editor, { mode: "one" })}>
+          ➿ 单向辅助
+        </button>
+      </div>
+      <p className="l-muted">
+        {mode === "all"
+          ? "全向辅助：把世界观、大致剧情、人物、详细信息一次性写下，AI 自动填写「基础设置 + 世界书 + 其他设置」。"
+          : "单向辅助：你按自己节奏填写会填的字段；遇到不会的，点字段旁「🤖 帮填」弹出对话，和 AI 交流你的想法，AI 按交流结果生成该字段内容。"}
+      </p>
+      <textarea
+        className="st-sheet desktop-author-brief"
+        rows={4}
+        maxLength={1200}
+        aria-label="AI 辅助创作"
+        placeholder={
+          "全向辅助：输入世界观 / 大致剧情 / 人物 / 详细信息（必填）\n例如：海图画到哪里，岛就消失到哪里。主角是新来的执笔员。"
+        }
+        translate="no"
+        value={brief}
+        onChange={event => changeAssist(editor, { brief: event.target.value })}
+      />
+      <div className="st-row">
+        <button type="button" className="l-btn small" disabled={!canAsk} onClick={() => void aiFillAll(editor)}>
+          {isBusy ? "AI 创作中…" : "✨ AI 自动填充全部"}
+        </button>
+        <button
+          type="button"
+          className="l-btn text"
+          disabled={!canAsk}
+          onClick={() => changeAssist(editor, { field: "pre_prompt" })}
+        >
+          💬 只生成主要提示词
+        </button>
+        <button
+          type="button"
+          className="l-btn text"
+          disabled={!canAsk}
+          onClick={() => changeAssist(editor, { field: "world" })}
+        >
+          📖 只生成世界书 5 条
+        </button>
+      </div>
+      <AssistWords {...{ notice, error }} />
+    </section>
+  );
+}
+
+export const AssistWords = ({ notice, error }: { notice: string; error: string }) => (
+  <>
+    {notice && (
+      <p className="st-notice" role="status">
+        {notice}
+      </p>
+    )}
+    {error && (
+      <p className="ui-error" role="alert">
+        {error}
+      </p>
+    )}
+  </>
+);
+
+/** Whom the author asks. */
+export function AiModelSelect() {
+  const editor = useEditor();
+  const models = useWork(state => state.models);
+  const model = useWork(({ assist }) => assist.model);
+  const isKnown = models.length === 0 || models.some(one => one.model === model);
+  useEffect(() => {
+    if (!isKnown) changeAssist(editor, { model: "" });
+  }, [editor, isKnown]);
+
+  function choose(model: string): void {
+    changeAssist(editor, { model });
+    localStorage.setItem(ASSIST_MODEL, model);
+  }
+
+  return (
+    <label className="st-with">
+      AI 模型：
+      <select title="AI 辅助使用的官方文本模型" value={model} onChange={event => choose(event.target.value)}>
+        <option value="">默认连接</option>
+        {models.map(({ id, label, model, price }) => (
+          <option key={id} value={model} translate="no">
+            {label}（{price}/1k）
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}

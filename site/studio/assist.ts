@@ -1,0 +1,137 @@
+import { isRecord, textOf } from "../../contract/loose-values";
+import type { WorldBookRow } from "../../contract/site-config";
+import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
+import { siteApi } from "../core/site-api";
+import { change } from "../core/store";
+import { appFieldLabels } from "../core/studio-choices";
+import { changeAssist, type EditorState, setAppField, setConfig, setConfigField, type WorkEditor } from "./work-editor";
+
+/** A field that a model can talk about by itself; the form has a conversation of its own. */
+export type TalkField = keyof typeof appFieldLabels;
+
+const MOST_ENTRIES = 60;
+
+/** Runs one request of the assistant. It never fails: why it did stands beside the assistant. */
+export async function askAssist<Answer>(
+  editor: WorkEditor,
+  request: () => Promise<Answer>,
+): Promise<Answer | undefined> {
+  changeAssist(editor, { isBusy: true, notice: "", error: "" });
+  let answer: Answer | undefined;
+  let error = "";
+  try {
+    answer = await request();
+  } catch (failure) {
+    error = (failure instanceof Error && failure.message) || "暂时无法完成，请稍后重试。";
+  }
+  changeAssist(editor, { isBusy: false, error });
+  return answer;
+}
+
+/** Only a named model is sent; otherwise the settings decide. */
+const chosenModel = ({ assist: { model } }: EditorState) => (model ? { model } : {});
+
+/** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
+export async function aiFillAll(editor: WorkEditor): Promise<void> {
+  const { app, config, assist } = editor.state;
+  const request: FillRequest = {
+    field: "all",
+    info: assist.brief.trim(),
+    current: { name: app.name, summary: app.summary, description: app.description, pre_prompt: config.pre_prompt },
+    ...chosenModel(editor.state),
+  };
+  const answer = await askAssist(editor, () => siteApi.post<FillAnswer>("/studio/ai-fill", request));
+  if (answer?.field !== "all") return;
+  const { name, summary, description, pre_prompt, pre_text, post_text, opening, suggested, world } = answer.payload;
+  change(editor, { app: { ...editor.state.app, ...filled({ name, summary, description }) } });
+  setConfig(editor, {
+    ...filled({ pre_prompt, pre_text, post_text, opening_statement: opening }),
+    ...(suggested?.length && { suggested_questions: suggested }),
+    ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
+  });
+  changeAssist(editor, { notice: "✓ 已自动填充（可继续微调）" });
+}
+
+const filled = <Fields extends Record<string, unknown>>(fields: Fields): Partial<Fields> =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as Partial<Fields>;
+
+/** What the model is told of the work beside the conversation. */
+export const storyContext = ({ app, config }: EditorState, entries: number, length: number) => ({
+  name: app.name,
+  summary: app.summary,
+  description: app.description,
+  pre_prompt: config.pre_prompt,
+  opening: config.opening_statement,
+  suggested: config.suggested_questions,
+  pre_text: config.pre_text,
+  post_text: config.post_text,
+  world: config.world_book.slice(0, entries).map(({ name, keywords, content }) => ({
+    name,
+    keywords,
+    content: content?.slice(0, length),
+  })),
+});
+
+export const talk = (
+  editor: WorkEditor,
+  field: AssistField,
+  history: AssistChatRequest["history"],
+  context: object,
+): Promise<AssistChatAnswer | undefined> =>
+  askAssist(editor, () =>
+    siteApi.post<AssistChatAnswer>("/studio/ai-chat", {
+      field,
+      history,
+      context: context as AssistChatRequest["context"],
+      ...chosenModel(editor.state),
+    } satisfies AssistChatRequest),
+  );
+
+/** Writes what the model has proposed for a field. The sentence says why there was nothing to write. */
+export function applySuggestion(editor: WorkEditor, field: TalkField, update: Record<string, unknown>): string {
+  const label = appFieldLabels[field];
+  const missing = `本次建议未包含「${label}」内容，可换种说法再沟通`;
+  const { config } = editor.state;
+  switch (field) {
+    case "suggested": {
+      if (!Array.isArray(update.suggested_questions)) return missing;
+      setConfigField(editor, "suggested_questions", update.suggested_questions.slice(0, 5).map(textOf));
+      return "";
+    }
+    case "world": {
+      if (!Array.isArray(update.world)) return missing;
+      const room = Math.max(MOST_ENTRIES - config.world_book.length, 0);
+      const entries = update.world.filter(isRecord).map(entryOf).slice(0, room);
+      if (entries.length === 0)
+        return room === 0 ? `世界书已有 ${config.world_book.length} 条，请先整理，再用建议添加。` : missing;
+      setConfigField(editor, "world_book", [...config.world_book, ...entries]);
+      return "";
+    }
+    case "name":
+    case "summary":
+    case "description": {
+      const text = textOf(update[field]);
+      if (text) setAppField(editor, field, text);
+      return text ? "" : missing;
+    }
+    default: {
+      const key = field === "opening" ? "opening_statement" : field;
+      const text = textOf(update[key]);
+      if (text) setConfigField(editor, key, text);
+      return text ? "" : missing;
+    }
+  }
+}
+
+function entryOf({ name, keywords, content }: { name?: unknown; keywords?: unknown; content?: unknown }): WorldBookRow {
+  return {
+    name: textOf(name) || "新条目",
+    keywords: Array.isArray(keywords) ? keywords.map(textOf).join(",") : textOf(keywords),
+    trigger_scope: "user",
+    match_mode: "or",
+    impact_scope: ["prompt"],
+    probability: 100,
+    category: "默认分类",
+    content: textOf(content),
+  };
+}

@@ -1,0 +1,133 @@
+import { useEffect, useRef, useState } from "react";
+import { askText } from "../core/ask";
+import { FileButton } from "../core/file-button";
+import { siteApi } from "../core/site-api";
+import { useEditor, useWork } from "./editor-context";
+import { Guide, Share } from "./publishing";
+import { hasChanges, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";
+import { exportWorkConfig, importWorkConfigFile } from "./work-files";
+
+interface HeadParts {
+  onLeave(): void;
+  onPreview(): void;
+  onPublish(): void;
+}
+
+/** What can be done with the work as a whole. */
+export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
+  const editor = useEditor();
+  const name = useWork(({ app }) => app.name);
+  const status = useWork(({ app }) => app.status);
+  const hasNodes = useWork(({ app }) => app.has_story_nodes);
+  const isSaving = useWork(state => state.isSaving);
+  const isBusy = useWork(state => state.isSaving || state.isPublishing);
+  return (
+    <header className="st-head">
+      <button type="button" className="l-btn text" onClick={onLeave}>
+        ← 返回作品列表
+      </button>
+      <h1 translate="no">{name}</h1>
+      <span className="of-status">{status}</span>
+      <div className="ui-actions">
+        <Menu onPreview={onPreview} />
+        {hasNodes && (
+          <button type="button" className="l-btn text" disabled={isBusy} onClick={() => void openChapters(editor)}>
+            编辑剧情节点
+          </button>
+        )}
+        <button type="button" className="l-btn text" onClick={() => void exportWorkConfig(editor)}>
+          导出配置
+        </button>
+        <Share />
+        <button type="button" className="l-btn" disabled={isSaving} onClick={() => void saveWork(editor)}>
+          {isSaving ? "保存中…" : "保存"}
+        </button>
+        <button type="button" className="l-btn gold" onClick={onPublish}>
+          发布
+        </button>
+        <button type="button" className="l-btn" disabled={isBusy} onClick={onPreview}>
+          草稿预览
+        </button>
+      </div>
+    </header>
+  );
+}
+
+/** The main window opens its own editor on the work, and this window closes. */
+async function openChapters(editor: WorkEditor): Promise<void> {
+  if (hasChanges(editor.state) && !(await saveWork(editor, { isSilent: true }))) return;
+  try {
+    await siteApi.post(`/my/apps/${editor.id}/open-chapters`, {});
+  } catch (error) {
+    tellFailure(editor, error, "无法打开剧情节点");
+  }
+}
+
+function Menu({ onPreview }: { onPreview(): void }) {
+  const editor = useEditor();
+  const [isOpen, setOpen] = useState(false);
+  const [hasGuide, setGuide] = useState(false);
+  const place = useRef<HTMLDivElement>(null);
+  const close = () => setOpen(false);
+  useEffect(() => {
+    if (!isOpen) return;
+    const leave = (event: Event) => {
+      if (!place.current?.contains(event.target as Node)) setOpen(false);
+    };
+    const leaveByKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      setOpen(false);
+      place.current?.querySelector("button")?.focus();
+    };
+    document.addEventListener("pointerdown", leave);
+    document.addEventListener("focusin", leave);
+    document.addEventListener("keydown", leaveByKey);
+    return () => {
+      document.removeEventListener("keydown", leaveByKey);
+      document.removeEventListener("pointerdown", leave);
+      document.removeEventListener("focusin", leave);
+    };
+  }, [isOpen]);
+
+  async function nameCollection(): Promise<void> {
+    close();
+    const name = await askText("作品集名称（用于「我的作品」分组）：", editor.state.app.collection);
+    if (name === null) return;
+    setAppField(editor, "collection", name.trim());
+    await saveWork(editor, { isSilent: true });
+  }
+
+  return (
+    <div ref={place} className="st-more">
+      <button type="button" className="l-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        更多 ▾
+      </button>
+      {isOpen && (
+        <div className="st-menu">
+          <FileButton
+            accept=".json"
+            onFile={file => {
+              close();
+              void importWorkConfigFile(editor, file);
+            }}
+          >
+            导入配置（json 文件）
+          </FileButton>
+          <button
+            type="button"
+            onClick={() => {
+              close();
+              setGuide(true);
+            }}
+          >
+            创作指南
+          </button>
+          <button type="button" onClick={() => void nameCollection()}>
+            作品集管理
+          </button>
+        </div>
+      )}
+      {hasGuide && <Guide onClose={() => setGuide(false)} onPreview={onPreview} />}
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { useState } from "react";
+import type { AssistChatRequest } from "../../contract/studio";
+import { Dialog } from "../core/dialog";
+import { appFieldLabels } from "../core/studio-choices";
+import { applySuggestion, storyContext, type TalkField, talk } from "./assist";
+import { AiModelSelect, AssistWords } from "./assist-card";
+import { useEditor, useWork } from "./editor-context";
+import { TalkInput } from "./talk-input";
+import { changeAssist } from "./work-editor";
+
+/** A conversation about one field, which ends with a proposal that the author can take. */
+export function FieldTalk({ field }: { field: TalkField }) {
+  const editor = useEditor();
+  const { isBusy, notice, error } = useWork(state => state.assist);
+  const [history, setHistory] = useState<AssistChatRequest["history"]>([]);
+  const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
+  const label = appFieldLabels[field];
+
+  async function send(content: string): Promise<void> {
+    const asked: AssistChatRequest["history"] = [...history, { role: "user", content }];
+    setHistory(asked);
+    const answer = await talk(editor, field, asked, storyContext(editor.state, 30, 100));
+    if (!answer) return;
+    setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）" }]);
+    setSuggestion(Object.keys(answer.update).length > 0 ? answer.update : null);
+  }
+
+  function apply(): void {
+    const error = applySuggestion(editor, field, suggestion ?? {});
+    changeAssist(editor, { error, notice: error ? "" : `✓ ${label} 已填入（可继续沟通调整）` });
+    if (!error) setSuggestion(null);
+  }
+
+  return (
+    <Dialog
+      className="st-talk"
+      title={`🤖 帮填 · ${label}`}
+      tools={<AiModelSelect />}
+      onClose={() => changeAssist(editor, { field: null })}
+    >
+      <div className="dlg-body">
+        <p className="l-muted">
+          和 AI 说说你想要的效果（如：悬念强一点 / 改成男主视角 / 结尾问玩家要不要合作），AI 按交流内容生成「{label}
+          」，满意后点「🪄 填入该字段」。
+        </p>
+        <div className="st-thread" translate="no" role="log">
+          {history.length === 0 && <p className="l-muted">描述你想要的效果或修改点…</p>}
+          {history.map(({ role, content }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: turns are only added
+            <p key={at} className={role === "user" ? "wr-hand" : "wr-prose"}>
+              {content}
+            </p>
+          ))}
+          {isBusy && <p className="l-muted">AI 正在思考…</p>}
+        </div>
+        <AssistWords {...{ notice, error }} />
+      </div>
+      {suggestion && (
+        <div className="st-offer">
+          <button type="button" className="l-btn gold" onClick={apply}>
+            🪄 填入该字段
+          </button>
+          <p className="l-muted">AI 已给出方案，点「填入该字段」写入「{label}」，可继续对话再改</p>
+        </div>
+      )}
+      <TalkInput placeholder="继续沟通…（Enter 发送）" isBusy={isBusy} onSend={text => void send(text)}>
+        发送
+      </TalkInput>
+    </Dialog>
+  );
+}

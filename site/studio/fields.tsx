@@ -1,0 +1,84 @@
+import { type ComponentProps, type CSSProperties, type ReactNode, useState } from "react";
+import type { TalkField } from "./assist";
+import { useEditor, useWork } from "./editor-context";
+import { changeAssist } from "./work-editor";
+
+interface FieldParts {
+  name?: ReactNode;
+  /** Of the control that the name belongs to. Absent for a group of them. */
+  id?: string;
+  note?: ReactNode;
+  /** The field that a model can help with. */
+  assist?: TalkField;
+  className?: string;
+  children?: ReactNode;
+}
+
+/** A row of the desk: what it is called in the margin, what is written in the column. */
+export function Field({ name, id, note, assist, className = "", children }: FieldParts) {
+  const label = (
+    <>
+      <b>{name}</b>
+      {note && <small>{note}</small>}
+    </>
+  );
+  return (
+    <section className={`st-field ${className}`}>
+      {name && (
+        <div className="st-label">
+          {id ? <label htmlFor={id}>{label}</label> : label}
+          {assist && <AssistButton field={assist}>🤖 帮填</AssistButton>}
+        </div>
+      )}
+      {children}
+    </section>
+  );
+}
+
+/** Stands beside each field while the author asks for help with single ones. */
+export function AssistButton({ field, children }: { field: TalkField; children: ReactNode }) {
+  const editor = useEditor();
+  const mode = useWork(({ assist }) => assist.mode);
+  const isBusy = useWork(({ assist }) => assist.isBusy);
+  if (mode !== "one") return null;
+  return (
+    <button type="button" className="l-btn text" disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
+      {children}
+    </button>
+  );
+}
+
+/** The height of a sheet before anything is written on it. */
+export const lines = (count: number): CSSProperties => ({ "--rows": count }) as CSSProperties;
+
+interface NumberParts extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+  value: number | undefined;
+  /** Nothing for an emptied box. */
+  onChange(value: number | undefined): void;
+}
+
+/** What is typed stands as it was typed until the author goes on. */
+export function NumberInput({ value, onChange, ...attributes }: NumberParts) {
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <input
+      {...attributes}
+      type="number"
+      value={typed ?? value ?? ""}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(target.value ? Number(target.value) : undefined);
+      }}
+      onBlur={() => setTyped(null)}
+    />
+  );
+}
+
+/** A small number that belongs to a text. */
+export const SmallNumber = ({ label, value = 0, onChange, ...attributes }: NumberParts & { label: string }) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the box is in it
+  <label className="st-number">
+    {label}
+    <NumberInput {...attributes} value={value} onChange={value => onChange(value ?? 0)} />
+  </label>
+);

@@ -1,0 +1,54 @@
+import { useEffect, useState } from "react";
+import type { LibraryImage } from "../../contract/studio";
+import { Dialog } from "../core/dialog";
+import { siteApi } from "../core/site-api";
+
+const places = { cover: "作品封面", bg: "聊天背景图", avatar: "角色卡头像" };
+
+interface Props {
+  target: keyof typeof places;
+  onPick(address: string): void;
+}
+
+/** A button that lets the author choose a picture that is in the library already. */
+export function ImageLibraryButton({ target, onPick, children }: Props & { children: string }) {
+  const [isOpen, setOpen] = useState(false);
+  const onClose = () => setOpen(false);
+  const pick = (address: string) => {
+    onClose();
+    onPick(address);
+  };
+  return (
+    <>
+      <button type="button" className="l-btn text" onClick={() => setOpen(true)}>
+        {children}
+      </button>
+      {isOpen && <ImageLibrary target={target} onPick={pick} onClose={onClose} />}
+    </>
+  );
+}
+
+function ImageLibrary({ target, onPick, onClose }: Props & { onClose(): void }) {
+  const [images, setImages] = useState<LibraryImage[] | null>(null);
+  useEffect(() => {
+    siteApi.get<{ items: LibraryImage[] }>("/image/library").then(
+      ({ items }) => setImages(items),
+      () => setImages([]),
+    );
+  }, []);
+  return (
+    <Dialog title="🖼 从图片仓库选择" className="l-wide" onClose={onClose}>
+      <div className="dlg-body">
+        <p className="l-muted">选择后自动填入{places[target]}。仓库里的图片来自「图片生成」模块。</p>
+        {images?.length === 0 && <p className="empty">仓库暂无图片，去「图片生成」页面生成几张吧～</p>}
+        <div className="st-library-images">
+          {images?.map(({ id, url, prompt }) => (
+            <button key={id} type="button" title={prompt} onClick={() => onPick(url)}>
+              <img src={url} alt={prompt} loading="lazy" />
+            </button>
+          ))}
+        </div>
+      </div>
+    </Dialog>
+  );
+}

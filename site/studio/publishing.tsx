@@ -1,0 +1,199 @@
+import { type ReactNode, useState } from "react";
+import type { WorldPackage } from "../../contract/studio";
+import { Dialog } from "../core/dialog";
+import { download } from "../core/download";
+import { siteApi } from "../core/site-api";
+import { WorldIcon } from "../core/world-icon";
+import { useEditor, useWork } from "./editor-context";
+import { publishWork } from "./work-editor";
+
+const SHORTEST_PROMPT = 20;
+
+/** Where readers will find the work. */
+export function PublishDestinationNote() {
+  const isCard = useWork(({ app }) => !!app.char_card);
+  return (
+    <aside className="st-bound" aria-label="发布去向">
+      <WorldIcon name={isCard ? "chat" : "compass"} />
+      <b>发布去向：{isCard ? "vozi" : "汐屿轮回"}</b>
+      <span>{isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。"}</span>
+      <a href={isCard ? "/xiyu" : "/"}>返回软件</a>
+    </aside>
+  );
+}
+
+/** What a reader meets first, and what is still missing. It blocks nothing. */
+function Review() {
+  const app = useWork(state => state.app);
+  const config = useWork(state => state.config);
+  const prompt = (config.pre_prompt ?? "").trim();
+  const isShort = app.requires_prompt && prompt.length < SHORTEST_PROMPT;
+  const actions = config.suggested_questions.filter(Boolean).length;
+  const hasForm = !!config.form_html || config.pre_chat_form.length > 0;
+  return (
+    <section className="st-review" aria-label="发布前检查">
+      <h3>发布前检查</h3>
+      <dl>
+        <Check name="叙事规则" isOpen={isShort}>
+          {isShort ? "还需填写至少 20 字的主提示词" : prompt ? `已填写 · ${prompt.length} 字` : "沿用作品现有设定"}
+        </Check>
+        <Check name="玩家开场">
+          {config.opening_statement?.trim() ? "已填写开场文本" : hasForm ? "从角色表单开始" : "从玩家的第一条输入开始"}
+        </Check>
+        <Check name="首轮行动">{actions > 0 ? `${actions} 条建议行动` : "玩家自由输入"}</Check>
+        <Check name="发布位置">{app.char_card ? "vozi · 角色卡库" : "汐屿轮回 · 世界书架"}</Check>
+      </dl>
+    </section>
+  );
+}
+
+const Check = ({ name, isOpen = false, children }: { name: string; isOpen?: boolean; children: ReactNode }) => (
+  <div>
+    <dt>{name}</dt>
+    <dd className={isOpen ? "open" : undefined}>{children}</dd>
+  </div>
+);
+
+export function PublishDialog({ onClose }: { onClose(): void }) {
+  const editor = useEditor();
+  const { name, char_card } = useWork(state => state.app);
+  const error = useWork(state => state.error);
+  const isBusy = useWork(state => state.isSaving || state.isPublishing);
+  const [isBooked, setBooked] = useState(false);
+  const [time, setTime] = useState("");
+  const publish = async () => {
+    if (await publishWork(editor, isBooked ? new Date(time) : null)) onClose();
+  };
+  return (
+    <Dialog
+      title={
+        <>
+          即将发布作品《<span translate="no">{name}</span>》
+        </>
+      }
+      closeLabel=""
+      onClose={onClose}
+    >
+      <div className="dlg-body">
+        <p>
+          {char_card
+            ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
+            : "发布后，这部作品将出现在本机汐屿轮回的书架。"}
+        </p>
+        <Review />
+        <label className="st-tick st-when">
+          <input type="checkbox" checked={isBooked} onChange={event => setBooked(event.target.checked)} />
+          定时发布（到点自动上架）
+        </label>
+        {isBooked && (
+          <label className="ui-field">
+            发布时间
+            <input type="datetime-local" value={time} onChange={event => setTime(event.target.value)} />
+          </label>
+        )}
+        {error && (
+          <p className="ui-error" role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+      <footer>
+        <button type="button" className="l-btn" onClick={onClose}>
+          关闭
+        </button>
+        <button
+          type="button"
+          className="l-btn gold"
+          disabled={isBusy || (isBooked && !time)}
+          onClick={() => void publish()}
+        >
+          发布
+        </button>
+      </footer>
+    </Dialog>
+  );
+}
+
+/** How to write a world that answers. */
+export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): void }) {
+  const isCard = useWork(({ app }) => !!app.char_card);
+  const preview = () => {
+    onClose();
+    onPreview();
+  };
+  return (
+    <Dialog title="创作指南" closeLabel="" onClose={onClose}>
+      <div className="dlg-body">
+        <ol className="st-steps">
+          <li>先写玩家的身份、眼前的难题，以及世界会怎样回应。</li>
+          <li>在草稿预览里走两条不同的路，检查首轮选择和人物反应。</li>
+          <li>
+            {isCard
+              ? "发布角色卡后，从vozi打开它。"
+              : "发布后，从汐屿轮回打开作品。选择「分享世界书」可导出已发布版本，其他玩家可直接导入。"}
+          </li>
+        </ol>
+        <Review />
+      </div>
+      <footer>
+        <button type="button" className="l-btn" onClick={onClose}>
+          关闭
+        </button>
+        <button type="button" className="l-btn gold" onClick={preview}>
+          打开草稿预览
+        </button>
+      </footer>
+    </Dialog>
+  );
+}
+
+/** Makes a file of what readers have, for other players. */
+export function Share() {
+  const { id } = useEditor();
+  const [isOpen, setOpen] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [status, setStatus] = useState("");
+
+  async function make(): Promise<void> {
+    setBusy(true);
+    setStatus("正在校验作品和素材…");
+    try {
+      const { name, text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
+      download(name, new Blob([text], { type: "application/octet-stream" }));
+      setStatus(`已生成 ${name}`);
+    } catch (error) {
+      setStatus((error instanceof Error && error.message) || "文件生成失败，请重试。");
+    }
+    setBusy(false);
+  }
+
+  const open = () => {
+    setStatus("");
+    setOpen(true);
+  };
+  return (
+    <>
+      <button type="button" className="l-btn text" onClick={open}>
+        分享世界书
+      </button>
+      {isOpen && (
+        <Dialog title="分享世界书" closeLabel="" onClose={() => setOpen(false)}>
+          <div className="dlg-body">
+            <p>导出最近一次发布的作品及配套素材。对方可在汐屿轮回的书架导入 .ltworld 开始游玩。角色卡会进入vozi。</p>
+            <p className="l-muted" role="status">
+              {status}
+            </p>
+          </div>
+          <footer>
+            <button type="button" className="l-btn" onClick={() => setOpen(false)}>
+              关闭
+            </button>
+            <button type="button" className="l-btn gold" disabled={isBusy} onClick={() => void make()}>
+              导出已发布版本
+            </button>
+          </footer>
+        </Dialog>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,188 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { useNavigate } from "react-router";
+import type { TagGroup } from "../../contract/studio";
+import { ask } from "../core/ask";
+import { siteApi } from "../core/site-api";
+import { change, usePart } from "../core/store";
+import { AssistWords } from "./assist-card";
+import { BasicTab } from "./basic-tab";
+import { DebugPreview } from "./debug-preview";
+import { EditorContext, useEditor, useWork } from "./editor-context";
+import { EditorHead } from "./editor-head";
+import { FieldTalk } from "./field-talk";
+import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
+import { OtherTab } from "./other-tab";
+import { PublishDestinationNote, PublishDialog } from "./publishing";
+import { WorldTab } from "./world-tab";
+import "../../src/kit/writing-desk.css";
+import "./studio.css";
+import type { ModelOffer } from "../../contract/play";
+import { hasChanges, rememberDraft, restoreDraft, saveWork, type WorkEditor } from "./work-editor";
+
+type Tab = "basic" | "world" | "other" | "workflow" | "kb";
+
+const tabs: [tab: Tab, name: string][] = [
+  ["basic", "基础设置"],
+  ["world", "世界书设置"],
+  ["other", "其他设置"],
+  ["workflow", "工作流"],
+  ["kb", "知识库"],
+];
+
+/** The desk: the work in one column, who helps and what the world answers beside it. */
+export function WorkEditorView({ editor }: { editor: WorkEditor }) {
+  const [tab, setTab] = useState<Tab>("basic");
+  const [isPublishOpen, setPublishOpen] = useState(false);
+  const field = usePart(editor, ({ assist }) => assist.field);
+  const navigate = useNavigate();
+  useDraftKeeping(editor);
+  useEffect(() => {
+    siteApi.get<{ items: TagGroup[] }>("/explore/tag-groups").then(
+      ({ items }) => change(editor, { tagGroups: items }),
+      () => {},
+    );
+    siteApi.get<{ models: ModelOffer[] }>("/system/models").then(
+      ({ models }) => change(editor, { models }),
+      () => {},
+    );
+  }, [editor]);
+
+  async function leave(): Promise<void> {
+    void rememberDraft(editor);
+    const question = "当前修改尚未保存，已尝试保留本机草稿。确定离开编辑器？";
+    if (!hasChanges(editor.state) || (await ask(question, "离开"))) void navigate("/studio");
+  }
+
+  /** The preview plays what is saved. */
+  async function openDraftPreview(): Promise<void> {
+    if (!hasChanges(editor.state) || (await saveWork(editor))) void navigate(`/play/${editor.id}?preview=draft`);
+  }
+
+  const parts = { onPublish: () => setPublishOpen(true), onPreview: () => void openDraftPreview() };
+  return (
+    <EditorContext value={editor}>
+      <main className="l-studio-editor">
+        <PublishDestinationNote />
+        <EditorHead {...parts} onLeave={() => void leave()} />
+        <div className="st-bar">
+          <Tabs tab={tab} onTab={setTab} />
+          <WorkState />
+        </div>
+        <Messages />
+        {tab === "basic" && <BasicTab />}
+        {tab === "world" && <WorldTab />}
+        {tab === "other" && <OtherTab />}
+        {tab === "workflow" && <WorkflowTab />}
+        {tab === "kb" && <KnowledgeTab />}
+        <DebugPreview />
+        <Foot {...parts} />
+        {field && <FieldTalk key={field} field={field} />}
+        {isPublishOpen && <PublishDialog onClose={() => setPublishOpen(false)} />}
+      </main>
+    </EditorContext>
+  );
+}
+
+const PAUSE_MS = 350;
+const AUTOSAVE_MS = 180_000;
+
+/** What isn't saved is remembered when the author pauses, and when the page goes. */
+function useDraftKeeping(editor: WorkEditor): void {
+  useEffect(() => {
+    let pause = 0;
+    let { app, config } = editor.state;
+    const listener = () => {
+      if (editor.state.app === app && editor.state.config === config) return;
+      ({ app, config } = editor.state);
+      clearTimeout(pause);
+      pause = window.setTimeout(() => void rememberDraft(editor), PAUSE_MS);
+    };
+    // The host asks before it closes a window whose page objects.
+    const leave = (event: BeforeUnloadEvent) => {
+      void rememberDraft(editor);
+      if (hasChanges(editor.state)) event.preventDefault();
+    };
+    const autosave = setInterval(() => {
+      const { isAutosaving, isPublishing, app } = editor.state;
+      if (isAutosaving && !isPublishing && app.name && hasChanges(editor.state))
+        void saveWork(editor, { isSilent: true });
+    }, AUTOSAVE_MS);
+    editor.listeners.add(listener);
+    addEventListener("beforeunload", leave);
+    return () => {
+      clearTimeout(pause);
+      clearInterval(autosave);
+      editor.listeners.delete(listener);
+      removeEventListener("beforeunload", leave);
+      void rememberDraft(editor);
+    };
+  }, [editor]);
+}
+
+function Tabs({ tab, onTab }: { tab: Tab; onTab(tab: Tab): void }) {
+  const mode = useWork(({ app }) => app.mode);
+  return (
+    <nav className="la-tabs">
+      {tabs.slice(0, mode === "advanced" ? 5 : 3).map(([name, label]) => (
+        <button key={name} type="button" aria-current={name === tab || undefined} onClick={() => onTab(name)}>
+          {label}
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+function WorkState() {
+  const text = useWork(state => {
+    if (state.isPublishing) return "正在发布到本机…";
+    if (state.isSaving) return "正在保存…";
+    return hasChanges(state) ? "有未保存修改；预览前会先保存，离开时可保留本机草稿。" : "当前内容已保存。";
+  });
+  return (
+    <p className="st-state" role="status">
+      {text}
+      <Offer />
+    </p>
+  );
+}
+
+function Offer(): ReactNode {
+  const editor = useEditor();
+  const offer = useWork(state => state.offer);
+  if (!offer) return null;
+  const restore = async () => {
+    if (await ask("恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？", "恢复")) restoreDraft(editor);
+  };
+  return (
+    <>
+      发现本机未保存草稿。
+      <button type="button" className="l-btn text" onClick={() => void restore()}>
+        恢复本机草稿
+      </button>
+    </>
+  );
+}
+
+function Messages() {
+  const notice = useWork(state => state.notice);
+  const error = useWork(state => state.error);
+  return (
+    <div className="st-messages">
+      <AssistWords {...{ notice, error }} />
+    </div>
+  );
+}
+
+function Foot({ onPreview, onPublish }: { onPreview(): void; onPublish(): void }) {
+  const isBusy = useWork(({ isSaving, isPublishing }) => isSaving || isPublishing);
+  return (
+    <div className="st-foot">
+      <button type="button" className="l-btn" disabled={isBusy} onClick={onPreview}>
+        草稿预览
+      </button>
+      <button type="button" className="l-btn" onClick={onPublish}>
+        发布到本机
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,214 @@
+import { isSameTree } from "../../contract/clone-tree";
+import type { ModelOffer } from "../../contract/play";
+import type { DraftView, PublishAnswer, StudioApp, StudioConfig, TagGroup, WorkChange } from "../../contract/studio";
+import { parseUiBlocks } from "../core/pre-chat-form";
+import { siteApi } from "../core/site-api";
+import { change, type Store } from "../core/store";
+import type { appFieldLabels } from "../core/studio-choices";
+import { dropDraft, type KeptDraft, keepDraft } from "./kept-drafts";
+
+export const ASSIST_MODEL = "bm_editor_ai_model";
+
+/** One work on the desk. Its functions change the state, and components follow it with `usePart`. */
+export interface WorkEditor extends Store<EditorState> {
+  /** In the studio's addresses. */
+  readonly id: string;
+  readonly userId: string;
+}
+
+export interface EditorState {
+  /** The work as it is being written. Records in it are replaced, never changed. */
+  app: StudioApp;
+  config: StudioConfig;
+  /** The work as the service has it. */
+  saved: KeptDraft;
+  isSaving: boolean;
+  isPublishing: boolean;
+  assist: Assist;
+  isAutosaving: boolean;
+  /** What was written last time and never saved. */
+  offer: KeptDraft | null;
+  notice: string;
+  error: string;
+  models: ModelOffer[];
+  tagGroups: TagGroup[];
+}
+
+/** A model that writes for the author. It outlasts the tab on which it was asked. */
+export interface Assist {
+  /** "all" writes the whole work from one brief, "one" talks about a single field. */
+  mode: "all" | "one";
+  brief: string;
+  /** Name of the model, empty for the default connection. */
+  model: string;
+  /** The field that is being talked about. */
+  field: keyof typeof appFieldLabels | null;
+  /** There is one request at a time. */
+  isBusy: boolean;
+  notice: string;
+  error: string;
+}
+
+export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
+  change(editor, { assist: { ...editor.state.assist, ...fields } });
+
+export function createEditor(userId: string, { app, config }: DraftView, offer: KeptDraft | undefined): WorkEditor {
+  const saved = { app, config };
+  return {
+    id: app.id,
+    userId,
+    listeners: new Set(),
+    state: {
+      ...saved,
+      saved,
+      isSaving: false,
+      isPublishing: false,
+      assist: {
+        mode: "all",
+        brief: "",
+        model: localStorage.getItem(ASSIST_MODEL) ?? "",
+        field: null,
+        isBusy: false,
+        notice: "",
+        error: "",
+      },
+      isAutosaving: false,
+      offer: offer && isOtherWork(offer, saved) ? offer : null,
+      notice: "",
+      error: "",
+      models: [],
+      tagGroups: [],
+    },
+  };
+}
+
+export function setAppField<Key extends keyof StudioApp>(editor: WorkEditor, key: Key, value: StudioApp[Key]): void {
+  change(editor, { app: { ...editor.state.app, [key]: value } });
+}
+
+export const setConfigField = <Key extends keyof StudioConfig>(
+  editor: WorkEditor,
+  key: Key,
+  value: StudioConfig[Key],
+): void => setConfig(editor, { [key]: value });
+
+export function setConfig(editor: WorkEditor, fields: Partial<StudioConfig>): void {
+  change(editor, { config: { ...editor.state.config, ...fields } as StudioConfig });
+}
+
+/** Says in one sentence, above the work, why something has failed. */
+export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂时无法完成，请稍后重试。"): void {
+  // The browser's own errors are no sentences for authors.
+  const isOurs = error instanceof Error && !(error instanceof TypeError) && error.message;
+  change(editor, { error: isOurs ? error.message : fallback });
+}
+
+// what is not saved yet
+
+type SavedFields = Omit<WorkChange, "config" | "expected_version" | "tip_goal">;
+
+/** What a save sends of the work beside its settings. Nothing else of the record counts as a change. */
+export const appSnapshotFields = (app: StudioApp): SavedFields => ({
+  name: app.name,
+  summary: app.summary,
+  description: app.description,
+  cover: app.cover,
+  lang: app.lang,
+  audience: app.audience,
+  is_anonymous: app.is_anonymous,
+  mod_permission: app.mod_permission,
+  disable_css_mod: app.disable_css_mod,
+  collection: app.collection,
+  char_card: !!app.char_card,
+  tag_ids: app.tags.map(tag => tag.id),
+});
+
+/** Parts that nobody has touched are the same records, so this is quick however large a work is. */
+const isOtherWork = (a: KeptDraft, b: KeptDraft): boolean =>
+  !isSameTree(a.config, b.config) || !isSameTree(appSnapshotFields(a.app), appSnapshotFields(b.app));
+
+export const hasChanges = (state: EditorState): boolean => isOtherWork(state, state.saved);
+
+/** Lets the window remember what isn't saved. What was written last time stays on offer until something replaces it. */
+export async function rememberDraft(editor: WorkEditor): Promise<void> {
+  const { app, config, offer } = editor.state;
+  if (hasChanges(editor.state)) await keepDraft(editor.userId, editor.id, { app, config });
+  else if (!offer) await dropDraft(editor.userId, editor.id);
+}
+
+export function restoreDraft(editor: WorkEditor): void {
+  const { app, offer } = editor.state;
+  if (!offer) return;
+  const { name, summary, description, cover, lang, audience, collection, tags } = offer.app;
+  const { is_anonymous, mod_permission, disable_css_mod } = offer.app;
+  change(editor, {
+    app: {
+      ...app,
+      ...{ name, summary, description, cover, lang, audience, collection, tags },
+      ...{ is_anonymous, mod_permission, disable_css_mod },
+    },
+    config: offer.config,
+    offer: null,
+    notice: "本机草稿已恢复，请检查后保存。",
+  });
+}
+
+// saving and publishing
+
+const versionsOf = ({ status, public_status, draft_version, published_version, pending_version }: StudioApp) => ({
+  ...{ status, public_status, draft_version, published_version, pending_version },
+});
+
+/** True when nothing is left to save afterwards. */
+export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): Promise<boolean> {
+  const sent = editor.state;
+  if (sent.isSaving) return false;
+  change(editor, { isSaving: true, error: "" });
+  let isWhole = false;
+  try {
+    const pre_chat_form = parseUiBlocks(JSON.stringify(sent.config.pre_chat_form));
+    const { app, config } = await siteApi.put<DraftView>(`/my/apps/${editor.id}`, {
+      ...appSnapshotFields(sent.app),
+      config: { ...sent.config, pre_chat_form },
+      expected_version: sent.app.draft_version,
+    } satisfies WorkChange);
+    isWhole = !isOtherWork(editor.state, sent);
+    change(editor, {
+      // What was written meanwhile stays, and goes with the next save.
+      ...(isWhole
+        ? { app, config, saved: { app, config }, offer: null }
+        : { app: { ...editor.state.app, ...versionsOf(app) }, saved: { app: sent.app, config: sent.config } }),
+      ...(!isSilent && { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" }),
+    });
+  } catch (error) {
+    tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
+  }
+  change(editor, { isSaving: false });
+  void rememberDraft(editor);
+  return isWhole;
+}
+
+/** Saves what is left to save first. True when the work is out, or booked for later. */
+export async function publishWork(editor: WorkEditor, at: Date | null): Promise<boolean> {
+  if (editor.state.isPublishing) return false;
+  change(editor, { isPublishing: true, error: "" });
+  let isOut = false;
+  try {
+    if ((await saveWork(editor, { isSilent: true })) && !hasChanges(editor.state)) {
+      const { app } = await siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, {
+        scheduled_at: at ? Math.floor(at.getTime() / 1000) : 0,
+        version: editor.state.app.draft_version,
+      });
+      const place = app.char_card ? "vozi ✓" : "汐屿轮回 ✓";
+      change(editor, {
+        app: { ...editor.state.app, ...versionsOf(app) },
+        notice: `${at ? "已安排在指定时间发布至" : "已发布至"}${place}`,
+      });
+      isOut = true;
+    }
+  } catch (error) {
+    tellFailure(editor, error);
+  }
+  change(editor, { isPublishing: false });
+  return isOut;
+}

@@ -1,0 +1,31 @@
+import { MAX_BODY_BYTES } from "../../contract/guest";
+import { replaceTexts } from "../../contract/long-texts";
+import { change } from "../core/store";
+import { appSnapshotFields, tellFailure, type WorkEditor } from "./work-editor";
+
+/** Stores a file that the author has chosen, and gives its address. Nothing when it couldn't be; the page says why. */
+export async function takeFile(
+  editor: WorkEditor,
+  file: File,
+  upload: (file: File) => Promise<string>,
+): Promise<string | undefined> {
+  change(editor, { error: "" });
+  try {
+    const address = await upload(file);
+    // What isn't in the library yet goes with the next save, which has a limit.
+    if (address.length + bytesToSave(editor) > MAX_BODY_BYTES)
+      throw new Error("加上这个文件，作品就大到无法保存了。请先保存已有的素材，或选择小一些的文件。");
+    return address;
+  } catch (error) {
+    tellFailure(editor, error, "上传失败，请重试。");
+  }
+}
+
+function bytesToSave({ state: { app, config } }: WorkEditor): number {
+  let bytes = 0;
+  replaceTexts({ ...appSnapshotFields(app), config }, text => {
+    bytes += text.startsWith("data:") ? text.length : 3 * text.length;
+    return text;
+  });
+  return bytes;
+}
