@@ -54,7 +54,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     <label><span class="ui-hidden">任务目标</span>
       <textarea name="prompt" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
     </label>
-    <div class="of-row of-templates">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
+    <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
     <div class="of-row">
       ${button("attach", "选择材料", "", "", "plus", ctx)}
       ${button("paste", "粘贴材料", "", "")}
@@ -62,7 +62,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     </div>
     ${
       sources.length > 0 &&
-      html`<div class="of-row of-pills">${sources.map(
+      html`<div class="of-row">${sources.map(
         ({ name }, at) =>
           html`<span class="of-pill"><span translate="no">${name}</span><button type="button" data-act="remove-source" data-id="${at}" aria-label="移除材料 ${name}">×</button></span>`,
       )}</div>`

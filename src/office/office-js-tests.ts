@@ -37,7 +37,7 @@ export function createScriptTests(): ScriptTests {
         ${files.map(
           ({ name, text, hash }) => html`<details class="of-source">
             <summary><b translate="no">${name}</b><span class="l-muted">${text.length} 字符</span></summary>
-            <p class="l-muted of-hash">SHA-256 · ${userText(hash)}</p>
+            <p class="l-muted">SHA-256 · ${userText(hash)}</p>
             <pre translate="no">${text}</pre>
           </details>`,
         )}

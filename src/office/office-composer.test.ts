@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import type { OfficeFlow, TaskDraft } from "../../contract/office";
+import { connection, officeFixture, source } from "./fixtures";
+import { taskInputs } from "./office-composer";
+import { calendarDay } from "./office-view";
+
+function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
+  const { ctx, store } = officeFixture();
+  store.flows = [{ id: "f", pluginIds: [], recipe: [], ...flow } as unknown as OfficeFlow];
+  store.bots.push({ ...{ id: "far", name: "远程", role: "核对", plugins: [] }, connectionId: "gone", enabled: true });
+  store.memory = { _: { research: "先列风险" } };
+  return taskInputs(ctx.db.settings, store, { prompt: "", mode: "team", sources: [], budget: 8, ...draft });
+}
+
+test("a goal's blanks are filled with the materials and the day", () => {
+  const prompt = "根据 {{材料}} 整理 {{日期}}，再看 {{材料}}";
+  const today = calendarDay(Date.now());
+  expect(inputs({ prompt }).prompt).toBe(`根据 本次输入 整理 ${today}，再看 本次输入`);
+  const sources = [source("$&.txt", "一"), source("乙", "二")];
+  expect(inputs({ prompt, sources }).prompt).toBe(`根据 $&.txt、乙 整理 ${today}，再看 $&.txt、乙`);
+});
+
+test("bots come with the connection that they run on, and with what they know of the project", () => {
+  const { bots, master } = inputs({ botIds: ["research", "unknown"], sourceScopes: { research: ["k"] } });
+  expect(master).toEqual(connection);
+  expect(bots).toMatchObject([
+    { id: "research", connectionId: "lead", model: "m", memory: "先列风险", sourceIds: ["k"] },
+  ]);
+  expect(inputs({ mode: "bot" }).bots).toHaveLength(1);
+  expect(inputs({ mode: "direct" }).bots).toMatchObject([{ id: "main-direct", connectionId: "lead" }]);
+  expect(inputs({ mode: "local" }).bots).toEqual([]);
+  expect(() => inputs({ botIds: ["far"] })).toThrow("请为 远程 配置模型连接，或选择任务主模型");
+});
+
+test("a flow brings its plugins and who does what", () => {
+  const recipe = [{ botId: "research", instruction: "先看材料" }];
+  const { plugins, recipe: taught } = inputs({ flowId: "f" }, { pluginIds: ["stats", "gone"], recipe });
+  expect([plugins.map(({ id }) => id), taught]).toEqual([["stats"], recipe]);
+  expect(inputs({ flowId: "f" }).plugins).toHaveLength(6);
+});
