@@ -105,6 +105,8 @@ test("a reply is read out wherever the focus is, moves nothing else, and stops w
   });
   const heard = () => page.evaluate(() => document.body.dataset.heard?.trim().split("\n"));
   const act = async (action: string) => {
+    const fold = page.locator(".wr-free:not([open]) > summary");
+    if (await fold.count()) await fold.press("Enter");
     await page.getByLabel("自由行动", { exact: true }).fill(action);
     await page.keyboard.press("Control+Enter");
   };
@@ -114,8 +116,6 @@ test("a reply is read out wherever the focus is, moves nothing else, and stops w
   expect(await heard()).toEqual(["正在续写", "船靠岸了。"]);
 
   service.reply({ fault: "hang" });
-  const fold = page.locator(".wr-free:not([open]) > summary");
-  if (await fold.count()) await fold.press("Enter");
   await act("数船");
   await page.locator(".wr-stream p").first().waitFor();
   const moving = () => document.getAnimations().filter(one => Number(one.effect?.getComputedTiming().duration) > 1);

@@ -96,6 +96,7 @@ test("a search that is being composed waits, narrows only the cards, and can be 
   await page.getByText("“雾” · 全部作品 · 推荐顺序").last().waitFor();
   await page.keyboard.press("Escape");
   await search.fill("没有这本书");
+  await page.getByRole("button", { name: "清除筛选" }).click();
   expect(await titles()).toHaveLength(3);
 
   await page.getByRole("button", { name: "我的搜索" }).click();

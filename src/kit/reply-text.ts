@@ -119,11 +119,17 @@ function lines(text: string, format: (line: string) => unknown): Markup {
     : [];
   return html`${written.map(line => {
     const [, heading] = (format === emphasised && /^[ \t]*#{1,4} (.*)$/.exec(line)) || [];
-    return heading === undefined
-      ? html`<p${isForeign(line) && trusted(' lang="und"')}>${format(line.trim())}</p>`
-      : html`<h4>${format(heading.trim())}</h4>`;
+    return heading === undefined ? paragraph(line, format(line.trim())) : html`<h4>${format(heading.trim())}</h4>`;
   })}`;
 }
+
+function paragraph(text: string, content: unknown): Markup {
+  const setting = isForeign(text) ? ' lang="und"' : longWord.test(text) ? ' class="ragged"' : "";
+  return html`<p${trusted(setting)}>${content}</p>`;
+}
+
+/** Letters that a line can't end within. Where they begin a new one, the full line before would be pulled apart. */
+const longWord = /[\p{Script=Latin}\d][^\s\p{Script=Han}、。，：；！？「」“”—…-]{7}/u;
 
 /** As far as typefaces care; a text without letters has none. */
 function languageOf(text: string): string | undefined {
@@ -187,17 +193,24 @@ const DEEPEST = 20;
 function paragraphs(parent: ParentNode, around: Around = []): Markup {
   const blocks: unknown[] = [];
   let line: unknown[] = [];
+  let words = "";
   const endLine = () => {
-    if (line.some(part => part instanceof Object || String(part).trim())) blocks.push(html`<p>${trimStart(line)}</p>`);
+    if (line.some(part => part instanceof Object || String(part).trim()))
+      blocks.push(paragraph(words, trimStart(line)));
     line = [];
+    words = "";
+  };
+  const goOn = (part: unknown, text: string | null) => {
+    line.push(part);
+    words += text ?? "";
   };
   function add(node: Node): void {
     if (node.nodeType === Node.TEXT_NODE) {
       const [first = "", ...rest] = (node.textContent ?? "").split("\n");
-      line.push(first);
+      goOn(first, first);
       for (const next of rest) {
         endLine();
-        line.push(next);
+        goOn(next, next);
       }
       return;
     }
@@ -205,7 +218,7 @@ function paragraphs(parent: ParentNode, around: Around = []): Markup {
     const name = node.localName;
     if (dropped.has(name)) return;
     if (name === "br") endLine();
-    else if (phrases.has(name)) line.push(written(node, around));
+    else if (phrases.has(name)) goOn(written(node, around), node.textContent);
     else if (name === "hr" || containers.has(name) || others.has(name)) {
       endLine();
       blocks.push(written(node, around));

@@ -20,4 +20,31 @@ export function verticalTitle(title: string): Markup {
   return html`${parts.map((part, at) => (at % 2 ? html`<span class="wr-upright">${part}</span>` : part))}`;
 }
 
+/**
+ * A long title in two columns, as even as its marks allow: none of them begins a column, and a pause ends one gladly.
+ * `signs` is the length of the longer column.
+ */
+export function titleColumns(title: string): { markup: Markup; signs: number } {
+  const signs = title.match(/(?<![\w.])\w{1,2}(?![\w.])|[\s\S]/gu) ?? [];
+  if (signs.length <= 10 || !hasHan(title)) return { markup: verticalTitle(title), signs: signs.length };
+  const middle = signs.length / 2;
+  const cost = (at: number) => {
+    const [before = "", after = ""] = signs.slice(at - 1, at + 1);
+    if (
+      /[、。，：；！？）》〉】」』”’·…—\s]/u.test(after) ||
+      /[（《〈【「『“‘]/u.test(before) ||
+      /^\w+ ?\w*$/.test(before + after)
+    )
+      return Number.POSITIVE_INFINITY;
+    return Math.abs(at - middle) - (/[、，：；！？）》」』…—\s]/u.test(before) ? 0.6 : 0);
+  };
+  const places = signs.map((_, at) => at).slice(1);
+  const cut = places.reduce((best, at) => (cost(at) < cost(best) ? at : best), Math.ceil(middle));
+  const columns = [signs.slice(0, cut), signs.slice(cut)].map(column => column.join("").trim());
+  return {
+    markup: html`${verticalTitle(columns[0] ?? "")}<br>${verticalTitle(columns[1] ?? "")}`,
+    signs: Math.max(cut, signs.length - cut),
+  };
+}
+
 const hasHan = (title: string): boolean => /\p{Script=Han}/u.test(title);

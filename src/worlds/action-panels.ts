@@ -4,7 +4,7 @@ import type { PageContext } from "../kit/page-context";
 import { button, icon } from "../kit/world-ui";
 import { availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
-import { canModel, continuationOf, unfinishedReply } from "./continuation";
+import { canModel, continuationOf, lastFailure, unfinishedReply } from "./continuation";
 import { isOrdinary, sessionSettings } from "./ordinary-session";
 import { choiceReason, prefs } from "./world-options";
 
@@ -21,17 +21,20 @@ export function actionPanels(ctx: PageContext, save: Save): Markup {
         <div class="ui-actions">${button("tab", "回顾这一程", "history")}${button("shelf", "返回书架")}</div>
       </div>`;
   const hasChoices = (node.choices ?? []).length > 0 && sceneMode(book, node) !== "free";
-  return html`${hasChoices && choicePanel(ctx, save, node.choices)}${hasFreeAction(book, node) && freePanel(ctx, save, hasChoices)}`;
+  const isFree = hasFreeAction(book, node);
+  // Of the two only one is open, or little of the story would be left to see.
+  const isWriting = isFree && (!hasChoices || !!continuationOf(save) || !!save.input || !!unfinishedReply(save));
+  return html`${hasChoices && choicePanel(ctx, save, node.choices, isWriting)}${isFree && freePanel(ctx, save, isWriting)}`;
 }
 
-function choicePanel(ctx: PageContext, save: Save, choices: Choice[]): Markup {
+function choicePanel(ctx: PageContext, save: Save, choices: Choice[], isWriting: boolean): Markup {
   const { id, flags } = latestTurn(save);
   const isRunning = !!continuationOf(save);
   const open = availableChoices(save);
   const closed = choices.filter(choice => !open.includes(choice));
-  const isFolded = isRunning || prefs(ctx, save.bookId).hideChoices;
+  const isFolded = isWriting || prefs(ctx, save.bookId).hideChoices;
   return html`
-    <details class="wr-fold wr-choices" data-key="${id}" ${!isFolded && "open"}>
+    <details class="wr-fold wr-choices" name="next" data-key="${id}" ${!isFolded && "open"}>
       <summary>下一步行动</summary>
       ${open.map(
         ({ label }, index) =>
@@ -45,17 +48,18 @@ function choicePanel(ctx: PageContext, save: Save, choices: Choice[]): Markup {
     </details>`;
 }
 
-function freePanel(ctx: PageContext, save: Save, hasChoices: boolean): Markup {
+function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
   const { book } = save;
   const isRunning = !!continuationOf(save);
-  const isOpen = !hasChoices || isRunning || !!save.input || !!unfinishedReply(save);
+  const failure = lastFailure(save);
   const sendsByEnter = isOrdinary(save) && book.source && canModel(ctx);
   const label = !canModel(ctx) ? "连接模型" : isOrdinary(save) && book.source ? "发送" : "由模型续写";
   return html`
-    <details class="wr-fold wr-free" data-key="free" ${isOpen && "open"}>
+    <details class="wr-fold wr-free" name="next" data-key="free" ${isWriting && "open"}>
       <summary>自由行动与手写续章</summary>
       ${suggestions(ctx, save)}
       <div class="wr-draft ${isRunning && "running"}">
+        ${failure && html`<p class="ui-error" data-key="failure">${failure}</p>`}
         <textarea rows="2" maxlength="${draftLimit}" aria-label="自由行动" placeholder="写下你想尝试的行动…" data-submit="generate" ${isRunning && "readonly"}></textarea>
         ${
           isRunning

@@ -1,4 +1,5 @@
 import type { Save } from "../../contract/library";
+import { failureText } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
 import { extend, generateStory } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
@@ -16,6 +17,14 @@ export interface Continuation {
 const running = new WeakMap<Save, Continuation>();
 
 export const continuationOf = (save: Save): Continuation | undefined => running.get(save);
+
+/** Why the last attempt of a save brought no reply; until the next one. */
+const failures = new WeakMap<Save, { turnId: string; sentence: string }>();
+
+export function lastFailure(save: Save): string | undefined {
+  const failure = failures.get(save);
+  return failure?.turnId === latestTurn(save).id ? failure.sentence : undefined;
+}
 
 const draftSaveMs = 900;
 
@@ -35,6 +44,7 @@ export async function continueStory(
   const continuation: Continuation = { action, text: "", stop: () => abort.abort() };
   let savedAt = Number.NEGATIVE_INFINITY;
   running.set(save, continuation);
+  failures.delete(save);
   try {
     const answer = await generateStory(
       save,
@@ -63,7 +73,10 @@ export async function continueStory(
     return true;
   } catch (error) {
     if (abort.signal.aborted || (error instanceof Error && error.name === "AbortError")) return false;
-    throw error instanceof Error && error.message ? error : new Error("模型连接失败，行动草稿已保留", { cause: error });
+    const failure =
+      error instanceof Error && error.message ? error : new Error("模型连接失败，行动草稿已保留", { cause: error });
+    failures.set(save, { turnId, sentence: failureText(failure) });
+    throw failure;
   } finally {
     running.delete(save);
   }

@@ -95,7 +95,7 @@ const sessionsOf = (ctx: PageContext, save: Save): Save[] =>
 
 const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`
   <button type="button" class="wr-session" data-key="${save.id}" data-act="conversation" data-id="${save.id}" aria-pressed="${isCurrent}" translate="no">
-    <b>${save.name}</b><small>${[save.turns.at(-1)?.title, when(save.updatedAt)].filter(Boolean).join(" · ")}</small>
+    <b>${save.name}</b><small><span>${save.turns.at(-1)?.title}</span><span>&nbsp;· ${when(save.updatedAt)}</span></small>
   </button>`;
 
 function exchange(save: Save, turn: Turn, index: number, { button, media, meetings }: SessionPieces): Markup {

@@ -1,7 +1,7 @@
 import type { Book, Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import { worldStyle } from "../kit/world-atmosphere";
-import { lastTitle, titleOf, verticalTitle } from "../kit/world-titles";
+import { lastTitle, titleColumns, titleOf } from "../kit/world-titles";
 import { bookArt, button, empty } from "../kit/world-ui";
 import { type ShelfCriteria, shelfScopes, shelfSorts } from "./shelf-searches";
 
@@ -45,8 +45,7 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
   const title = titleOf(book);
   const isFlat = !/\p{Script=Han}/u.test(title);
   const isLong = title.length > 22;
-  // Of two columns each has room for one sign more than its half, as some signs can't begin a line.
-  const signs = title.length > 10 ? Math.ceil(title.length / 2) + 1 : 10;
+  const { markup, signs } = isLong ? { markup: html`${title}`, signs: 0 } : titleColumns(title);
   return html`
     <article class="wr-card ${isLong && "long"}" data-key="${book.id}" style="${worldStyle(book)}">
       ${
@@ -56,7 +55,7 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
           : density === "detailed" && html`<span class="wr-cover"><span class="wr-art wr-bound"><i></i></span></span>`
       }
       <h3 class="wr-slip ${isFlat && "flat"}" style="--signs: ${signs}" translate="no">
-        <button type="button" data-act="detail" data-id="${book.id}">${verticalTitle(title)}</button>
+        <button type="button" data-act="detail" data-id="${book.id}">${density === "compact" ? title : markup}</button>
       </h3>
       <p class="wr-tags" translate="no">${book.tags?.slice(0, 2).join(" / ")}</p>
       ${density === "detailed" && html`<p class="wr-summary" translate="no">${book.summary}</p>`}

@@ -312,14 +312,14 @@ function sendByEnter(reader: Reader, event: KeyboardEvent): void {
   if (canModel(ctx) && save.input?.trim()) section.querySelector<HTMLElement>("[data-act=generate]")?.click();
 }
 
-/** Whoever unfolds the draft with the mouse goes on writing. */
+/** Whoever unfolds the draft goes on writing. */
 function unfold(reader: Reader, event: MouseEvent): void {
   const fold = (event.target as Element).closest(".wr-fold > summary")?.parentElement as HTMLDetailsElement | null;
   if (!fold) return;
   const settle = holdEnd(reader.section);
   requestAnimationFrame(() => {
     settle();
-    if (fold.open && event.detail > 0) focusDraft(fold.querySelector("textarea"));
+    if (fold.open) focusDraft(fold.querySelector("textarea"));
   });
 }
 
