@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
+import { ModelOptions } from "./model-options";
 import { ASSIST_MODEL, changeAssist } from "./work-editor";
 
 /** Stands beside the work's texts and lends a hand. */
@@ -100,12 +101,7 @@ export function AiModelSelect() {
     <label className="st-with">
       AI 模型：
       <select title="AI 辅助使用的官方文本模型" value={model} onChange={event => choose(event.target.value)}>
-        <option value="">默认连接</option>
-        {models.map(({ id, label, model, price }) => (
-          <option key={id} value={model} translate="no">
-            {label}（{price}/1k）
-          </option>
-        ))}
+        <ModelOptions />
       </select>
     </label>
   );

@@ -74,6 +74,14 @@ export function NumberInput({ value, onChange, ...attributes }: NumberParts) {
   );
 }
 
+export const NumberField = ({ label, ...parts }: NumberParts & { label: string }) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the box is in it
+  <label className="ui-field">
+    {label}
+    <NumberInput {...parts} />
+  </label>
+);
+
 /** A small number that belongs to a text. */
 export const SmallNumber = ({ label, value = 0, onChange, ...attributes }: NumberParts & { label: string }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box is in it
