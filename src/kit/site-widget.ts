@@ -1,5 +1,5 @@
 import type { Book } from "../../contract/library";
-import { isRecord, textOf } from "../../contract/loose-values";
+import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { failureText, showFailure } from "./failures";
@@ -7,6 +7,7 @@ import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
 import { cutAtCode } from "./text-pieces";
 import widgetRuntime from "./widget-runtime.js?raw";
+import { widgetStyle } from "./widget-style";
 import { button, dialog } from "./world-ui";
 
 export { widgetRuntime };
@@ -64,11 +65,6 @@ export function openingWidget(book: Book): WidgetSource | null {
   return html?.trim() ? { html, css, js } : null;
 }
 
-const baseStyle = `:root{color-scheme:dark}
-body{margin:12px;background:#1c2226;color:#ece5d6;font:15px/1.6 system-ui,sans-serif;overflow-wrap:anywhere}
-*{box-sizing:border-box}
-button,input,textarea,select{max-width:100%}`;
-
 /** The complete document of a widget, without anything that could reach out of its frame. */
 export function buildDocument(source: WidgetSource, state: WidgetState = {}): string {
   const page = new DOMParser().parseFromString(source.html, "text/html");
@@ -82,7 +78,7 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   };
   if (source.css) add(page.head, "style", source.css);
   const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
-  page.head.prepend(add(page.head, "script", `(${widgetRuntime})(${kept})`), add(page.head, "style", baseStyle));
+  page.head.prepend(add(page.head, "script", `(${widgetRuntime})(${kept})`), add(page.head, "style", widgetStyle));
   // Where a page of frames was, there is no body left.
   const body = page.body ?? page.documentElement;
   // A script ends at its first end tag, also inside a text of the author's.
@@ -236,6 +232,8 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
     else if (data.action === "fields") setFields(data.fields);
     else if (data.action === "notice") say(data.text);
     else if (data.action === "close") box.close();
+    else if (data.action === "size")
+      find(".wr-widget-frame").style.setProperty("--content", `${Math.ceil(numberOf(data.height))}px`);
     // What went wrong while it loaded stays readable.
     else if (data.action === "ready" && status.textContent === "正在打开组件…") say("组件已就绪");
   }
