@@ -52,7 +52,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
   return html`<section class="of-compose">
     <h2 class="ui-hidden">布置任务</h2>
     <label><span class="ui-hidden">任务目标</span>
-      <textarea name="prompt" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
+      <textarea name="prompt" data-submit="launch" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
     </label>
     <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
     <div class="of-row">
@@ -300,6 +300,8 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
         else sourceScopes[id] = scope;
       }
     await change(draft, {
+      // Their keys are new.
+      sources: draft.sources,
       sourceScopes,
       concurrency: Number(entry(form, "concurrency")),
       minutes: Number(entry(form, "minutes")),
@@ -320,8 +322,9 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
     const first = (draft.botIds ?? enabledBots(store).map(({ id }) => id)).slice(0, 1);
     await change(draft, { mode: value as TaskMode, ...(value === "bot" && { botIds: first }) });
   } else if (name === "master") {
-    draft.master = value;
-    await change(store, { master: value });
+    draft.master = store.master = value;
+    await ctx.save();
+    page.render();
   } else if (name === "budget") await change(draft, { budget: limited(value, 8, 1, 40) });
   else if (name === "bot") {
     const boxes = field.closest("fieldset")?.querySelectorAll<HTMLInputElement>("[name=bot]:checked") ?? [];

@@ -62,7 +62,7 @@ export function taskPage(task: OfficeTask, { taskTab }: Pick<ViewState, "taskTab
     ${!!error && html`<p class="ui-error" role="alert">${error}</p>`}
     <div class="of-tabs" role="tablist">${tabs.map(
       ([key, label]) =>
-        html`<button type="button" role="tab" data-act="task-tab" data-id="${key}" aria-selected="${key === taskTab}">${label}</button>`,
+        html`<button type="button" role="tab" data-act="task-tab" data-id="${key}" aria-selected="${key === taskTab}" tabindex="${key === taskTab ? 0 : -1}">${label}</button>`,
     )}</div>
     <div class="of-tabpage" role="tabpanel" data-key="${taskTab}">${pages[taskTab](task)}</div>
   </article>`;
@@ -415,15 +415,16 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
       ...task.versions,
       ...(isNew ? [{ id: crypto.randomUUID(), time: Date.now(), origin: "人工修订" as const, text }] : []),
     ];
-    await ctx.writes.turn(async writes => {
-      const before = store.appointments;
-      const after =
-        post && entry(form, "scope") === "job" ? withRule(before ?? [], post, entry(form, "rule").trim()) : before;
-      store.appointments = after;
+    await ctx.writes.turn(async () => {
+      const before = { versions: task.versions, appointments: store.appointments };
+      if (post && entry(form, "scope") === "job")
+        store.appointments = withRule(before.appointments ?? [], post, entry(form, "rule").trim());
+      task.versions = versions;
       try {
-        await writes.change(task, { versions });
+        await ctx.save();
       } catch (error) {
-        if (store.appointments === after) store.appointments = before;
+        task.versions = before.versions;
+        store.appointments = before.appointments;
         throw error;
       }
     });

@@ -3,6 +3,7 @@ import type { OfficeTask } from "../../contract/office";
 import { showFailure } from "../kit/failures";
 import { type Acts, html, type Markup, stage } from "../kit/markup";
 import type { CompanionOffice, PageContext } from "../kit/page-context";
+import { tabByKey } from "../kit/tabs";
 import { controls, pageActions } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { button, dotted, empty } from "../kit/world-ui";
@@ -122,6 +123,16 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   section.classList.add("of-page");
   section.addEventListener("change", ({ target }) => {
     changeField(page, target as HTMLInputElement).catch(error => showFailure(ctx, error));
+  });
+  section.addEventListener("keydown", event => {
+    const tabs = [...section.querySelectorAll<HTMLElement>("[role=tab]")];
+    const selected = tabs.indexOf(event.target as HTMLElement);
+    const next = selected < 0 ? undefined : tabByKey(event.key, selected, tabs.length);
+    if (next === undefined) return;
+    event.preventDefault();
+    const tab = tabs.at(next % tabs.length);
+    tab?.click();
+    tab?.focus();
   });
   // A fold tells only itself that it has been opened.
   section.addEventListener("toggle", drawTexts, true);

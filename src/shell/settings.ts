@@ -1,6 +1,7 @@
 import type { MediaModelKind, Settings } from "../../contract/library";
 import { fill, html, runActs } from "../kit/markup";
 import type { PageContext, SettingsTab } from "../kit/page-context";
+import { tabByKey } from "../kit/tabs";
 import { showActivity } from "./settings-activity";
 import { showAppearance } from "./settings-appearance";
 import { dataActs, showData } from "./settings-data";
@@ -71,7 +72,7 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
     ...dataActs(frame),
   });
   list.addEventListener("keydown", event => {
-    const next = tabByKey(event.key, selected);
+    const next = tabByKey(event.key, selected, tabs.length);
     if (next === undefined) return;
     event.preventDefault();
     select(next);
@@ -89,20 +90,6 @@ const tabId = ({ key }: Tab): string => `settings-tab-${key}`;
 const tabButton = (ctx: PageContext, tab: Tab, isSelected: boolean) => html`
   <button type="button" role="tab" id="${tabId(tab)}" data-act="tab" data-id="${tab.key}" aria-controls="settings-panel"
     aria-selected="${isSelected}" tabindex="${isSelected ? 0 : -1}">${ctx.icon(tab.icon, 17)}<span>${tab.label}</span></button>`;
-
-/** Past either end it goes on at the other. */
-function tabByKey(key: string, selected: number): number | undefined {
-  const onwards = document.documentElement.dir === "rtl" ? -1 : 1;
-  const steps = new Map([
-    ["ArrowDown", selected + 1],
-    ["ArrowUp", selected - 1],
-    ["ArrowRight", selected + onwards],
-    ["ArrowLeft", selected - onwards],
-    ["Home", 0],
-    ["End", tabs.length - 1],
-  ]);
-  return steps.get(key);
-}
 
 /** Puts a changed field where its marks say. */
 function keep(settings: Settings, field: HTMLInputElement): void {
