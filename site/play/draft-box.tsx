@@ -1,3 +1,4 @@
+import { type KeyboardEvent, useEffect } from "react";
 import { type PlaySession, setDraft } from "./play-session";
 import { sendTurn, stopReply } from "./play-turns";
 import { usePlay } from "./use-play";
@@ -11,6 +12,9 @@ export function DraftBox({ session }: { session: PlaySession }) {
   const draft = usePlay(session, state => state.draft);
   const work = usePlay(session, state => state.work);
   const isOpen = usePlay(session, state => state.opening.state === "ready");
+  useEffect(() => {
+    if (isOpen && document.activeElement === document.body) focusDraft();
+  }, [isOpen]);
   return (
     <form
       className="wr-draft"
@@ -29,6 +33,7 @@ export function DraftBox({ session }: { session: PlaySession }) {
         value={draft}
         onChange={event => setDraft(session, event.target.value)}
         onKeyDown={event => {
+          if (event.key === "PageUp" || event.key === "PageDown") turnPage(event);
           // While a word is being composed, Enter takes the word.
           if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
@@ -47,4 +52,11 @@ export function DraftBox({ session }: { session: PlaySession }) {
       </div>
     </form>
   );
+}
+
+/** The story can be read from here too. */
+function turnPage(event: KeyboardEvent): void {
+  event.preventDefault();
+  const story = document.querySelector(".chat-body");
+  story?.scrollBy({ top: (event.key === "PageUp" ? -0.85 : 0.85) * story.clientHeight });
 }

@@ -1,3 +1,5 @@
+import { useEffect } from "react";
+import { focusDraft } from "./draft-box";
 import { saveEdit } from "./play-edits";
 import { change, type PlaySession } from "./play-session";
 import { usePlay } from "./use-play";
@@ -11,6 +13,7 @@ interface EditorParts {
 /** A sheet in place of the message that is being rewritten. */
 export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
   const editing = usePlay(session, state => state.editing);
+  useEffect(() => giveFocusBack, []);
   if (!editing) return null;
   const { kind, text, isSaving } = editing;
   const stop = () => change(session, { editing: null });
@@ -52,4 +55,11 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
 function beginWriting(field: HTMLTextAreaElement | null): void {
   field?.focus({ preventScroll: true });
   field?.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** To the draft, unless the reader has gone elsewhere. */
+function giveFocusBack(): void {
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) focusDraft();
+  });
 }

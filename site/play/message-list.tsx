@@ -4,6 +4,7 @@ import { ArrivingReply } from "./arriving-reply";
 import { displayTexts } from "./display-text";
 import { IntroStep } from "./intro-step";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
+import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
 import { Opening } from "./opening";
 import { loadOlder, openConversation, type PlaySession } from "./play-session";
@@ -60,21 +61,19 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
             isNearAtFirst={index >= messages.length - AT_FIRST}
           />
         ))}
-        {messages.length > 0 && questions.length > 0 && work !== "turn" && (
+        {unfinished && (
+          <article className="msg bot unfinished">
+            <MessageText text={unfinished} texts={texts} />
+            <p>这条回复没有写完，也没有存入会话。</p>
+          </article>
+        )}
+        {messages.length > 0 && questions.length > 0 && !unfinished && work !== "turn" && (
           <section className="l-next">
             <h3>💡 猜你想问</h3>
             <Suggestions session={session} texts={questions} />
           </section>
         )}
         {work === "turn" && <ArrivingReply session={session} texts={texts} onGrow={follow} />}
-        {unfinished && (
-          <article className="msg bot unfinished">
-            <div className="bubble wr-prose l-txt-content" translate="no">
-              {unfinished}
-            </div>
-            <p className="l-muted">这条回复没有写完，也没有存入会话。</p>
-          </article>
-        )}
       </NearnessContext>
       <div ref={room} />
     </div>

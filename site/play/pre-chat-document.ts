@@ -3,10 +3,13 @@ import collector from "./form-collector.js?raw";
 /** The document of an author's form, of which any part may be missing. */
 export const buildPreChatDocument = (html = "", css = "", script = ""): string => written(page(html, css, script));
 
+/** Without a ground of its own the form stands on that of the page. */
+const BASE = ":root{color-scheme:dark;color:#ece5d6;font:16px/1.7 system-ui,sans-serif}";
+
 /** The same, with what tells the play page how high the form is and what was entered. The frame keeps pages apart. */
 export function buildFormFrame(html = "", css = "", script = ""): string {
   const form = page(html, css, script);
-  form.head.prepend(element(form, "script", collector));
+  form.head.prepend(element(form, "script", collector), element(form, "style", BASE));
   return written(form);
 }
 

@@ -1,3 +1,4 @@
+import { focusDraft } from "./draft-box";
 import type { PlaySession } from "./play-session";
 import { sendTurn } from "./play-turns";
 
@@ -5,7 +6,15 @@ import { sendTurn } from "./play-turns";
 export const Suggestions = ({ session, texts }: { session: PlaySession; texts: string[] }) => (
   <div className="wr-suggest" translate="no">
     {texts.map(text => (
-      <button type="button" key={text} onClick={() => void sendTurn(session, text)}>
+      <button
+        type="button"
+        key={text}
+        onClick={() => {
+          // The words go, and whoever works by keyboard would be left nowhere.
+          focusDraft();
+          void sendTurn(session, text);
+        }}
+      >
         {text}
       </button>
     ))}
