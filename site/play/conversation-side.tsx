@@ -3,7 +3,8 @@ import { useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { ask } from "../core/ask";
 import { WorldIcon } from "../core/world-icon";
-import { beginConversation, deleteConversation, openConversation, type PlaySession } from "./play-session";
+import { beginConversation, deleteConversation, openConversation } from "./conversations";
+import type { PlaySession } from "./play-session";
 import { usePlay } from "./use-play";
 
 interface SideParts {

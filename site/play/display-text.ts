@@ -14,16 +14,35 @@ export interface DisplayTexts {
 
 const REMEMBERED = 1000;
 
-const byRules = new WeakMap<RegexRule[], DisplayTexts>();
-
-/** The same rules give the same texts, whatever else about the world has changed. */
-export function displayTexts(rules: RegexRule[]): DisplayTexts {
-  const known = byRules.get(rules) ?? createDisplayTexts(rules);
-  byRules.set(rules, known);
-  return known;
+/** One thread for all the texts. It ends only when a pattern holds it up. */
+function lastingWorker(): () => RegexWorker {
+  let worker: Worker | null = null;
+  return () => {
+    worker ??= new Worker(new URL("../../src/story/site-regex-worker.ts", import.meta.url), { type: "module" });
+    const thread = worker;
+    let isDone = false;
+    const call: RegexWorker = {
+      onmessage: null,
+      onerror: null,
+      postMessage(data: unknown) {
+        thread.onmessage = event => {
+          isDone = true;
+          call.onmessage?.call(thread, event);
+        };
+        thread.onerror = event => call.onerror?.call(thread, event);
+        thread.postMessage(data);
+      },
+      terminate() {
+        if (isDone) return;
+        thread.terminate();
+        worker = null;
+      },
+    };
+    return call;
+  };
 }
 
-export function createDisplayTexts(rows: RegexRule[], startWorker?: () => RegexWorker): DisplayTexts {
+export function createDisplayTexts(rows: RegexRule[], startWorker = lastingWorker()): DisplayTexts {
   const config = { regex_replaces: rows };
   const rules = rulesFor(config, "display");
   const shown = new Map<string, string>();

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { focusDraft } from "./draft-box";
 import { saveEdit } from "./play-edits";
 import { change, type PlaySession } from "./play-session";
@@ -13,7 +13,16 @@ interface EditorParts {
 /** A sheet in place of the message that is being rewritten. */
 export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
   const editing = usePlay(session, state => state.editing);
+  const [before] = useState(editing?.text);
+  const isChanged = editing?.text !== before;
   useEffect(() => giveFocusBack, []);
+  useEffect(() => {
+    if (!isChanged) return;
+    // The host asks before it closes a window that objects.
+    const object = (event: Event) => event.preventDefault();
+    addEventListener("beforeunload", object);
+    return () => removeEventListener("beforeunload", object);
+  }, [isChanged]);
   if (!editing) return null;
   const { kind, text, isSaving } = editing;
   const stop = () => change(session, { editing: null });

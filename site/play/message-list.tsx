@@ -1,13 +1,13 @@
 import { createContext, memo, type RefObject, use, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { ArrivingReply } from "./arriving-reply";
-import { displayTexts } from "./display-text";
+import { loadOlder, openConversation } from "./conversations";
 import { IntroStep } from "./intro-step";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
 import { Opening } from "./opening";
-import { loadOlder, openConversation, type PlaySession } from "./play-session";
+import type { PlaySession } from "./play-session";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
@@ -29,6 +29,7 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const room = useRef<HTMLDivElement>(null);
   const [nearness] = useState(() => createNearness(() => list.current));
   const messages = usePlay(session, state => state.messages);
+  const texts = usePlay(session, state => state.texts);
   const hasOlder = usePlay(session, state => state.hasOlder);
   const opening = usePlay(session, state => state.opening);
   const world = usePlay(session, state => state.world);
@@ -38,7 +39,6 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const showIntro = usePlay(session, state => state.showIntro);
   const follow = usePlace(session, list, room, messages[0]?.id);
 
-  const texts = displayTexts(config.regex_replaces);
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
   const isEmpty = messages.length === 0 && (opening.state === "ready" || opening.state === "none");

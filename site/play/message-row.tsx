@@ -4,13 +4,14 @@ import { pictureAddress } from "../../src/kit/picture-address";
 import { ask } from "../core/ask";
 import { copy } from "../core/copy";
 import { hasHtmlTags } from "../core/rich-message";
+import { placeMedia } from "./conversations";
 import { type DisplayTexts, matchCgImages } from "./display-text";
 import { MessageEditor } from "./message-editor";
 import { Controls, Images } from "./message-media";
 import { MessageText } from "./message-text";
 import { branchFrom, deleteMessage, editMessage } from "./play-edits";
 import { placeFields } from "./play-place";
-import { change, type PlaySession, placeMedia } from "./play-session";
+import { change, type PlaySession } from "./play-session";
 import { PENDING, refreshReply, sendTurn } from "./play-turns";
 import { usePlay } from "./use-play";
 

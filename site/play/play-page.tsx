@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
+import { beginVisit } from "./conversations";
 import { type PlayPlace, readPlace } from "./play-place";
-import { beginVisit, createSession, setDraft } from "./play-session";
+import { createSession, setDraft } from "./play-session";
 import { StoryPlayView } from "./story-play-view";
 import { usePlay } from "./use-play";
 

@@ -2,16 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatTurnRequest, Conversation } from "../../contract/play";
 import { newRecord } from "../stand-in/record";
 import { asFetch, createService, type Routes } from "../stand-in/service";
+import { beginConversation, beginVisit, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import {
-  beginConversation,
-  beginVisit,
-  createSession,
-  openConversation,
-  type PlaySession,
-  type PlayState,
-  setDraft,
-} from "./play-session";
+import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 
 const storage = new Map<string, string>();

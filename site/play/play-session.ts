@@ -1,29 +1,9 @@
-import type { ReplyMedia } from "../../contract/library";
-import type {
-  ConfigAnswer,
-  Conversation,
-  MessageRow,
-  MessagesAnswer,
-  ModelOffer,
-  PlayConfig,
-  SearchAnswer,
-  WorldAnswer,
-  WorldApp,
-} from "../../contract/play";
+import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
-import { describeRequestError, RequestFailure, siteApi } from "../core/site-api";
-import { type SendAttempts, updateRows } from "./message-media";
-import {
-  belongsTo,
-  conversationKey,
-  draftKey,
-  introKey,
-  modelKey,
-  type PlayPlace,
-  placeFields,
-  recall,
-  remember,
-} from "./play-place";
+import { siteApi } from "../core/site-api";
+import { createDisplayTexts, type DisplayTexts } from "./display-text";
+import type { SendAttempts } from "./message-media";
+import { draftKey, introKey, modelKey, type PlayPlace, remember } from "./play-place";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession {
@@ -58,6 +38,7 @@ export interface PlayState {
   isDraftOnly: boolean;
   /** The settings of the work as they hold for the open conversation. */
   config: PlayConfig | null;
+  texts: DisplayTexts;
   models: ModelOffer[];
   preferences: PlayerPreferences;
 
@@ -128,13 +109,12 @@ export interface Editing {
   isSaving: boolean;
 }
 
-/** Turns that are asked for at a time. */
-const PAGE = 40;
-
-const newState: PlayState = {
+/** Before anything has come. */
+export const newState: PlayState = {
   world: null,
   isDraftOnly: false,
   config: null,
+  texts: createDisplayTexts([]),
   models: [],
   preferences: { fontSize: 2, autoScroll: false, autoCopy: false },
   conversations: [],
@@ -186,74 +166,10 @@ export function sameView(session: PlaySession): () => boolean {
   return () => session.visit === visit && session.state.openId === openId;
 }
 
-/** Loads the page, and gives what ends the visit. */
-export function beginVisit(session: PlaySession): () => void {
-  const visit = {};
-  session.visit = visit;
-  change(session, newState);
-  void load(session);
-  return () => {
-    if (session.visit === visit) session.visit = {};
-    endTask(session);
-  };
-}
-
-async function load(session: PlaySession): Promise<void> {
-  const { place } = session;
-  const holds = sameView(session);
-  void loadModels(session);
-  void loadPreferences(session);
-  try {
-    const { app, isPrivate } = await findWorld(place);
-    if (!holds()) return;
-    if (!place.isPreview && (isPrivate || app.status !== "published")) {
-      change(session, { isDraftOnly: true });
-      return;
-    }
-    change(session, { world: app });
-    await loadConversations(session);
-  } catch (error) {
-    if (holds()) change(session, { alert: describeRequestError(error) });
-  }
-}
-
-/** A work that isn't on the shelf can still be one's own draft. */
-async function findWorld(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: boolean }> {
-  const ownPath = `/my/apps/${place.id}`;
-  if (place.isPreview) return { ...(await siteApi.get<WorldAnswer>(ownPath)), isPrivate: false };
-  try {
-    return { ...(await siteApi.get<WorldAnswer>(`/apps/${place.id}`)), isPrivate: false };
-  } catch (error) {
-    if (!(error instanceof RequestFailure) || error.code !== 404) throw error;
-    const own = await siteApi.get<WorldAnswer>(ownPath).catch(() => Promise.reject(error));
-    return { ...own, isPrivate: true };
-  }
-}
-
-/** Without the list, the settings decide which model writes. */
-async function loadModels(session: PlaySession): Promise<void> {
-  const { visit } = session;
-  const answer = await siteApi.get<{ models: ModelOffer[] }>("/system/models").catch(() => null);
-  if (answer && session.visit === visit) change(session, { models: answer.models });
-}
-
-interface SettingsAnswer {
+/** What the service keeps of them. */
+export interface PreferencesAnswer {
   font_size?: number;
   prefs?: { auto_scroll?: boolean; auto_copy?: boolean };
-}
-
-async function loadPreferences(session: PlaySession): Promise<void> {
-  const { visit } = session;
-  const answer = await siteApi.get<SettingsAnswer>("/user/settings").catch(() => null);
-  if (!answer || session.visit !== visit) return;
-  const { font_size = newState.preferences.fontSize, prefs = {} } = answer;
-  change(session, {
-    preferences: {
-      fontSize: font_size,
-      autoScroll: prefs.auto_scroll === true,
-      autoCopy: prefs.auto_copy === true,
-    },
-  });
 }
 
 /** They hold at once, also when the service can't keep them. */
@@ -261,222 +177,11 @@ export async function setPreferences(session: PlaySession, fields: Partial<Playe
   const preferences = { ...session.state.preferences, ...fields };
   change(session, { preferences });
   const { fontSize, autoScroll, autoCopy } = preferences;
-  const body: SettingsAnswer =
+  const body: PreferencesAnswer =
     fields.fontSize === undefined
       ? { prefs: { auto_scroll: autoScroll, auto_copy: autoCopy } }
       : { font_size: fontSize };
   await siteApi.put("/user/settings", body).catch(() => {});
-}
-
-/** The version of the draft whose conversations are on the page. */
-const previewVersion = ({ place, state }: PlaySession): number | undefined =>
-  place.isPreview ? state.world?.draft_version || undefined : undefined;
-
-export async function listConversations(session: PlaySession): Promise<Conversation[]> {
-  const { place } = session;
-  const version = previewVersion(session);
-  const { items } = await siteApi.get<{ items: Conversation[] }>("/apps/conversations", {
-    app_id: place.id,
-    ...placeFields(place),
-    ...(version && { preview_version: version }),
-  });
-  return items.filter(one => belongsTo(place, one, version));
-}
-
-export const searchConversations = (session: PlaySession, text: string, offset: number): Promise<SearchAnswer> => {
-  const version = previewVersion(session);
-  return siteApi.get("/conversations/search", {
-    app_id: session.place.id,
-    q: text,
-    offset,
-    ...placeFields(session.place),
-    ...(version && { preview_version: version }),
-  });
-};
-
-/** Opens the conversation of last time, the latest one, or a first one. */
-async function loadConversations(session: PlaySession): Promise<void> {
-  const holds = sameView(session);
-  const conversations = await listConversations(session);
-  if (!holds()) return;
-  change(session, { conversations });
-  const remembered = recall(conversationKey(session.place, previewVersion(session)));
-  const conversation = conversations.find(({ id }) => id === remembered) ?? conversations[0];
-  if (conversation) await openConversation(session, conversation.id);
-  else await beginConversation(session);
-}
-
-/** A new conversation starts with the form in which readers say who they are. */
-export async function beginConversation(session: PlaySession): Promise<void> {
-  const { place, visit } = session;
-  try {
-    const made = await siteApi.post<Conversation>("/apps/conversations", { app_id: place.id, ...placeFields(place) });
-    if (session.visit !== visit) return;
-    if (!belongsTo(place, made)) throw new Error("会话模式不匹配，请重新打开预览。");
-    const others = session.state.conversations.filter(({ id }) => id !== made.id);
-    change(session, { conversations: [made, ...others] });
-    await openConversation(session, made.id, { isNew: true });
-  } catch (error) {
-    if (session.visit === visit) change(session, { alert: describeRequestError(error) });
-  }
-}
-
-interface OpeningWishes {
-  isNew?: boolean;
-  /** A message that must be among those on the page. The caller goes there itself. */
-  reach?: string;
-}
-
-/** Shows a conversation, and says on the page why when it can't. */
-export async function openConversation(
-  session: PlaySession,
-  id: string,
-  { isNew = false, reach }: OpeningWishes = {},
-): Promise<void> {
-  const { place, state } = session;
-  const isAnother = id !== state.openId;
-  if (!isAnother && state.opening.state === "ready") {
-    // Nothing is to be read anew, and a reply that is being written goes on.
-    if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(session, reach);
-    return;
-  }
-  const conversation = state.conversations.find(one => one.id === id);
-  if (conversation && !belongsTo(place, conversation)) {
-    change(session, { alert: "不能在当前模式打开这个会话。" });
-    return;
-  }
-  endTask(session);
-  const introDone = !isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done);
-  change(session, {
-    openId: id,
-    opening: { state: "loading" },
-    editing: null,
-    showIntro: isNew,
-    introDone,
-    alert: "",
-    ...(isAnother && {
-      messages: [],
-      hasOlder: false,
-      backdrop: null,
-      unfinished: "",
-      refreshed: null,
-      memoryBoost: false,
-      // The page's address can bring words along before any conversation is open.
-      draft: (!state.openId && state.draft) || recall(draftKey(place, id)) || "",
-    }),
-  });
-  remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
-  const holds = sameView(session);
-  try {
-    const [answer, settings] = await Promise.all([getMessages(session, reach ? { reach } : {}), getConfig(session)]);
-    if (!holds()) return;
-    change(session, {
-      ...settings,
-      ...shownMessages(answer),
-      opening: { state: "ready" },
-      landing: reach ? null : { at: isNew ? "start" : "latest" },
-    });
-  } catch (error) {
-    if (holds()) change(session, { messages: [], opening: { state: "failed", message: describeRequestError(error) } });
-  }
-}
-
-const shownMessages = ({ items, more, backdrop }: MessagesAnswer): Partial<PlayState> => ({
-  messages: items,
-  hasOlder: more,
-  backdrop,
-});
-
-export const getMessages = (
-  { place, state }: PlaySession,
-  wishes: { before?: string; reach?: string; turns?: number } = {},
-): Promise<MessagesAnswer> =>
-  siteApi.get("/conversations/messages", {
-    conversation_id: state.openId,
-    ...placeFields(place),
-    turns: PAGE,
-    ...wishes,
-  });
-
-/** Reads the messages on the page once more, after something other than a turn has changed them. */
-export async function reloadMessages(session: PlaySession): Promise<MessageRow[]> {
-  const holds = sameView(session);
-  const answer = await getMessages(session, { turns: Math.max(PAGE, session.state.messages.length) });
-  if (holds()) change(session, shownMessages(answer));
-  return answer.items;
-}
-
-/** Puts the older messages on the page as far back as one of them. */
-async function goBackTo(session: PlaySession, reach: string): Promise<void> {
-  const holds = sameView(session);
-  const { items, more } = await getMessages(session, { reach });
-  if (!holds()) return;
-  const present = new Set(session.state.messages.map(({ id }) => id));
-  const older = items.filter(({ id }) => !present.has(id));
-  change(session, { messages: [...older, ...session.state.messages], hasOlder: more });
-}
-
-/** Puts older messages before those on the page. */
-export async function loadOlder(session: PlaySession): Promise<void> {
-  const holds = sameView(session);
-  const first = session.state.messages[0]?.id;
-  if (!first || !session.state.hasOlder) return;
-  try {
-    const { items, more } = await getMessages(session, { before: first });
-    const { messages } = session.state;
-    if (holds() && messages[0]?.id === first) change(session, { messages: [...items, ...messages], hasOlder: more });
-  } catch (error) {
-    if (holds()) change(session, { alert: describeRequestError(error) });
-  }
-}
-
-/** The settings of the work for the open conversation, and what follows from them. */
-async function getConfig(session: PlaySession): Promise<Partial<PlayState>> {
-  const { place } = session;
-  const answer = await siteApi.get<ConfigAnswer>("/apps/config", {
-    app_id: place.id,
-    conversation_id: session.state.openId,
-    ...placeFields(place),
-  });
-  if (place.isPreview && (answer.preview !== "draft" || !answer.app))
-    throw new Error("无法读取私有预览快照，请返回编辑后重新预览。");
-  const { config } = answer;
-  const { introDone } = session.state;
-  return {
-    config,
-    fields: config.pre_chat_form,
-    // Once a story has begun, its own record knows who the reader is.
-    values: introDone ? {} : Object.fromEntries(config.pre_chat_form.map(field => [field.key, field.default ?? ""])),
-    model: recall(modelKey(place)) ?? (answer.model || config.model_name || ""),
-    ...(place.isPreview && { world: { ...answer.app, draft_version: answer.preview_version } as WorldApp }),
-  };
-}
-
-/** Shows what has become of the pictures of a reply. */
-export function placeMedia(session: PlaySession, message: string, items: ReplyMedia[], isNewBackdrop: boolean): void {
-  const { messages, backdrop } = session.state;
-  const item = items.find(one => one.backdrop)?.id;
-  const isOwn = backdrop?.message === message;
-  change(session, {
-    messages: updateRows(messages, message, items, isNewBackdrop),
-    backdrop: item ? { message, item } : isOwn ? null : backdrop,
-  });
-  if (isNewBackdrop) session.onBackdrop?.();
-}
-
-export async function deleteConversation(session: PlaySession, id: string): Promise<void> {
-  const { place, visit } = session;
-  try {
-    await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
-    remember(draftKey(place, id), null);
-    const conversations = await listConversations(session);
-    if (session.visit !== visit) return;
-    endTask(session);
-    const nothingOpen = { openId: "", opening: newState.opening, messages: [], backdrop: null, draft: "" };
-    change(session, { conversations, ...nothingOpen });
-  } catch (error) {
-    if (session.visit === visit) change(session, { alert: describeRequestError(error) });
-  }
 }
 
 export function chooseModel(session: PlaySession, model: string): void {

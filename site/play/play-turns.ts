@@ -9,17 +9,16 @@ import type {
 } from "../../contract/play";
 import { copy } from "../core/copy";
 import { describeRequestError, siteApi, streamPost } from "../core/site-api";
+import { getMessages, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-media";
 import { draftKey, placeFields, remember } from "./play-place";
 import {
   change,
   chosenModel,
   endIntro,
-  getMessages,
   type PlaySession,
   type PlayTask,
   type RefreshNote,
-  reloadMessages,
   sameView,
   setDraft,
 } from "./play-session";

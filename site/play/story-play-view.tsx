@@ -7,11 +7,12 @@ import { ChatFoot } from "./chat-foot";
 import { ChatHead } from "./chat-head";
 import { ChatSettings, type Section } from "./chat-settings";
 import { ConversationSide } from "./conversation-side";
+import { openConversation, searchConversations } from "./conversations";
 import { matchCgImages } from "./display-text";
 import { MessageList } from "./message-list";
 import { CostDialog, RatingDialog, ViolationDialog, WidgetDialog } from "./play-dialogs";
 import { recall, remember } from "./play-place";
-import { change, openConversation, type PlaySession, searchConversations } from "./play-session";
+import { change, type PlaySession } from "./play-session";
 import { PrivatePreviewBanner } from "./play-widgets";
 import { useSettings } from "./reader-settings";
 import { SessionSearch, useSearchKey } from "./session-search";
@@ -51,6 +52,13 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   useEffect(() => {
     session.onBackdrop = () => showBackground();
   }, [session]);
+  useEffect(() => {
+    const { title } = document;
+    document.title = `${world.name} · ${title}`;
+    return () => {
+      document.title = title;
+    };
+  }, [world.name]);
   useEffect(() => {
     document.body.classList.toggle("immersive", isFull);
     return () => document.body.classList.remove("immersive");
