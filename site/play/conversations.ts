@@ -326,8 +326,8 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;
     endTask(session);
-    const nothingOpen = { openId: "", opening: newState.opening, messages: [], backdrop: null, draft: "" };
-    change(session, { conversations, ...nothingOpen });
+    const { openId, opening, messages, hasOlder, backdrop, draft, unfinished, editing } = newState;
+    change(session, { conversations, openId, opening, messages, hasOlder, backdrop, draft, unfinished, editing });
   } catch (error) {
     if (session.visit === visit) change(session, { alert: describeRequestError(error) });
   }

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import type { FormField } from "../../contract/site-config";
+import { formText, missingFields, randomValues, sheetFields, sheetText } from "./intro-form";
+
+const own: FormField[] = [
+  ...["甲", "乙", "丙", "丁", "戊", "己"].map(label => ({ key: label, label })),
+  { key: "oath", label: "誓言", required: true },
+  { key: "note", type: "html", label: "说明", required: true },
+];
+
+test("every row that must be filled in is on the sheet, and none that only explains", () => {
+  expect(sheetFields(own).map(({ label }) => label)).toEqual(["甲", "乙", "丙", "丁", "戊", "誓言"]);
+  expect(missingFields(own, { oath: "  " })).toEqual(["誓言"]);
+  expect(missingFields([], {})).toEqual(["名字"]);
+});
+
+test("a sheet by chance chooses among the choices of its author", () => {
+  const fields = [{ key: "job", type: "select", options: ["守灯人"] }, { key: "gate" }, { key: "age" }];
+  const { job, age, ...others } = randomValues(fields);
+  expect([job, others]).toEqual(["守灯人", {}]);
+  expect(Number(age)).toBeGreaterThan(0);
+});
+
+test("the sheet becomes a first message", () => {
+  expect(sheetText({ name: " 程砚 ", occupation: "邮差" })).toBe(
+    "【角色设定】\n👤 名字：程砚\n🎂 年龄：\n⚔️ 职业：邮差\n👁️ 外貌：\n💪 体型：",
+  );
+});
+
+test("what an author's form hands over becomes a line for each answer", () => {
+  expect(formText({ 姓名: "程砚", 行囊: ["信", 2, { 灯: 1 }], 空: " ", 记录: {}, 怕黑: false })).toBe(
+    "姓名：程砚\n行囊：信、2\n怕黑：false",
+  );
+  expect(formText({ 长: "潮".repeat(20_000) })).toHaveLength(16_000);
+});
