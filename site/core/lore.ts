@@ -1,6 +1,6 @@
 import type { WorkConfig, WorldBookRow } from "../../contract/site-config";
 
-const UNSORTED = "默认分类";
+export const UNSORTED = "默认分类";
 
 /** The folder in which an entry of the world book lies. */
 export const loreCategory = ({ category }: WorldBookRow): string =>

@@ -1,9 +1,169 @@
-/** Steps that follow each reply. */
+import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
+import { useEditor, useWork } from "./editor-context";
+import { lines } from "./fields";
+import { setConfigField } from "./work-editor";
+
+/** Steps that are taken one after another for each reply. */
 export function WorkflowTab() {
-  return <div className="st-fields" />;
+  const editor = useEditor();
+  const steps = useWork(({ config }) => config.workflow);
+  const ownModel = useWork(({ config }) => config.model_name ?? "");
+  const models = useWork(state => state.models);
+  const setSteps = (steps: WorkflowStep[]) => setConfigField(editor, "workflow", steps);
+  const last = steps.length - 1;
+
+  function tagOf(index: number): string {
+    if (index === 0) return "开始";
+    return index === last ? "结束（流式输出）" : `中间步骤 ${index}`;
+  }
+
+  /** Swaps a step with the one before it. */
+  function raise(index: number): void {
+    const [before, step] = steps.slice(index - 1, index + 1);
+    if (before && step) setSteps(steps.toSpliced(index - 1, 2, step, before));
+  }
+
+  return (
+    <div className="st-fields">
+      <div className="st-bookhead">
+        <h2>工作流（{steps.length} 步）</h2>
+        <button
+          type="button"
+          className="l-btn small"
+          onClick={() => setSteps([...steps, { name: `步骤${steps.length + 1}`, prompt: "", model: ownModel }])}
+        >
+          ＋ 添加步骤
+        </button>
+      </div>
+      <p className="l-muted st-terms">
+        工作流按顺序执行：每一步的输出自动传递给下一步，最后一步的输出作为最终回复流式展示给用户。至少 2
+        步才会启用工作流模式；留空则回退到普通提示词模式。每步可独立选择模型，中间步骤按实际消耗计费。
+      </p>
+      {steps.map((step, index) => {
+        const set = (fields: WorkflowStep) => setSteps(steps.with(index, { ...step, ...fields }));
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: steps have no id, and what they show comes from the list
+          <section key={index} className="st-field st-step" aria-label={tagOf(index)}>
+            <div className="st-label">
+              <span className="st-no">{tagOf(index)}</span>
+              {index > 0 && <small>↓ 上一步输出作为本步输入</small>}
+            </div>
+            <div className="st-headword">
+              <input
+                placeholder="步骤名称"
+                aria-label="步骤名称"
+                translate="no"
+                value={step.name ?? ""}
+                onChange={event => set({ name: event.target.value })}
+              />
+              <select aria-label="模型" value={step.model ?? ""} onChange={event => set({ model: event.target.value })}>
+                <option value="">跟随作品模型</option>
+                {models.map(({ id, label, model }) => (
+                  <option key={id} value={model} translate="no">
+                    {label}
+                  </option>
+                ))}
+              </select>
+              <button
+                type="button"
+                className="l-btn text"
+                aria-label="上移"
+                disabled={index === 0}
+                onClick={() => raise(index)}
+              >
+                ↑
+              </button>
+              <button
+                type="button"
+                className="l-btn text"
+                aria-label="下移"
+                disabled={index === last}
+                onClick={() => raise(index + 1)}
+              >
+                ↓
+              </button>
+              <button type="button" className="l-btn text" onClick={() => setSteps(steps.toSpliced(index, 1))}>
+                删除
+              </button>
+            </div>
+            <label className="ui-field">
+              <span>
+                步骤提示词（{index === 0 ? "输入为用户原始消息" : "输入为上一步输出"}，可用 <code>{"{{input}}"}</code>{" "}
+                引用原始用户消息{index > 0 && <PreviousOutput />}）
+              </span>
+              <textarea
+                className="st-sheet"
+                style={lines(4)}
+                placeholder="例如：请先提炼用户消息的核心诉求…"
+                translate="no"
+                value={step.prompt ?? ""}
+                onChange={event => set({ prompt: event.target.value })}
+              />
+            </label>
+          </section>
+        );
+      })}
+      {steps.length === 0 && <p className="empty">尚未配置工作流步骤</p>}
+    </div>
+  );
 }
 
-/** Texts that the model may look things up in. */
+const PreviousOutput = () => (
+  <>
+    ，<code>{"{{prev}}"}</code> 引用上一步输出
+  </>
+);
+
+/** What the model is told in every conversation. */
 export function KnowledgeTab() {
-  return <div className="st-fields" />;
+  const editor = useEditor();
+  const rows = useWork(({ config }) => config.knowledge_base);
+  const setRows = (rows: KnowledgeRow[]) => setConfigField(editor, "knowledge_base", rows);
+  return (
+    <div className="st-fields">
+      <div className="st-bookhead">
+        <h2>知识库（{rows.length} 条）</h2>
+        <button
+          type="button"
+          className="l-btn small"
+          onClick={() => setRows([...rows, { name: "", content: "", always: true }])}
+        >
+          ＋ 添加资料
+        </button>
+      </div>
+      <p className="l-muted st-terms">
+        知识库是角色知晓的长期背景资料（如世界观设定、角色履历、专有名词），会在每次对话中随提示词注入模型上下文。与「世界书」的区别：世界书按关键词触发按需注入（缩短上下文），知识库常驻注入（信息更稳定）。
+      </p>
+      {rows.map((row, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: materials have no id, and what they show comes from the list
+        <section key={index} className="st-field">
+          <div className="st-label">
+            <span className="st-no">No.{index + 1}</span>
+          </div>
+          <div className="st-headword">
+            <input
+              placeholder="资料名称（如：角色履历）"
+              aria-label="资料名称"
+              translate="no"
+              value={row.name ?? ""}
+              onChange={event => setRows(rows.with(index, { ...row, name: event.target.value }))}
+            />
+            <button type="button" className="l-btn text" onClick={() => setRows(rows.toSpliced(index, 1))}>
+              删除
+            </button>
+          </div>
+          <textarea
+            className="st-sheet book"
+            style={lines(4)}
+            placeholder="资料内容…"
+            aria-label="资料内容"
+            translate="no"
+            value={row.content ?? ""}
+            onChange={event => setRows(rows.with(index, { ...row, content: event.target.value }))}
+          />
+        </section>
+      ))}
+      {rows.length === 0 && <p className="empty">尚未添加知识库资料</p>}
+    </div>
+  );
 }

@@ -1,11 +1,186 @@
+import { useDeferredValue, useState } from "react";
+import { isRecord } from "../../contract/loose-values";
+import type { WorldBookRow } from "../../contract/site-config";
+import { siteConfigErrors } from "../../src/story/author-site-schema";
+import { ask } from "../core/ask";
+import { download } from "../core/download";
+import { FileButton } from "../core/file-button";
+import { loreGroups, loreMatches, UNSORTED } from "../core/lore";
+import { change } from "../core/store";
 import { AiAssistCard } from "./assist-card";
+import { useEditor, useWork } from "./editor-context";
+import { AssistButton, Field } from "./fields";
+import { LoreFolderTools } from "./lore-folder-tools";
+import { declaredFolders } from "./lore-folders";
+import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
+import { readJson } from "./work-files";
+import { type LoreStyle, LoreStylePicks, WorldBookEntryCard } from "./world-book-entry";
+
+const MOST_ENTRIES = 2000;
+const TOO_MANY = "世界书最多可以保存 2,000 条。";
 
 /** What the world knows of itself: entries that the model is told when their words occur. */
 export function WorldTab() {
+  const editor = useEditor();
+  const book = useWork(({ config }) => config.world_book);
+  const folders = useWork(({ config }) => loreGroups(config).join("\n"));
+  const [chosen, setChosen] = useState("");
+  const [search, setSearch] = useState("");
+  const [style, setStyle] = useState<LoreStyle>({
+    trigger_scope: "user",
+    match_mode: "or",
+    impact_scope: ["prompt"],
+  });
+  const query = useDeferredValue(search);
+  /** An entry that is being written stays in view, whatever it says by now. */
+  const [written, setWritten] = useState(-1);
+  const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
+
+  function add(): void {
+    if (book.length >= MOST_ENTRIES) {
+      tellFailure(editor, new Error(TOO_MANY));
+      return;
+    }
+    setSearch("");
+    const entry: WorldBookRow = {
+      name: `条目 ${book.length + 1}`,
+      keywords: "",
+      ...style,
+      probability: 100,
+      scan_depth: 0,
+      insert_sort: 0,
+      use_regex: false,
+      always: false,
+      category: activeLore || UNSORTED,
+      content: "",
+    };
+    setConfigField(editor, "world_book", [...book, entry]);
+    setWritten(book.length);
+    requestAnimationFrame(() => {
+      const cards = document.querySelectorAll(".st-entry");
+      cards[cards.length - 1]?.scrollIntoView({ block: "center" });
+    });
+  }
+
+  async function removeAll(): Promise<void> {
+    if (!(await ask("确认删除全部世界书条目？", "删除全部"))) return;
+    setConfig(editor, { world_categories: declaredFolders(editor.state.config), world_book: [] });
+  }
+
+  const cards = book.map(
+    (entry, index) =>
+      (index === written || loreMatches(entry, activeLore, query)) && (
+        // biome-ignore lint/suspicious/noArrayIndexKey: entries have no id, and what they show comes from the list
+        <WorldBookEntryCard key={index} {...{ entry, index, folders }} />
+      ),
+  );
   return (
     <>
       <AiAssistCard />
-      <div className="st-fields" />
+      <div className="st-fields">
+        <div className="st-bookhead">
+          <h2>世界书（{book.length} 条）</h2>
+          <div className="ui-actions">
+            <AssistButton field="world">🤖 AI 生成 5 条</AssistButton>
+            <button type="button" className="l-btn text" onClick={downloadWorldBookTemplate}>
+              下载世界书模板
+            </button>
+            <FileButton
+              className="l-btn text"
+              accept=".json"
+              onFile={file => void importWorldBookTemplate(editor, file)}
+            >
+              导入模板
+            </FileButton>
+          </div>
+        </div>
+        <div className="st-folders">
+          <LoreFolderTools
+            folder={activeLore}
+            onSelect={folder => {
+              setChosen(folder);
+              setWritten(-1);
+            }}
+          />
+          <input
+            type="search"
+            aria-label="搜索世界书条目"
+            placeholder="搜索条目名称、触发词或正文"
+            value={search}
+            onChange={event => {
+              setSearch(event.target.value);
+              setWritten(-1);
+            }}
+          />
+        </div>
+        <p className="l-muted st-terms">
+          <span>1. 上限 2,000 个，每个关键词内容上限 40,000 字；</span>
+          <span>
+            2. 请将不用随时触发的设定（角色、剧情分支、地点等）放入世界书，需要随时触发的内容放入提示词/前置词/后置词；
+          </span>
+          <span>
+            3. 不要设置极易触发的关键词（如「你」「我」「的」等），否则会被视为恶意刷费行为，作品将被下架处理。
+          </span>
+        </p>
+        <Field name="世界书默认样式" note="（新增条目的默认配置）">
+          <div className="st-default">
+            <LoreStylePicks name="new" style={style} onChange={fields => setStyle({ ...style, ...fields })} />
+            <button type="button" className="l-btn small" onClick={add}>
+              ＋ 新增
+            </button>
+          </div>
+        </Field>
+        <fieldset
+          aria-label="世界书条目"
+          onFocus={event => {
+            const card = event.target.closest(".st-entry");
+            const number = card?.querySelector(".st-no")?.textContent.slice("No.".length);
+            setWritten(number ? Number(number) - 1 : -1);
+          }}
+        >
+          {cards}
+        </fieldset>
+        {book.length === 0 && <p className="empty">尚无世界书条目，点击「＋ 新增」创建</p>}
+        {book.length > 0 && !cards.some(Boolean) && <p className="empty">没有符合筛选条件的条目</p>}
+        {book.length > 0 && (
+          <div className="st-row st-end">
+            <button type="button" className="l-btn text" onClick={() => void removeAll()}>
+              删除全部
+            </button>
+          </div>
+        )}
+      </div>
     </>
   );
+}
+
+function downloadWorldBookTemplate(): void {
+  const entry: WorldBookRow = {
+    name: "示例条目",
+    keywords: "关键词1,关键词2",
+    trigger_scope: "user",
+    match_mode: "or",
+    impact_scope: ["prompt"],
+    probability: 0,
+    always: false,
+    category: UNSORTED,
+    content: "条目内容…",
+  };
+  const text = JSON.stringify([entry], null, 2);
+  download("world-book-template.json", new Blob([text], { type: "application/json" }));
+}
+
+async function importWorldBookTemplate(editor: WorkEditor, file: File): Promise<void> {
+  try {
+    const rows = readJson(await file.text());
+    if (!Array.isArray(rows)) throw new Error("模板应为数组");
+    const world_book = [...editor.state.config.world_book, ...rows.filter(isRecord)];
+    if (world_book.length > MOST_ENTRIES) throw new Error(TOO_MANY);
+    const [error] = siteConfigErrors({ world_book });
+    if (error) throw new Error(error);
+    setConfigField(editor, "world_book", world_book);
+    change(editor, { notice: "模板已导入", error: "" });
+  } catch (error) {
+    change(editor, { error: `导入失败：${error instanceof Error ? error.message : "文件无法读取。"}` });
+  }
 }

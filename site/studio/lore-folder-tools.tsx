@@ -1,0 +1,111 @@
+import { type FormEvent, useState } from "react";
+import { loreGroups, UNSORTED } from "../core/lore";
+import { useEditor, useWork } from "./editor-context";
+import { changeLoreGroup, type FolderOperation } from "./lore-folders";
+import { setConfig } from "./work-editor";
+
+interface Props {
+  /** The folder that is shown; empty for all. */
+  folder: string;
+  onSelect(folder: string): void;
+}
+
+const answers: Record<FolderOperation, string> = { new: "创建分类", rename: "保存名称", remove: "确认移除" };
+
+/** Chooses a folder of the world book, and makes, renames and removes them. */
+export function LoreFolderTools({ folder, onSelect }: Props) {
+  const editor = useEditor();
+  const config = useWork(state => state.config);
+  const [operation, setOperation] = useState<FolderOperation | null>(null);
+  const [name, setName] = useState("");
+  const [error, setError] = useState("");
+
+  function begin(operation: FolderOperation): void {
+    setOperation(operation);
+    setName(operation === "rename" ? folder : "");
+    setError("");
+  }
+
+  function run(event: FormEvent): void {
+    event.preventDefault();
+    if (!operation) return;
+    try {
+      setConfig(editor, changeLoreGroup(config, operation, folder, name));
+      onSelect(operation === "remove" ? UNSORTED : name.trim());
+      setOperation(null);
+    } catch (error) {
+      setError(error instanceof Error ? error.message : "");
+    }
+  }
+
+  return (
+    <>
+      <label>
+        分类{" "}
+        <select
+          aria-label="按分类筛选"
+          value={folder}
+          onChange={event => {
+            onSelect(event.target.value);
+            setOperation(null);
+          }}
+        >
+          <option value="">全部分类</option>
+          {loreGroups(config).map(name => (
+            <option key={name} translate="no">
+              {name}
+            </option>
+          ))}
+        </select>
+      </label>
+      {!operation && (
+        <>
+          <button type="button" className="l-btn text" onClick={() => begin("new")}>
+            新建分类
+          </button>
+          {folder && folder !== UNSORTED && (
+            <>
+              <button type="button" className="l-btn text" onClick={() => begin("rename")}>
+                改名
+              </button>
+              <button type="button" className="l-btn text" onClick={() => begin("remove")}>
+                移除分类
+              </button>
+            </>
+          )}
+        </>
+      )}
+      {operation && (
+        <form className="st-row" onSubmit={run} onKeyDown={event => event.key === "Escape" && setOperation(null)}>
+          {operation === "remove" ? (
+            <span>
+              移除「<span translate="no">{folder}</span>」后，其中的条目将归入默认分类。
+            </span>
+          ) : (
+            <input
+              aria-label="分类名称"
+              placeholder="分类名称"
+              maxLength={160}
+              translate="no"
+              // biome-ignore lint/a11y/noAutofocus: the author has just asked for it
+              autoFocus
+              value={name}
+              onChange={event => setName(event.target.value)}
+            />
+          )}
+          <button type="submit" className="l-btn small">
+            {answers[operation]}
+          </button>
+          <button type="button" className="l-btn text" onClick={() => setOperation(null)}>
+            取消
+          </button>
+          {error && (
+            <span className="ui-error" role="alert">
+              {error}
+            </span>
+          )}
+        </form>
+      )}
+    </>
+  );
+}

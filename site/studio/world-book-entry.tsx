@@ -1,0 +1,245 @@
+import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import type { WorldBookRow } from "../../contract/site-config";
+import { loreCategory, loreKeywords } from "../core/lore";
+import { useEditor } from "./editor-context";
+import { lines, SmallNumber } from "./fields";
+import { declaredFolders } from "./lore-folders";
+import { setConfig, setConfigField } from "./work-editor";
+
+/** Where and when the words of an entry are looked for. New entries begin with those of the desk. */
+export interface LoreStyle {
+  trigger_scope?: string;
+  match_mode?: string;
+  impact_scope?: string[];
+}
+
+interface EntryParts {
+  entry: WorldBookRow;
+  index: number;
+  /** One line each. */
+  folders: string;
+}
+
+/** An entry of the world book. Only those in view are drawn: there may be thousands. */
+export const WorldBookEntryCard = memo(function WorldBookEntryCard(parts: EntryParts) {
+  const place = useRef<HTMLElement>(null);
+  const [isSeen, setSeen] = useState(false);
+  useEffect(() => {
+    const section = place.current;
+    const look = (event: Event) => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setSeen(true);
+    };
+    section?.addEventListener("contentvisibilityautostatechange", look);
+    return () => section?.removeEventListener("contentvisibilityautostatechange", look);
+  }, []);
+  return (
+    <section ref={place} className="st-field st-entry">
+      {isSeen && <EntryFields {...parts} />}
+    </section>
+  );
+});
+
+function EntryFields({ entry, index, folders }: EntryParts) {
+  const editor = useEditor();
+  const set = (fields: WorldBookRow) =>
+    setConfigField(editor, "world_book", editor.state.config.world_book.with(index, { ...entry, ...fields }));
+  /** A folder stays when its last entry goes. */
+  const setList = (change: (rows: WorldBookRow[]) => WorldBookRow[]) => {
+    const { config } = editor.state;
+    setConfig(editor, { world_categories: declaredFolders(config), world_book: change(config.world_book) });
+  };
+  const probability = entry.probability ?? 100;
+  return (
+    <>
+      <div className="st-label">
+        <span className="st-no">No.{index + 1}</span>
+        <select
+          aria-label="条目分类"
+          translate="no"
+          value={loreCategory(entry)}
+          onChange={({ target }) => setList(rows => rows.with(index, { ...entry, category: target.value }))}
+        >
+          {folders.split("\n").map(name => (
+            <option key={name}>{name}</option>
+          ))}
+        </select>
+      </div>
+      <div className="st-headword">
+        <input
+          placeholder="条目名"
+          aria-label="条目名"
+          translate="no"
+          value={entry.name ?? ""}
+          onChange={event => set({ name: event.target.value })}
+        />
+        <button type="button" className="l-btn text" onClick={() => setList(rows => rows.toSpliced(index, 1))}>
+          删除
+        </button>
+      </div>
+      <Keywords entry={entry} onChange={keywords => set({ keywords })} />
+      <textarea
+        className="st-sheet book"
+        style={lines(2)}
+        placeholder="在此处填写世界书内容"
+        aria-label="条目内容"
+        translate="no"
+        value={entry.content ?? ""}
+        onChange={event => set({ content: event.target.value })}
+      />
+      <LoreStylePicks name={`entry-${index}`} style={entry} onChange={set}>
+        <button type="button" className="l-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
+          切换为{entry.use_regex ? "关键词" : "正则"}
+        </button>
+      </LoreStylePicks>
+      <div className="st-marks">
+        <SmallNumber label="插入顺序" value={entry.insert_sort} onChange={insert_sort => set({ insert_sort })} />
+        <SmallNumber label="扫描深度" value={entry.scan_depth} onChange={scan_depth => set({ scan_depth })} />
+        <SmallNumber
+          label="触发概率"
+          min={0}
+          max={100}
+          value={probability}
+          onChange={probability => set({ probability })}
+        />
+        <Pick label="">
+          <Choice
+            name={`odds-${index}`}
+            isOn={probability === 100}
+            onChange={() => set({ probability: 100 })}
+            text="常规"
+          />
+          <Choice
+            name={`odds-${index}`}
+            isOn={probability !== 100}
+            onChange={() => set({ probability: probability === 100 ? 50 : Math.min(99, probability) })}
+            text="概率"
+          />
+        </Pick>
+        <span>{(entry.content ?? "").length} 字</span>
+      </div>
+    </>
+  );
+}
+
+function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords: string): void }) {
+  const [pending, setPending] = useState("");
+  const words = loreKeywords(entry)
+    .split(/[,，、]/)
+    .filter(Boolean);
+  const add = () => {
+    const word = pending.trim();
+    setPending("");
+    if (word) onChange([loreKeywords(entry), word].filter(Boolean).join(","));
+  };
+  return (
+    <div className="st-words">
+      <ul>
+        {words.map((word, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a word may stand twice
+          <li key={at}>
+            <span translate="no">{word}</span>
+            <button
+              type="button"
+              aria-label={`移除 ${word}`}
+              onClick={() => onChange(words.toSpliced(at, 1).join(","))}
+            >
+              ✕
+            </button>
+          </li>
+        ))}
+      </ul>
+      <input
+        placeholder={entry.use_regex ? "填写正则表达式" : "填写触发关键词后按回车或点击添加即可"}
+        aria-label="触发关键词"
+        translate="no"
+        value={pending}
+        onChange={event => setPending(event.target.value)}
+        onKeyDown={event => event.key === "Enter" && !event.nativeEvent.isComposing && add()}
+        // Whoever goes on without confirming meant it all the same.
+        onBlur={add}
+      />
+      <button type="button" className="l-btn text" onClick={add}>
+        添加
+      </button>
+    </div>
+  );
+}
+
+interface PicksParts {
+  /** Of the groups of choices on the page. */
+  name: string;
+  style: LoreStyle;
+  onChange(style: LoreStyle): void;
+  /** Stands beside how the words are meant. */
+  children?: ReactNode;
+}
+
+const places = [
+  ["prompt", "提示词"],
+  ["pre", "前置词"],
+  ["post", "后置词"],
+] as const;
+
+export function LoreStylePicks({ name, style, onChange, children }: PicksParts) {
+  const { impact_scope = ["prompt"] } = style;
+  const choice = (key: "trigger_scope" | "match_mode", value: string, text: string) => (
+    <Choice
+      name={`${name}-${key}`}
+      isOn={style[key] === value}
+      onChange={() => onChange({ [key]: value })}
+      text={text}
+    />
+  );
+  return (
+    <div className="st-picks">
+      <Pick label="触发区域">
+        {choice("trigger_scope", "user", "用户")}
+        {choice("trigger_scope", "ai", "AI")}
+      </Pick>
+      <span className="st-picks">
+        <Pick label="格式">
+          {choice("match_mode", "and", "与")}
+          {choice("match_mode", "or", "或")}
+        </Pick>
+        {children}
+      </span>
+      <Pick label="影响范围">
+        {places.map(([place, text]) => (
+          <label key={place}>
+            <input
+              type="checkbox"
+              checked={impact_scope.includes(place)}
+              onChange={({ target }) =>
+                onChange({
+                  impact_scope: target.checked ? [...impact_scope, place] : impact_scope.filter(one => one !== place),
+                })
+              }
+            />
+            {text}
+          </label>
+        ))}
+      </Pick>
+    </div>
+  );
+}
+
+const Pick = ({ label, children }: { label: string; children: ReactNode }) => (
+  <fieldset className="st-pick" aria-label={label || "触发方式"}>
+    {label && <span>{label}：</span>}
+    {children}
+  </fieldset>
+);
+
+interface ChoiceParts {
+  name: string;
+  isOn: boolean;
+  text: string;
+  onChange(): void;
+}
+
+const Choice = ({ name, isOn, text, onChange }: ChoiceParts) => (
+  <label>
+    <input type="radio" name={name} checked={isOn} onChange={onChange} />
+    {text}
+  </label>
+);

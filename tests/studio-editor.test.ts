@@ -1,0 +1,123 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openSite, type SitePage } from "./site-page";
+
+let site: SitePage;
+let page: Page;
+beforeAll(async () => {
+  site = await openSite();
+  ({ page } = site);
+});
+afterAll(() => site.close());
+beforeEach(() => site.visit("/studio/coral-survey"));
+
+const button = (name: string): Locator => page.getByRole("button", { name, exact: true });
+const state = (text: string) => page.locator(".st-state").getByText(text).waitFor();
+const UNSAVED = "有未保存修改；预览前会先保存，离开时可保留本机草稿。";
+
+test("what is written during a save stays unsaved, and goes with the next one", async () => {
+  let release = () => {};
+  await page.route("**/api/my/apps/*", async route => {
+    if (route.request().method() === "PUT") await new Promise<void>(done => (release = done));
+    await route.continue();
+  });
+  await page.fill("#summary", "海图会吃岛");
+  await button("保存").click();
+  await state("正在保存…");
+  await page.fill("#summary", "海图会吃掉岛");
+  release();
+  await page.getByText("已保存本次版本；保存期间的新修改仍待保存。").waitFor();
+  await state(UNSAVED);
+  await page.unroute("**/api/my/apps/*");
+  await button("保存").click();
+  await page.getByText("已保存 ✓").waitFor();
+  await page.reload();
+  expect(await page.inputValue("#summary")).toBe("海图会吃掉岛");
+});
+
+test("another window's version isn't overwritten, and one's own words come back", async () => {
+  const other = (await page.context().browser()?.newPage()) as Page;
+  await other.goto(page.url());
+  await other.fill("#summary", "那边的");
+  await page.fill("#summary", "这边的");
+  await other.getByRole("button", { name: "保存", exact: true }).click();
+  await other.getByText("已保存 ✓").waitFor();
+  await other.close();
+
+  await button("保存").click();
+  await page.getByText("另一窗口已保存修改，请重新打开作品后继续。").waitFor();
+  page.once("dialog", question => question.accept());
+  await page.reload();
+  expect(await page.inputValue("#summary")).toBe("那边的");
+  // Looking at the offer doesn't use it up.
+  await page.reload();
+  await button("恢复本机草稿").click();
+  await button("恢复").click();
+  expect(await page.inputValue("#summary")).toBe("这边的");
+  await button("保存").click();
+  await page.getByText("已保存 ✓").waitFor();
+  await page.reload();
+  await state("当前内容已保存。");
+  expect(await button("恢复本机草稿").count()).toBe(0);
+});
+
+test("a file that would break the work is refused before anything changes", async () => {
+  const choose = async (config: object) => {
+    await button("更多 ▾").click();
+    const buffer = Buffer.from(JSON.stringify({ name: "来客", config }));
+    await page.locator(".st-menu input").setInputFiles({ name: "a.json", mimeType: "application/json", buffer });
+  };
+  await choose({ world_book: "不是列表" });
+  await page.getByText("导入失败：创作配置 world_book 包含无效条目。").waitFor();
+  await state("当前内容已保存。");
+  await choose({ pre_text: "从文件来" });
+  await page.getByText("配置已导入，请点击「保存」生效").waitFor();
+  expect(await page.inputValue("#pre_text")).toBe("从文件来");
+  expect(await page.inputValue("#work-name")).toBe("来客");
+  await button("世界书设置").click();
+  await page.getByText("世界书（4 条）").waitFor();
+});
+
+test("entries are found, sorted into folders and written without losing what was typed", async () => {
+  await button("世界书设置").click();
+  const names = () =>
+    page.locator(".st-headword input").evaluateAll(all => all.map(one => (one as HTMLInputElement).value));
+  await page.getByLabel("搜索世界书条目").fill("乌贼囊");
+  await expect.poll(names).toEqual(["退墨"]);
+  // An entry stays in view while it is changed, also when it no longer holds what was searched for.
+  await page.getByLabel("条目内容").fill("用雨水调成。");
+  expect(await names()).toEqual(["退墨"]);
+  await page.getByLabel("触发关键词").fill("雨水");
+  await page.getByLabel("搜索世界书条目").fill("雨水");
+  await expect.poll(names).toEqual(["退墨"]);
+
+  await page.getByLabel("搜索世界书条目").fill("");
+  await page.getByLabel("按分类筛选").selectOption("规则");
+  await button("改名").click();
+  await page.getByLabel("分类名称").fill("地点");
+  await page.keyboard.press("Enter");
+  await page.getByText("已有同名分类。").waitFor();
+  await page.getByLabel("分类名称").fill("海规");
+  await page.keyboard.press("Enter");
+  await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
+  await button("＋ 新增").click();
+  await expect.poll(names).toEqual(["落笔的代价", "退墨", "条目 5"]);
+});
+
+test("the model's proposal reaches the field it was asked for", async () => {
+  await button("➿ 单向辅助").click();
+  await page.locator(".st-field", { hasText: "前置词" }).getByRole("button", { name: "🤖 帮填" }).click();
+  await page.getByLabel("消息", { exact: true }).fill("不画也要有代价");
+  await page.keyboard.press("Enter");
+  await button("🪄 填入该字段").click();
+  await page.keyboard.press("Escape");
+  expect(await page.inputValue("#pre_text")).toMatch(/^每天日落前/);
+});
+
+test("a failed trial isn't called done", async () => {
+  await page.getByLabel("测试消息").fill("失败");
+  await page.keyboard.press("Enter");
+  await page.getByText("⚠️ 模型服务没有回应，请稍后重试。").waitFor();
+  await button("调试").waitFor();
+  expect(await page.getByText("✓ 生成完成").count()).toBe(0);
+});
