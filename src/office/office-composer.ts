@@ -325,8 +325,11 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
     draft.master = store.master = value;
     await ctx.save();
     page.render();
-  } else if (name === "budget") await change(draft, { budget: limited(value, 8, 1, 40) });
-  else if (name === "bot") {
+  } else if (name === "budget") {
+    const budget = limited(value, 8, 1, 40);
+    field.value = String(budget);
+    await change(draft, { budget });
+  } else if (name === "bot") {
     const boxes = field.closest("fieldset")?.querySelectorAll<HTMLInputElement>("[name=bot]:checked") ?? [];
     await change(draft, { botIds: [...boxes].map(box => box.value) });
   } else if (name === "prompt") await ctx.save();

@@ -167,10 +167,11 @@ const whileWorking = (runs: OfficeRuns, acts: Acts): Acts =>
     Object.entries(acts).map(([name, act]) => [name, (...click) => (runs.isStopping() ? undefined : act(...click))]),
   );
 
-/** Fields follow the records, also after the user has changed them. */
+/** Fields follow the records, also after the user has changed them, but for one in which somebody is typing. */
 function showValues(section: HTMLElement): void {
   for (const field of section.querySelectorAll<HTMLInputElement>("[data-value]"))
-    if (field.value !== field.dataset.value) field.value = field.dataset.value ?? "";
+    if (field.value !== field.dataset.value && field !== document.activeElement)
+      field.value = field.dataset.value ?? "";
   for (const box of section.querySelectorAll<HTMLInputElement>("[data-checked]"))
     box.checked = box.dataset.checked === "yes";
 }
