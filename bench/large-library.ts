@@ -3,69 +3,100 @@ import { join } from "node:path";
 import { cloneTree } from "../contract/clone-tree";
 import type { Book, Library, Save, Settings } from "../contract/library";
 import { type LibraryStore, openLibrary } from "../desktop/storage";
+import { createWrites } from "../src/library/writes";
 import { createLibraryLink } from "../src/shell/library-link";
+import { createSaveQueue } from "../src/shell/save-queue";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
 import { drive, newProfile } from "../tests/harness";
 import { type Figure, median, timeMs } from "./figure";
 
-const SAVES = 15;
 const PICTURES = 8;
 const PICTURE_BYTES = 5_000_000;
+const ROUNDS = 15;
 
-/** Fifteen saves of a book with 40 MB of pictures: loading it, and saving after one more turn. */
+/** Loading a library with many pictures, and what one more turn or setting costs page and host beside a long history. */
 export async function benchLargeLibrary(): Promise<Figure[]> {
   const profile = newProfile();
   const store = openLibrary(profile);
-  store.save(largeLibrary());
-  const { page, host } = await timeSaves(store);
+  store.save(illustratedLibrary());
   store.close();
-
   const driven = await drive({ profile });
   const load = await driven.page.evaluate(async () => {
     const started = performance.now();
     await desktop.load();
     return performance.now() - started;
   });
-  const bare = bareWrite(profile);
+  const bare = timeWrite(profile, Buffer.alloc(PICTURES * PICTURE_BYTES));
   await driven.remove();
-  return [
-    { name: "load a library with 40 MB of pictures", unit: "ms", ours: load, bare },
-    { name: "save it after one more turn: page", unit: "ms", ours: page, bare },
-    { name: "save it after one more turn: host", unit: "ms", ours: host, bare },
-  ];
+  return [{ name: "load a library with 40 MB of pictures", unit: "ms", ours: load, bare }, ...(await benchSaves())];
 }
 
-/** How long a save holds up the page, and how long the host. */
-async function timeSaves(store: LibraryStore): Promise<{ page: number; host: number }> {
-  const page: number[] = [];
-  const host: number[] = [];
-  let started = 0;
+async function benchSaves(): Promise<Figure[]> {
+  const profile = newProfile();
+  const store = openLibrary(profile);
+  store.save(longLibrary());
+  const page = await openPage(store);
+  const { db, writes } = page;
+  const save = db.saves[7] as Save;
+  const edits: [name: string, edit: (round: number) => Promise<unknown>][] = [
+    ["one more turn", round => writes.insert(save.turns, nextTurn(save, round))],
+    ["a turn in a new list", round => writes.change(save, { turns: [...save.turns, nextTurn(save, round)] })],
+    ["a changed setting", round => writes.setSetting("fontScale", round)],
+    ["a change that isn't named", round => page.save(() => (save.input = String(round)))],
+  ];
+  const bare = timeWrite(profile, JSON.stringify(save.turns[1]));
+  const figures: Figure[] = [];
+  for (const [name, edit] of edits) {
+    const times = await page.time(edit);
+    figures.push({ name: `${name}: page`, unit: "ms", ours: times.page, bare });
+    figures.push({ name: `${name}: host`, unit: "ms", ours: times.host, bare });
+  }
+  store.close();
+  return figures;
+}
+
+/** The page's side of saving over the real store, with messages that are copied on the way. */
+async function openPage(store: LibraryStore) {
+  let host = 0;
   const link = createLibraryLink({
     async load() {
       const { library = null, ...stored } = (await store.load()) ?? {};
-      return { db: library, ...stored, path: "", version: "" };
+      return { db: JSON.parse(JSON.stringify(library)), ...stored, path: "", version: "" };
     },
     async save(...args) {
       const message = JSON.stringify(args);
-      page.push(performance.now() - started);
-      const [changes, common] = JSON.parse(message);
       const received = performance.now();
-      const saved = store.saveChanges(changes, common);
-      host.push(performance.now() - received);
+      const [change, common] = JSON.parse(message);
+      const saved = store.saveChange(change, common);
+      host += performance.now() - received;
       return saved;
     },
   });
-  const { db } = await link.load();
-  for (let round = 0; round < 9 && db; round++) {
-    addTurn(db.saves[0], round);
-    started = performance.now();
-    await link.save(db);
-  }
-  return { page: median(page), host: median(host) };
+  const db = (await link.load()).db as Library;
+  const queue = createSaveQueue(touched => link.save(db, touched), console.error);
+  return {
+    db,
+    writes: createWrites(db, queue.save),
+    save(edit: () => unknown) {
+      edit();
+      return queue.save();
+    },
+    /** How long an edit holds up the page, and how long the host. */
+    async time(edit: (round: number) => Promise<unknown>) {
+      const times: { page: number; host: number }[] = [];
+      for (let round = 0; round < ROUNDS; round++) {
+        host = 0;
+        const started = performance.now();
+        await edit(round);
+        times.push({ page: performance.now() - started - host, host });
+      }
+      return { page: median(times.map(time => time.page)), host: median(times.map(time => time.host)) };
+    },
+  };
 }
 
-function largeLibrary(): Library {
+function illustratedLibrary(): Library {
   const book: Book = cloneTree(seedBooks[0] as Book);
   book.assets = Array.from({ length: PICTURES }, (_, at) => ({
     id: `asset-${at}`,
@@ -73,26 +104,47 @@ function largeLibrary(): Library {
     type: "image/png",
     data: `data:image/png;base64,${Buffer.alloc(PICTURE_BYTES * 0.75, at + 1).toString("base64")}`,
   }));
-  const saves = Array.from({ length: SAVES }, (_, at) => startSave(book, `第 ${at + 1} 周目`, "旅人"));
-  for (const save of saves) for (let turn = 0; turn < 100; turn++) addTurn(save, turn);
-  return {
-    books: [book],
-    saves,
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [] } as unknown as Settings,
-  };
+  return libraryOf(Array.from({ length: 15 }, (_, at) => playedSave(book, at, 100)));
 }
 
-function addTurn(save: Save | undefined, round: number): void {
-  const last = save?.turns.at(-1);
-  if (last)
-    save?.turns.push({ ...last, id: `${last.id}+${round}`, action: "往前走。", text: "雾散开了一点。".repeat(60) });
+/** 500 saves, one of them with 5,000 turns, and 10 million characters of archived saves among the settings. */
+function longLibrary(): Library {
+  const book = largeBook();
+  const saves = Array.from({ length: 500 }, (_, at) => playedSave(book, at, at === 7 ? 5000 : 30));
+  const archives: unknown[] = Array.from({ length: 50 }, (_, at) => playedSave(book, at, 400));
+  const library = libraryOf(saves);
+  library.settings.archives = archives;
+  return library;
 }
 
-/** The same number of bytes, written and flushed plainly. */
-function bareWrite(folder: string): number {
-  const bytes = Buffer.alloc(PICTURES * PICTURE_BYTES);
-  return timeMs(() => writeFileSync(join(folder, "bare"), bytes, { flush: true }));
+/** A hundred places, as many as a world of some length has. */
+function largeBook(): Book {
+  const book: Book = cloneTree(seedBooks[0] as Book);
+  const [node] = book.nodes;
+  if (node) for (let at = 0; at < 100; at++) book.nodes.push({ ...node, id: `${node.id}+${at}` });
+  return book;
 }
+
+const libraryOf = (saves: Save[]): Library => ({
+  books: saves[0] ? [saves[0].book] : [],
+  saves,
+  bonds: [],
+  drafts: [],
+  office: {},
+  settings: { connections: [] } as unknown as Settings,
+});
+
+function playedSave(book: Book, number: number, turns: number): Save {
+  const save = startSave(book, `第 ${number} 周目`, "旅人");
+  for (let turn = 0; turn < turns; turn++) save.turns.push(nextTurn(save, turn));
+  return save;
+}
+
+function nextTurn({ turns }: Save, round: number): Save["turns"][number] {
+  const [first] = turns;
+  if (!first) throw new Error("The save has no opening.");
+  return { ...first, id: `${turns.length}+${round}`, action: "往前走。", text: "雾散开了一点。".repeat(60) };
+}
+
+const timeWrite = (folder: string, content: string | Uint8Array): number =>
+  timeMs(() => writeFileSync(join(folder, "bare"), content, { flush: true }));

@@ -1,12 +1,12 @@
 import type { Book, Library } from "./library";
-import type { CommonGround, LibraryChanges, SavedRevision } from "./library-changes";
+import type { Change, CommonGround, SavedRevision } from "./library-changes";
 import type { Ask, OfficeActions, ScriptTestActions } from "./office";
 
 /** What the host gives the main window's page: one member for each channel of its table. */
 export interface DesktopBridge {
   load(): Promise<LoadedLibrary>;
   /** Takes the whole library, or what has changed since a revision that both sides know. */
-  save(library: Library | LibraryChanges, common?: CommonGround): Promise<SavedRevision>;
+  save(library: Library | Change, common?: CommonGround): Promise<SavedRevision>;
   dataSpace(): Promise<DataSpace>;
   ready(): Promise<void>;
   zoom(factor: number): Promise<void>;

@@ -23,13 +23,15 @@ export function cloneTree<T>(value: T): T {
 export function isSameTree(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
-  const keys = Object.keys(a);
-  const otherKeys = Object.keys(b);
-  return (
-    keys.length === otherKeys.length &&
-    keys.every(
-      (key, at) =>
-        key === otherKeys[at] && isSameTree((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
-    )
-  );
+  if (Array.isArray(a))
+    return Array.isArray(b) && a.length === b.length && a.every((one, at) => isSameTree(one, b[at]));
+  const names = Object.keys(a);
+  const others = Object.keys(b);
+  if (names.length !== others.length || Array.isArray(b)) return false;
+  // A large library comes through here many thousand times at a save, where a loop takes half the time of a callback.
+  for (let at = 0; at < names.length; at++) {
+    const name = names[at] as keyof typeof a;
+    if (name !== others[at] || !isSameTree(a[name], b[name])) return false;
+  }
+  return true;
 }

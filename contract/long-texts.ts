@@ -2,10 +2,12 @@
  * Pictures and sounds stand in the library as data addresses, and every save carries a copy of its book. On disk and
  * on the way between page and host each such text stands once, under its SHA-256; in its place stands a reference.
  */
-const REFERENCE = "ltxy-text:";
+export const REFERENCE = "ltxy-text:";
 /** A text of the library that looks like a reference keeps its meaning behind this mark. */
 const ESCAPED = `${REFERENCE}=`;
 const SHORTEST = 4096;
+
+export const isReference = (text: string): boolean => text.startsWith(REFERENCE) && !text.startsWith(ESCAPED);
 
 export const MISSING_TEXT = "资料库中的一份图片或声音缺失。";
 
@@ -69,21 +71,14 @@ export function unfoldTexts<T>(value: T, textOf: (name: string) => string): T {
   return unfold(value) as T;
 }
 
-/** Gives references other names, in place. */
-export function renameTexts(value: unknown, names: ReadonlyMap<string, string>): void {
+/** Gives references other names, in place. `nameOf` fails for one that it doesn't know. */
+export function renameTexts(value: unknown, nameOf: (name: string) => string): void {
   if (typeof value !== "object" || value === null) return;
   const owner = value as Record<string, unknown>;
   for (const key in owner) {
     const member = owner[key];
-    if (typeof member === "object") renameTexts(member, names);
-    else if (typeof member === "string" && member.startsWith(REFERENCE)) {
-      const name = names.get(member.slice(REFERENCE.length));
-      if (name) owner[key] = REFERENCE + name;
-    }
+    if (typeof member === "object") renameTexts(member, nameOf);
+    else if (typeof member === "string" && isReference(member))
+      owner[key] = REFERENCE + nameOf(member.slice(REFERENCE.length));
   }
-}
-
-/** The names that a JSON text refers to. A quoted reference inside another text, or as a member's name, doesn't count. */
-export function namesIn(json: string): Set<string> {
-  return new Set(Array.from(json.matchAll(/(?<!\\)"ltxy-text:([0-9a-f]{64})"(?!:)/g), match => match[1] ?? ""));
 }

@@ -1,9 +1,10 @@
+import { createHash } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Book, Library, Save } from "../contract/library";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { Book, Library, Save, Settings, Turn } from "../contract/library";
 import { openLibrary } from "./storage";
 
 let folder = "";
@@ -84,17 +85,67 @@ test("a text that looks like a reference stays a text", () => {
   store.close();
 });
 
-test("rows that hold long texts whole open unchanged and are rewritten by the next save", () => {
-  const old = library({ books: [{ ...book(picture("A")), title: "ltxy-text:x" }] });
-  const database = new DatabaseSync(join(folder, "library.sqlite"));
-  database.exec("CREATE TABLE entries (k TEXT PRIMARY KEY, v TEXT NOT NULL)");
-  for (const [k, v] of Object.entries(old))
-    database.prepare("INSERT INTO entries VALUES (?, ?)").run(k, JSON.stringify(v));
-  database.close();
+describe("a library of an earlier form opens unchanged, and is kept by the next save:", () => {
+  const name = createHash("sha256").update(picture("A")).digest("hex");
+  const forms: [what: string, version: number, cover: string, title: string][] = [
+    ["long texts within the rows", 0, picture("A"), "ltxy-text:x"],
+    ["a row for each section", 1, `ltxy-text:${name}`, "ltxy-text:=ltxy-text:x"],
+  ];
+  test.each(forms)("%s", (_what, version, cover, title) => {
+    const illustrated = { ...book(picture("A")), title: "ltxy-text:x" };
+    const old = library({ books: [illustrated], saves: [save("a", illustrated)] });
+    const written = { ...book(cover), title };
+    const database = new DatabaseSync(join(folder, "library.sqlite"));
+    database.exec(`
+      PRAGMA user_version = ${version};
+      CREATE TABLE entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+      CREATE TABLE long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+    `);
+    if (version === 1) database.prepare("INSERT INTO long_texts VALUES (?, ?)").run(name, picture("A"));
+    for (const [k, v] of Object.entries({ ...old, books: [written], saves: [save("a", written)] }))
+      database.prepare("INSERT INTO entries VALUES (?, ?)").run(k, JSON.stringify(v));
+    database.close();
+
+    for (const next of [old, { ...old, saves: [] }, { ...old, drafts: [] }]) {
+      const store = openLibrary(folder);
+      expect(store.get()).toEqual(old);
+      store.save(next);
+      expect(store.get()).toEqual(next);
+      store.save(old);
+      store.close();
+    }
+  });
+});
+
+test("a further turn writes itself and little else, and what has gone leaves no rows", () => {
   const store = openLibrary(folder);
-  expect(store.get()).toEqual(old);
-  store.save(old);
-  expect(store.get()).toEqual(old);
+  const world = { ...book(picture("A")), summary: "雾。".repeat(100_000) };
+  const saves = ["a", "b", "c"].map(id => save(id, world));
+  const long = saves[1] as Save;
+  for (let at = 0; at < 500; at++)
+    long.turns.push({ ...(long.turns[0] as Turn), id: `${at}`, text: "灯。".repeat(50) });
+  const settings = { connections: [], archives: saves.map(one => ({ ...one, turns: long.turns })) };
+  store.save(library({ saves, settings: settings as unknown as Settings }));
+  const rows = () => {
+    const database = new DatabaseSync(join(folder, "library.sqlite"), { readOnly: true });
+    const parts = database.prepare("SELECT id, length(v) AS length FROM parts").all() as {
+      id: number;
+      length: number;
+    }[];
+    database.close();
+    return new Map(parts.map(({ id, length }) => [id, length]));
+  };
+  const before = rows();
+  expect(before.size).toBeGreaterThan(500);
+
+  long.turns.push({ ...(long.turns[0] as Turn), id: "next", text: "门开了。" });
+  store.save(library({ saves, settings: { ...settings, fontScale: 110 } as unknown as Settings }));
+  const written = [...rows()].filter(([id]) => !before.has(id));
+  expect(written.reduce((sum, [, length]) => sum + length, 0)).toBeLessThan(20_000);
+  expect(store.get()?.saves[1]?.turns.at(-1)?.text).toBe("门开了。");
+
+  store.save(library());
+  expect(rows().size).toBe(0);
   store.close();
 });
 
@@ -104,13 +155,13 @@ test("a refused record and an unknown reference leave the library as it was", ()
   store.save(good);
   expect(() => store.save(library({ books: [{ ...book(""), nodes: [] }] }))).toThrow("资料库中含有不完整的世界书。");
   expect(() =>
-    store.saveChanges(library({ books: [book(`ltxy-text:${"0".repeat(64)}`)] }), { revision: "", texts: {} }),
+    store.saveChange({ put: library({ books: [book(`ltxy-text:${"0".repeat(64)}`)] }) }, { revision: "", texts: {} }),
   ).toThrow("缺失");
   expect(store.get()).toEqual(good);
   store.close();
 });
 
-test("a damaged library is named and left as it is", async () => {
+test("a damaged library is named and left as it is", () => {
   const path = join(folder, "library.sqlite");
   writeFileSync(path, "雾".repeat(2000));
   expect(() => openLibrary(folder)).toThrow(`资料库文件已损坏：${path}`);
@@ -122,9 +173,8 @@ test("a damaged library is named and left as it is", async () => {
   const other = new DatabaseSync(path);
   other.exec("UPDATE entries SET v = '{'");
   other.close();
-  expect(store.settings).toThrow("资料库文件已损坏");
-  await expect(store.load()).rejects.toThrow("资料库文件已损坏");
   store.close();
+  expect(() => openLibrary(folder)).toThrow("资料库文件已损坏");
 });
 
 test("secrets are kept apart from the record", () => {

@@ -33,7 +33,7 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
     return loadLibrary(parts);
   });
   ipc.handle("data:save", (_request, record, common) =>
-    common === undefined ? library.save(record) : library.saveChanges(record, readCommonGround(common)),
+    common === undefined ? library.save(record) : library.saveChange(record, readCommonGround(common)),
   );
   ipc.handle("data:space", async (): Promise<DataSpace> => {
     const [inLibrary, recovery, cache] = await Promise.all([
@@ -67,9 +67,10 @@ async function loadLibrary({ library, dataFolder, version, catalog }: WindowRequ
   const stored = await library.load();
   const { books, revision } = catalog;
   if (!stored) return { db: null, path: dataFolder, version, initialCatalog: { books, revision } };
-  for (const connection of stored.library.settings.connections)
-    connection.hasKey = hasKey(library, connection.id, connection.baseUrl);
-  return { db: stored.library, texts: stored.texts, revision: stored.revision, path: dataFolder, version };
+  const { settings } = stored.library;
+  const connections = settings.connections.map(one => ({ ...one, hasKey: hasKey(library, one.id, one.baseUrl) }));
+  const db = { ...stored.library, settings: { ...settings, connections } };
+  return { db, texts: stored.texts, revision: stored.revision, path: dataFolder, version };
 }
 
 function hasKey(library: LibraryStore, id: string, baseUrl: string): boolean {

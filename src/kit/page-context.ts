@@ -13,8 +13,12 @@ export interface PageContext {
   /** Where the page draws. */
   root: HTMLElement;
   api: PageApi;
-  /** Settles with the outcome of the first write that holds the caller's change. */
-  save(): Promise<void>;
+  /**
+   * Settles with the outcome of the first write that holds the caller's change. Who names the record or list of the
+   * library that has changed, and perhaps its members, saves only that, whatever the size of the library; otherwise
+   * everything is compared with what was saved last.
+   */
+  save(changed?: object, ...members: string[]): Promise<void>;
   writes: Writes;
   go(key: PageKey): void;
   /** Opens conversational play or the studio in a window of its own. */

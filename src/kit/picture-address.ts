@@ -18,6 +18,15 @@ export function pictureAddress(address: string): string {
   return short;
 }
 
+/** Frees what was kept for long addresses that nothing shows any more. */
+export function releasePictures(gone: string[]): void {
+  for (const address of gone) {
+    const short = addresses.get(address);
+    if (short) URL.revokeObjectURL(short);
+    addresses.delete(address);
+  }
+}
+
 function shorten({ type, base64 }: DataAddress): string | null {
   try {
     return URL.createObjectURL(new Blob([base64Decoder()(base64)], { type }));

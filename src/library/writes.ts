@@ -1,8 +1,8 @@
 import type { Library } from "../../contract/library";
-import type { Writes } from "../kit/page-context";
+import type { PageContext, Writes } from "../kit/page-context";
 import { inTurn } from "./in-turn";
 
-export function createWrites(db: Pick<Library, "settings">, save: () => Promise<void>): Writes {
+export function createWrites(db: Pick<Library, "settings">, save: Save): Writes {
   const now: Writes = {
     turn: task => task(now),
     insert: (list, item, isSame) => insert(save, list, item, isSame),
@@ -22,14 +22,15 @@ export function createWrites(db: Pick<Library, "settings">, save: () => Promise<
   };
 }
 
-type Save = () => Promise<void>;
+/** Takes the record or list that has changed, and the members concerned. */
+type Save = PageContext["save"];
 
 async function insert<Item>(save: Save, list: Item[], item: Item, isSame?: (entry: Item) => boolean): Promise<Item> {
   const known = isSame && list.find(isSame);
   if (known !== undefined) return known;
   list.push(item);
   try {
-    await save();
+    await save(list);
   } catch (error) {
     const place = list.indexOf(item);
     if (place >= 0) list.splice(place, 1);
@@ -43,7 +44,7 @@ async function remove<Item>(save: Save, list: Item[], item: Item): Promise<void>
   if (place < 0) return;
   list.splice(place, 1);
   try {
-    await save();
+    await save(list);
   } catch (error) {
     list.splice(place, 0, item);
     throw error;
@@ -63,7 +64,7 @@ async function change<Target extends object>(
   for (const name of names) assign(target, name, patch[name]);
   const lists = names.map(name => listIn(patch[name])?.slice());
   try {
-    await save();
+    await save(target, ...names.map(String));
   } catch (error) {
     names.forEach((name, index) => {
       // Somebody who doesn't go through this chain may have put another value there, or more into the list.

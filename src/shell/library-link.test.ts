@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { DesktopBridge } from "../../contract/bridge";
-import type { Library, Settings } from "../../contract/library";
+import type { Book, Library, Settings, Turn } from "../../contract/library";
 import { type LibraryStore, openLibrary } from "../../desktop/storage";
 import { seedBooks } from "../story/seed";
 import { startSave } from "../story/world-engine";
@@ -35,7 +35,7 @@ const host = (): Pick<DesktopBridge, "load" | "save"> => ({
   save: async (...args) => {
     sent.push(JSON.stringify(args));
     const [library, common] = JSON.parse(sent.at(-1) ?? "");
-    return store.saveChanges(library, common);
+    return store.saveChange(library, common);
   },
 });
 
@@ -69,10 +69,11 @@ test("whatever pages change in place, the host stores the library as it is, and 
     ["everything gone", () => library.saves.splice(0)],
   ];
   for (const [what, edit] of edits) {
+    sent = [];
     edit();
     await link.save(library);
     expect(store.get(), what).toEqual(library);
-    expect(sent.at(-1)?.length, what).toBeLessThan(20_000);
+    expect(sent.join().length, what).toBeLessThan(10_000);
   }
   store.close();
   store = openLibrary(folder);
@@ -97,6 +98,55 @@ test("after a refused save the next one still sends what was refused", async () 
   Object.assign(save, { name: 7, input: "别丢" });
   await expect(link.save(library)).rejects.toThrow("游玩存档");
   save.name = name;
+  await link.save(library);
+  expect(store.get()).toEqual(library);
+});
+
+test("who names what has changed saves that alone, and the rest goes with the next save of everything", async () => {
+  const library = newLibrary();
+  await link.save(library);
+  const [first, second] = library.saves;
+  if (!first || !second) throw new Error("The library has no saves.");
+  const stored = () => store.get()?.saves.slice(0, 2);
+  const before = structuredClone(library.saves.slice(0, 2));
+
+  Object.assign(first, { name: "新的名字", input: "往前走" });
+  Object.assign(second, { input: "往后退" });
+  library.settings.muted = true;
+  await link.save(library, new Map([[first, new Set(["input"])]]));
+  expect(stored()).toEqual([{ ...before[0], input: "往前走" }, before[1]]);
+  await link.save(
+    library,
+    new Map<object, null>([
+      [first, null],
+      [library.settings, null],
+    ]),
+  );
+  expect(stored()).toEqual([first, before[1]]);
+  expect(store.settings()).toEqual(library.settings);
+
+  // In a list that has changed as well, a save's place no longer tells which one it is.
+  const added = { ...structuredClone(first), id: "added" };
+  library.saves.unshift(added);
+  added.turns.push({ ...structuredClone(added.turns[0] as Turn), id: "next" });
+  await link.save(library, new Map([[added.turns, null]]));
+  expect(store.get()).toEqual(library);
+});
+
+test("pictures that nothing holds any more are given back", async () => {
+  const released: string[] = [];
+  link = createLibraryLink(host(), texts => released.push(...texts));
+  const library = newLibrary();
+  await link.save(library);
+  const [book] = library.books;
+  library.books.shift();
+  await link.save(library);
+  expect(released).toEqual([]);
+  library.saves = library.saves.filter(save => save.bookId !== book?.id);
+  await link.save(library);
+  expect(released).toEqual([book?.cover]);
+  expect(link.nameOf(book?.cover ?? "")).toBeUndefined();
+  library.books.push(book as Book);
   await link.save(library);
   expect(store.get()).toEqual(library);
 });

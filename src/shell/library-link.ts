@@ -1,116 +1,138 @@
 import type { DesktopBridge, LoadedLibrary } from "../../contract/bridge";
-import { cloneTree, isSameTree } from "../../contract/clone-tree";
+import { cloneTree } from "../../contract/clone-tree";
 import type { Library } from "../../contract/library";
-import { type LibraryChanges, type List, lists, OUT_OF_STEP } from "../../contract/library-changes";
+import { changed, changeOf, OUT_OF_STEP } from "../../contract/library-changes";
 import { foldTexts, MISSING_TEXT, unfoldTexts } from "../../contract/long-texts";
 
 export interface LibraryLink {
   load(): Promise<LoadedLibrary>;
-  save(library: Library): Promise<void>;
+  /** Without `touched`, everything is compared. */
+  save(library: Library, touched?: Touched): Promise<void>;
   /** The lasting name of a long text that the host has stored. */
   nameOf(text: string): string | undefined;
   textOf(name: string): string | undefined;
 }
 
-/** An element of the library as the host has it. */
-interface Known {
-  place: number;
-  copy: unknown;
-  /** The long texts in it. */
-  texts: Set<string>;
-}
+/**
+ * Records and lists of the library that have changed, each with the names of the members concerned, or with null when it
+ * may be any. Nothing else is compared then: a large library takes longer than a turn of a story may.
+ */
+export type Touched = ReadonlyMap<object, ReadonlySet<string> | null>;
 
-/** What the host stored last. It drops the texts that nothing in there refers to. */
+/** What the host stored last. */
 interface Common {
   revision: string;
-  elements: Map<object, Known>;
-  /** Lasting names of the long texts. */
+  /** A copy, because pages change the library in place. It shares the texts. */
+  library: Library | null;
+  /** Lasting names of the long texts that the host has. */
   names: Map<string, string>;
 }
 
-const nothingInCommon: Common = { revision: "", elements: new Map(), names: new Map() };
+/** Loads and saves the library so that only what has changed crosses to the host, and each picture once. */
+export function createLibraryLink(
+  desktop: Pick<DesktopBridge, "load" | "save">,
+  /** Gets the pictures that nothing in the library holds any more. */
+  release: (texts: string[]) => void = () => {},
+): LibraryLink {
+  let common: Common = { revision: "", library: null, names: new Map() };
 
-/**
- * Loads and saves the library so that only what has changed crosses to the host, and each picture once. Pages change
- * the library in place, so every element is compared with a copy of what was stored; the copies share its texts.
- */
-export function createLibraryLink(desktop: Pick<DesktopBridge, "load" | "save">): LibraryLink {
-  let common = nothingInCommon;
-
-  async function send(library: Library): Promise<void> {
-    const elements = new Map<object, Known>();
+  async function send(library: Library, touched?: Touched): Promise<void> {
+    const { names } = common;
+    // The copy is what the host will have, whatever pages do meanwhile.
+    const now = (touched && onlyTouched(common.library, library, touched)) ?? library;
+    const change = cloneTree(changeOf(common.library, now));
+    if (!change) return;
     const fresh = new Map<string, string>();
-    const fold = <Value>(value: Value, texts: Set<string>): Value =>
-      foldTexts(value, text => {
-        texts.add(text);
-        const name = common.names.get(text) ?? fresh.get(text) ?? `new-${fresh.size}`;
-        if (!common.names.has(text)) fresh.set(text, name);
-        return name;
-      });
-
-    const changesIn = (list: List) =>
-      library[list].map((element, place) => {
-        const known = common.elements.get(element);
-        if (known && isSameTree(element, known.copy)) {
-          elements.set(element, { ...known, place });
-          return known.place;
-        }
-        const texts = new Set<string>();
-        elements.set(element, { place, copy: cloneTree(element), texts });
-        return fold(element, texts);
-      });
-    const otherTexts = new Set<string>();
-    const changes = {
-      ...Object.fromEntries(lists.map(list => [list, changesIn(list)])),
-      office: fold(library.office, otherTexts),
-      settings: fold(library.settings, otherTexts),
-    } as LibraryChanges;
-
+    const folded = foldTexts(change, text => {
+      const name = names.get(text) ?? fresh.get(text) ?? `new-${fresh.size}`;
+      if (!names.has(text)) fresh.set(text, name);
+      return name;
+    });
     const texts = Object.fromEntries([...fresh].map(([text, name]) => [name, text]));
-    const saved = await desktop.save(changes, { revision: common.revision, texts });
-    const names = new Map<string, string>();
-    for (const set of [otherTexts, ...[...elements.values()].map(known => known.texts)])
-      for (const text of set) names.set(text, common.names.get(text) ?? saved.names[fresh.get(text) ?? ""] ?? "");
-    common = { revision: saved.revision, elements, names };
+    const saved = await desktop.save(folded, { revision: common.revision, texts });
+    common = { revision: saved.revision, library: changed(common.library, change) as Library, names };
+    for (const [text, name] of fresh) names.set(text, saved.names[name] ?? "");
+    if (saved.gone.length > 0) forget(new Set(saved.gone));
+  }
+
+  function forget(gone: ReadonlySet<string>): void {
+    const texts = [...common.names].filter(([, name]) => gone.has(name)).map(([text]) => text);
+    for (const text of texts) common.names.delete(text);
+    release(texts);
   }
 
   return {
     async load() {
       const { texts = {}, revision = "", ...answer } = await desktop.load();
+      const names = new Map(Object.entries(texts).map(([name, text]) => [text, name]));
       const { db } = answer;
-      common = { revision, elements: new Map(), names: new Map() };
-      if (!db) return answer;
-      const unfold = (value: object): Set<string> => {
-        const found = new Set<string>();
-        unfoldTexts(value, name => {
+      if (db)
+        unfoldTexts(db, name => {
           const text = texts[name];
           if (text === undefined) throw new Error(MISSING_TEXT);
-          common.names.set(text, name);
-          found.add(text);
           return text;
         });
-        return found;
-      };
-      for (const list of lists)
-        for (const [place, element] of db[list].entries()) {
-          const found = unfold(element);
-          if (revision) common.elements.set(element, { place, copy: cloneTree(element), texts: found });
-        }
-      unfold(db.office);
-      unfold(db.settings);
+      common = { revision, library: cloneTree(db), names };
       return answer;
     },
-    async save(library) {
+    async save(library, touched) {
       try {
-        await send(library);
+        await send(library, touched);
       } catch (error) {
         if (![MISSING_TEXT, OUT_OF_STEP].some(message => String(error).includes(message))) throw error;
         // Another library took the place of the one that we knew: send everything once more.
-        common = nothingInCommon;
+        common = { revision: "", library: null, names: new Map() };
         await send(library);
       }
     },
-    nameOf: text => common.names.get(text) || undefined,
+    nameOf: text => common.names.get(text),
     textOf: name => [...common.names].find(entry => entry[1] === name)?.[0],
   };
 }
+
+/** The library as the host has it, but with the touched parts as they are now. Null when one of them isn't found. */
+function onlyTouched(stored: Library | null, library: Library, touched: Touched): Library | null {
+  let mixed: unknown = stored;
+  for (const [part, names] of touched) {
+    const path = findPath(library, part);
+    if (!path) return null;
+    mixed = withPart(mixed, library, path, names);
+    if (!mixed) return null;
+  }
+  return mixed as Library | null;
+}
+
+/** Down to a single turn of a save, the nearest first. */
+function findPath(library: Library, part: object): string[] | null {
+  for (const depth of [1, 2, 3, 4]) {
+    const path = pathInto(library, part, depth);
+    if (path) return path;
+  }
+  return null;
+}
+
+function pathInto(owner: object, part: object, depth: number): string[] | null {
+  if (depth === 1) {
+    const place = Object.values(owner).indexOf(part);
+    return place < 0 ? null : Object.keys(owner).slice(place, place + 1);
+  }
+  for (const [name, member] of Object.entries(owner)) {
+    const path = isObject(member) && pathInto(member, part, depth - 1);
+    if (path) return [name, ...path];
+  }
+  return null;
+}
+
+/** What is stored, with the part at the end of the path as it is now. Null where the two don't match. */
+function withPart(stored: unknown, now: unknown, path: string[], names: ReadonlySet<string> | null): unknown {
+  if (!isObject(stored) || !isObject(now) || stored.id !== now.id) return null;
+  const [name, ...rest] = path;
+  if (name === undefined) return names ? { ...stored, ...membersOf(now, names) } : now;
+  const part = withPart(stored[name], now[name], rest, names);
+  return part && (Array.isArray(stored) ? stored.with(Number(name), part) : { ...stored, [name]: part });
+}
+
+const membersOf = (record: Record<string, unknown>, names: ReadonlySet<string>) =>
+  Object.fromEntries(Array.from(names, name => [name, record[name]]));
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;

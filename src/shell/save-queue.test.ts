@@ -62,3 +62,30 @@ test("a locked queue ends what it has begun and writes nothing more", async () =
   await settle();
   expect(writes).toHaveLength(2);
 });
+
+test("a write is told what has changed, unless somebody can't say or the last one failed", async () => {
+  const told: unknown[] = [];
+  const [turns, settings] = [[], {}];
+  const { save } = createSaveQueue(
+    async touched => {
+      told.push(touched && [...touched].map(([part, names]) => [part, names && [...names]]));
+      if (told.length === 3) throw new Error("磁盘已满");
+    },
+    () => {},
+  );
+  await Promise.all([save(settings, "muted"), save(turns), save(settings, "routes", "usage")]);
+  await Promise.all([save(settings), save(settings, "muted")]);
+  await save(turns).catch(() => {});
+  await save(turns);
+  await Promise.all([save(turns), save()]);
+  expect(told).toEqual([
+    [
+      [settings, ["muted", "routes", "usage"]],
+      [turns, null],
+    ],
+    [[settings, null]],
+    [[turns, null]],
+    undefined,
+    undefined,
+  ]);
+});

@@ -1,6 +1,11 @@
+import type { Touched } from "./library-link";
+
 export interface SaveQueue {
-  /** Settles with the outcome of the first write that began after the call. */
-  save(): Promise<void>;
+  /**
+   * Settles with the outcome of the first write that began after the call. A caller that names the record or list that it
+   * has changed, and perhaps its members, saves only that; without a name, everything is compared.
+   */
+  save(changed?: object, ...members: string[]): Promise<void>;
   /**
    * Refuses every further save, and settles when the running writes have ended: a restored library must not be
    * overwritten by the one in memory.
@@ -11,13 +16,20 @@ export interface SaveQueue {
 }
 
 interface Batch {
+  /** Null when something may have changed anywhere. */
+  touched: Map<object, Set<string> | null> | null;
   settled: Promise<void>;
   done(): void;
   failed(error: unknown): void;
 }
 
 /** One write is in flight at a time; whatever changes meanwhile goes out together in the next one. */
-export function createSaveQueue(write: () => Promise<void>, onFailure: (error: unknown) => void): SaveQueue {
+export function createSaveQueue(
+  write: (touched?: Touched) => Promise<void>,
+  onFailure: (error: unknown) => void,
+): SaveQueue {
+  /** What a failed write held belongs to the next one, whatever that is asked for. */
+  let hasFailed = false;
   let waiting: Batch | null = null;
   let writing: Promise<void> | null = null;
   let isLocked = false;
@@ -29,9 +41,11 @@ export function createSaveQueue(write: () => Promise<void>, onFailure: (error: u
       const batch: Batch = waiting;
       waiting = null;
       try {
-        await write();
+        await write((!hasFailed && batch.touched) || undefined);
+        hasFailed = false;
         batch.done();
       } catch (error) {
+        hasFailed = true;
         onFailure(error);
         batch.failed(error);
       }
@@ -40,9 +54,10 @@ export function createSaveQueue(write: () => Promise<void>, onFailure: (error: u
   }
 
   return {
-    save() {
+    save(changed, ...members) {
       if (isLocked) return Promise.reject(new Error("正在恢复资料库。"));
       waiting ??= newBatch();
+      touch(waiting, changed, members);
       const { settled } = waiting;
       writing ??= run();
       return settled;
@@ -58,6 +73,14 @@ export function createSaveQueue(write: () => Promise<void>, onFailure: (error: u
   };
 }
 
+function touch(batch: Batch, changed: object | undefined, members: string[]): void {
+  if (!changed) batch.touched = null;
+  if (!changed || !batch.touched) return;
+  const before = batch.touched.get(changed);
+  const isWhole = members.length === 0 || before === null;
+  batch.touched.set(changed, isWhole ? null : new Set([...(before ?? []), ...members]));
+}
+
 function newBatch(): Batch {
   let done = () => {};
   let failed = (_error: unknown) => {};
@@ -65,5 +88,5 @@ function newBatch(): Batch {
     done = resolve;
     failed = reject;
   });
-  return { settled, done, failed };
+  return { touched: new Map(), settled, done, failed };
 }

@@ -6,6 +6,7 @@ import { failureText, markShown, showFailure } from "../kit/failures";
 import { icon } from "../kit/icons";
 import { element, esc, fill, html } from "../kit/markup";
 import type { PageContext, PageKey, ReaderNav, SettingsTab } from "../kit/page-context";
+import { releasePictures } from "../kit/picture-address";
 import { showWhenTypeset } from "../kit/typefaces";
 import { localize } from "../languages/localize";
 import { createWrites } from "../library/writes";
@@ -55,13 +56,13 @@ export async function boot(parts: ShellParts): Promise<void> {
 
 async function start(parts: ShellParts): Promise<void> {
   const { desktop, areas } = parts;
-  const link = createLibraryLink(desktop);
+  const link = createLibraryLink(desktop, releasePictures);
   const { db: stored, initialCatalog, ...info } = await link.load();
   const db = stored ?? firstLibrary(parts.seedBooks, initialCatalog);
   db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;
 
   const queue = createSaveQueue(
-    () => link.save(db),
+    touched => link.save(db, touched),
     error => {
       toast(`保存失败：${failureText(error)}`, "error");
       markShown(error);

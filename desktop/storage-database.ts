@@ -1,0 +1,61 @@
+import { DatabaseSync } from "@photostructure/sqlite";
+
+export type Database = InstanceType<typeof DatabaseSync>;
+
+/** What a large write has needed of the log goes back to the disk. */
+const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
+
+export const DISK_IS_FULL = "磁盘空间不足，资料库保持上次保存的内容。";
+
+export function openDatabase(path: string): Database {
+  // Waiting holds up every window, so another program that writes here gets half a second.
+  const database = new DatabaseSync(path, { timeout: 500 });
+  database.exec(`
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = FULL;
+    PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
+    CREATE TABLE IF NOT EXISTS entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+    CREATE TABLE IF NOT EXISTS parts (id INTEGER PRIMARY KEY, v TEXT NOT NULL);
+    CREATE TABLE IF NOT EXISTS long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+    CREATE TABLE IF NOT EXISTS local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+  `);
+  return database;
+}
+
+/** A second connection, which goes on seeing the present state until it is closed. */
+export function openSnapshot(path: string): Database {
+  const database = new DatabaseSync(path, { readOnly: true });
+  database.exec("BEGIN");
+  // The state is that of the first reading.
+  readNumber(database, "user_version");
+  return database;
+}
+
+export function inTransaction(database: Database, work: () => void): void {
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    work();
+    database.exec("COMMIT");
+  } catch (error) {
+    // Some failures, such as a full disk, have rolled back already.
+    if (database.isTransaction) database.exec("ROLLBACK");
+    throw error;
+  }
+}
+
+export const readNumber = (database: Database, pragma: string): number =>
+  Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get())[0]);
+
+/** The database's own result codes; their higher bits tell more than anybody here asks. */
+const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, notADatabase: 26 };
+
+/** Turns a failure of the database into a sentence for the user. */
+export function inWords(cause: unknown, path: string): unknown {
+  const code = Number((cause as { errcode?: number }).errcode) & 0xff;
+  if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase)
+    return new Error(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
+  if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
+  if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });
+  if (code === codes.busy) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });
+  return cause;
+}

@@ -1,0 +1,72 @@
+import { statfsSync } from "node:fs";
+import { MISSING_TEXT } from "../contract/long-texts";
+import { type Database, DISK_IS_FULL, readNumber } from "./storage-database";
+
+/** Long texts, each once, under their SHA-256. */
+export interface TextTable {
+  names: ReadonlySet<string>;
+  read(name: string): string;
+  /** A text that is there already stays. */
+  add(name: string, text: string | Uint8Array): void;
+  drop(name: string): void;
+  /** After a transaction that has failed. */
+  refresh(): void;
+}
+
+/** Below this, a check of the free space isn't worth its time. */
+const MUCH_TEXT_BYTES = 1024 * 1024;
+
+export function openTexts(database: Database): TextTable {
+  const select = textReader(database);
+  const insert = database.prepare("INSERT OR IGNORE INTO long_texts (k, v) VALUES (?, CAST(? AS TEXT))");
+  const remove = database.prepare("DELETE FROM long_texts WHERE k = ?");
+  const names = new Set<string>();
+  const refresh = () => {
+    names.clear();
+    for (const { k } of database.prepare("SELECT k FROM long_texts").all()) names.add(k);
+  };
+  refresh();
+  return {
+    names,
+    read: name => select(name).toString(),
+    add(name, text) {
+      insert.run(name, text);
+      names.add(name);
+    },
+    drop(name) {
+      remove.run(name);
+      names.delete(name);
+    },
+    refresh,
+  };
+}
+
+/** Gives long texts in UTF-8. */
+export function textReader(database: Database): (name: string) => Buffer {
+  const select = database.prepare("SELECT CAST(v AS BLOB) AS bytes FROM long_texts WHERE k = ?");
+  return name => {
+    const found = select.get(name);
+    if (!found) throw new Error(MISSING_TEXT);
+    const { buffer, byteOffset, length } = found.bytes as Uint8Array<ArrayBuffer>;
+    return Buffer.from(buffer, byteOffset, length);
+  };
+}
+
+/**
+ * A write that fills the disk fails and leaves it full, and then the window can hardly open any more. New texts go into
+ * the log first, and from there into the database, which may have room that others have left.
+ */
+export function checkRoom(
+  database: Database,
+  folder: string,
+  { names }: TextTable,
+  texts: ReadonlyMap<string, { length: number }>,
+): void {
+  let bytes = 0;
+  for (const [name, { length }] of texts) if (!names.has(name)) bytes += length;
+  if (bytes < MUCH_TEXT_BYTES) return;
+  const { bavail, bsize } = statfsSync(folder);
+  const unused = readNumber(database, "freelist_count") * readNumber(database, "page_size");
+  const growth = Math.max(bytes - unused, 0);
+  if (bytes + growth > bavail * bsize) throw new Error(DISK_IS_FULL);
+}
