@@ -7,6 +7,8 @@ const drawings = {
   search: "search",
   chat: "chat",
   compass: "compass",
+  play: "play",
+  pause: "pause",
 };
 
 /** An outline in the colour of the text beside it. */

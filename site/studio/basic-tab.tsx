@@ -8,6 +8,7 @@ import { CardFields } from "./card-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, lines, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
+import { AddressInput } from "./medium-field";
 import { setAppField, setConfigField, tellFailure } from "./work-editor";
 import { takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
@@ -147,7 +148,11 @@ function Cover() {
       <div className="st-cover">
         <WorkPicture address={cover} label="封面图" />
         <div>
-          <MediumAddress label="或使用图片/视频 URL" placeholder="https://…" value={cover} onChange={setCover} />
+          {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is in it */}
+          <label className="ui-field">
+            或使用图片/视频 URL
+            <AddressInput placeholder="https://…" value={cover} onChange={setCover} />
+          </label>
           <div className="st-row">
             <FileButton
               className="l-btn small"
@@ -170,27 +175,6 @@ function Cover() {
     </Field>
   );
 }
-
-interface AddressParts {
-  label: string;
-  placeholder: string;
-  value: string;
-  onChange(address: string): void;
-}
-
-/** A picture that is written out as an address is megabytes long; nobody reads it, and it isn't shown. */
-export const MediumAddress = ({ label, placeholder, value, onChange }: AddressParts) => (
-  <label className="ui-field">
-    {label}
-    <input
-      dir="ltr"
-      translate="no"
-      placeholder={value.startsWith("data:") ? "已使用上传的文件" : placeholder}
-      value={value.startsWith("data:") ? "" : value}
-      onChange={event => onChange(event.target.value)}
-    />
-  </label>
-);
 
 function Tags() {
   const editor = useEditor();

@@ -9,6 +9,7 @@ import { readDataUrl, uploadMedia } from "../core/uploads";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
+import { AddressInput } from "./medium-field";
 import { setConfigField, tellFailure } from "./work-editor";
 import { takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
@@ -31,14 +32,10 @@ export function CardFields() {
         <div className="st-cover">
           <WorkPicture address={isPicture ? avatar : ""} sign={isPicture ? "🎭" : avatar || "🎭"} label="头像" />
           <div>
+            {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is in it */}
             <label className="ui-field">
               头像表情（或图片 URL，表情会显示在汐屿聊天里）
-              <input
-                placeholder={avatar.startsWith("data:") ? "已使用上传的文件" : "🎭 或 https://…"}
-                translate="no"
-                value={avatar.startsWith("data:") ? "" : avatar}
-                onChange={event => setAvatar(event.target.value)}
-              />
+              <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />
             </label>
             <div className="st-row">
               <FileButton className="l-btn small" accept="image/*" onFile={file => void take(file)}>

@@ -10,12 +10,14 @@ interface FieldParts {
   note?: ReactNode;
   /** The field that a model can help with. */
   assist?: TalkField;
+  /** Stands under the name. */
+  tools?: ReactNode;
   className?: string;
   children?: ReactNode;
 }
 
 /** A row of the desk: what it is called in the margin, what is written in the column. */
-export function Field({ name, id, note, assist, className = "", children }: FieldParts) {
+export function Field({ name, id, note, assist, tools, className = "", children }: FieldParts) {
   const label = (
     <>
       <b>{name}</b>
@@ -28,6 +30,7 @@ export function Field({ name, id, note, assist, className = "", children }: Fiel
         <div className="st-label">
           {id ? <label htmlFor={id}>{label}</label> : label}
           {assist && <AssistButton field={assist}>🤖 帮填</AssistButton>}
+          {tools}
         </div>
       )}
       {children}

@@ -1,4 +1,26 @@
+import { CgImages } from "./cg-images";
+import { ChatMedia } from "./chat-media";
+import { ConfigText } from "./config-fields";
+import { GenerationParams, Openings, PlayRules, QuickCommands } from "./play-settings";
+
 /** How the work looks, sounds and plays. */
 export function OtherTab() {
-  return <div className="st-fields" />;
+  return (
+    <div className="st-fields">
+      <ChatMedia />
+      <CgImages />
+      <PlayRules />
+      <GenerationParams />
+      <QuickCommands />
+      <Openings />
+      <ConfigText
+        member="custom_css"
+        name="自定义 CSS"
+        note="（注入聊天界面）"
+        kind="code"
+        height={4}
+        placeholder={"示例：\n* { ... }"}
+      />
+    </div>
+  );
 }

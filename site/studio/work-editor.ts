@@ -1,5 +1,6 @@
 import { isSameTree } from "../../contract/clone-tree";
 import type { ModelOffer } from "../../contract/play";
+import type { CgImage } from "../../contract/site-config";
 import type { DraftView, PublishAnswer, StudioApp, StudioConfig, TagGroup, WorkChange } from "../../contract/studio";
 import { parseUiBlocks } from "../core/pre-chat-form";
 import { siteApi } from "../core/site-api";
@@ -32,7 +33,11 @@ export interface EditorState {
   error: string;
   models: ModelOffer[];
   tagGroups: TagGroup[];
+  /** Of CG images that are added. */
+  cgStyle: CgStyle;
 }
+
+export type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
 
 /** A model that writes for the author. It outlasts the tab on which it was asked. */
 export interface Assist {
@@ -78,6 +83,7 @@ export function createEditor(userId: string, { app, config }: DraftView, offer: 
       error: "",
       models: [],
       tagGroups: [],
+      cgStyle: { match_mode: "or", region: "chat" },
     },
   };
 }

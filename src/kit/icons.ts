@@ -56,6 +56,7 @@ const DRAWINGS = new Map([
   ["upload", '<path d="M12 3v12"/><path d="m17 8-5-5-5 5"/><path d="M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4"/>'],
   ["download", '<path d="M12 15V3"/><path d="m7 10 5 5 5-5"/><path d="M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4"/>'],
   ["play", '<path d="M5 5a2 2 0 0 1 3.008-1.728l11.997 6.998a2 2 0 0 1 .003 3.458l-12 7A2 2 0 0 1 5 19z"/>'],
+  ["pause", '<path d="M9 4v16"/><path d="M15 4v16"/>'],
   ["plus", '<path d="M5 12h14"/><path d="M12 5v14"/>'],
   ["check", '<path d="M20 6 9 17l-5-5"/>'],
   ["x", '<path d="M18 6 6 18"/><path d="m6 6 12 12"/>'],

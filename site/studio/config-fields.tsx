@@ -1,0 +1,107 @@
+import { type ReactNode, useState } from "react";
+import type { TalkField } from "./assist";
+import { useEditor, useWork } from "./editor-context";
+import { Field, lines } from "./fields";
+import { setConfigField } from "./work-editor";
+
+/** Fields of the desk that stand for one setting of the work. */
+
+interface SheetParts<Member extends string> {
+  member: Member;
+  name: string;
+  note?: string;
+  assist?: TalkField;
+  /** Who reads it: "book" for players, "code" for machines, the author's own hand otherwise. */
+  kind?: "book" | "code" | "";
+  height: number;
+  placeholder?: string;
+  children?: ReactNode;
+}
+
+export function ConfigText({
+  member,
+  kind = "",
+  height,
+  placeholder,
+  children,
+  ...labels
+}: SheetParts<"ai_opening_statements" | "opening_statement" | "custom_css">) {
+  const editor = useEditor();
+  const text = useWork(({ config }) => config[member] ?? "");
+  return (
+    <Field id={member} {...labels}>
+      <textarea
+        id={member}
+        className={`st-sheet ${kind}`}
+        style={lines(height)}
+        placeholder={placeholder}
+        translate="no"
+        spellCheck={kind === "code" ? false : undefined}
+        value={text}
+        onChange={event => setConfigField(editor, member, event.target.value)}
+      />
+      {children}
+    </Field>
+  );
+}
+
+interface ListParts extends SheetParts<"banned_words" | "preset_chats" | "suggested_questions"> {
+  /** Gives what the lines of the text mean. */
+  read(lines: string[]): string[];
+}
+
+/** A list, one text a line. What is typed stands as it was typed until the author goes on, empty lines too. */
+export function ConfigList({ member, height, read, children, ...labels }: ListParts) {
+  const editor = useEditor();
+  const list = useWork(({ config }) => config[member]);
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <Field id={member} {...labels}>
+      <textarea
+        id={member}
+        className="st-sheet"
+        style={lines(height)}
+        translate="no"
+        value={typed ?? list.join("\n")}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          setConfigField(editor, member, read(target.value.split("\n")));
+        }}
+        onBlur={() => setTyped(null)}
+      />
+      {children}
+    </Field>
+  );
+}
+
+/** The lines that say something, without the blanks around them. */
+export const written = (lines: string[]): string[] => lines.map(line => line.trim()).filter(Boolean);
+
+interface TickParts {
+  member: "suggest_after_answer" | "ai_summary_enabled" | "bgm_autoplay";
+  children: ReactNode;
+}
+
+export function ConfigTick({ member, children }: TickParts) {
+  const editor = useEditor();
+  const isOn = useWork(({ config }) => !!config[member]);
+  return (
+    <Tick isOn={isOn} onChange={isOn => setConfigField(editor, member, isOn)}>
+      {children}
+    </Tick>
+  );
+}
+
+interface SwitchParts {
+  isOn: boolean;
+  onChange(isOn: boolean): void;
+  title?: string;
+  children: ReactNode;
+}
+
+export const Tick = ({ isOn, onChange, title, children }: SwitchParts) => (
+  <label className="st-tick" title={title}>
+    <input type="checkbox" checked={isOn} onChange={event => onChange(event.target.checked)} />
+    {children}
+  </label>
+);

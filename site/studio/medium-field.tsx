@@ -1,0 +1,76 @@
+import { type ComponentProps, type ReactNode, useState } from "react";
+import { FileButton } from "../core/file-button";
+import { useEditor } from "./editor-context";
+import { takeFile } from "./work-media";
+
+interface AddressParts extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+  value: string;
+  onChange(address: string): void;
+}
+
+/** A picture that is written out as an address is megabytes long; nobody reads it, and it isn't shown. */
+export const AddressInput = ({ value, placeholder, onChange, ...attributes }: AddressParts) => {
+  const isFile = value.startsWith("data:");
+  return (
+    <input
+      dir="ltr"
+      translate="no"
+      {...attributes}
+      placeholder={isFile ? "已使用上传的文件" : placeholder}
+      value={isFile ? "" : value}
+      onChange={event => onChange(event.target.value)}
+    />
+  );
+};
+
+/** Windows of authors and readers load nothing from the web. */
+export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);
+
+export const pictureFiles = "image/png,image/jpeg,image/webp,image/gif";
+
+interface MediumParts extends AddressParts {
+  /** File types, separated by commas. */
+  accept: string;
+  upload(file: File): Promise<string>;
+  /** A file was stored, and its address is written. */
+  onUploaded?(): void;
+  /** What the button for files says. */
+  button: string;
+  /** Further ways to an address. */
+  children?: ReactNode;
+}
+
+/** A picture or a sound of the work: its address, or a file that takes its place. */
+export function MediumField({ accept, upload, onUploaded, button, children, ...address }: MediumParts) {
+  const editor = useEditor();
+  const [isBusy, setBusy] = useState(false);
+
+  async function take(file: File): Promise<void> {
+    setBusy(true);
+    const stored = await takeFile(editor, file, upload);
+    setBusy(false);
+    if (stored === undefined) return;
+    address.onChange(stored);
+    onUploaded?.();
+  }
+
+  return (
+    <>
+      <div className="st-row st-file">
+        <AddressInput {...address} />
+        <FileButton className="l-btn small" accept={accept} disabled={isBusy} onFile={file => void take(file)}>
+          {button}
+        </FileButton>
+        {children}
+        {address.value.startsWith("data:") && (
+          <button type="button" className="l-btn text" onClick={() => address.onChange("")}>
+            移除
+          </button>
+        )}
+      </div>
+      {isWebAddress(address.value) && (
+        <p className="l-muted">本机窗口不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>
+      )}
+    </>
+  );
+}
