@@ -52,7 +52,7 @@ async function buildClassicScript(script, pageObject) {
     ...plain,
     build: {
       lib: {
-        entry: `assets/site-ui/${script}.ts`,
+        entry: `site/add-ons/${script}.ts`,
         formats: ["iife"],
         name: pageObject,
         fileName: () => `${script}.js`,
