@@ -1,0 +1,279 @@
+import type { NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
+import { failureText } from "../../src/kit/failures";
+import { type Contents, createContents } from "./novel-contents";
+import { createGallery, type Gallery } from "./novel-gallery";
+import { createReader, type Reader } from "./read-aloud";
+
+const UNSAVED = "有未保存的修改";
+
+/** An opened novel in front of its writer. */
+export interface Desk {
+  dialog: HTMLDialogElement;
+  novel: OpenedNovel;
+  request: NovelRequest;
+  parts: Parts;
+  contents: Contents;
+  gallery: Gallery;
+  reader: Reader;
+  /** The one that is shown. */
+  chapter: OpenedChapter;
+  /** By chapter id: rewritten texts that the writer hasn't taken or dropped yet. */
+  revisions: Map<string, string>;
+  /** Where the writer was in a chapter, by its id. */
+  places: Map<string, { top: number; caret: number }>;
+  edits: number;
+  savedEdits: number;
+  isBusy: boolean;
+  /** What the model is writing at the moment. */
+  polishing: { control: AbortController; job: string } | null;
+}
+
+type Parts = ReturnType<typeof partsOf>;
+
+function partsOf(dialog: HTMLDialogElement) {
+  const find = <Kind extends Element = HTMLButtonElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  return {
+    desk: find<HTMLElement>(".novel-desk"),
+    tide: find<HTMLElement>(".ui-tide"),
+    count: find<HTMLElement>(".novel-count"),
+    titleField: find<HTMLInputElement>("[name=title]"),
+    chapterField: find<HTMLInputElement>("[name=chapter]"),
+    textField: find<HTMLTextAreaElement>("[name=text]"),
+    formatField: find<HTMLSelectElement>("[name=format]"),
+    revision: find<HTMLElement>(".novel-revision"),
+    revised: find<HTMLElement>(".novel-revised"),
+    takeAllButton: find("[data-act=take-all]"),
+    stopButton: find("[data-act=stop]"),
+    readButton: find("[data-act=read]"),
+  };
+}
+
+/** Shows a loaded novel, its first chapter open. */
+export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest): Desk {
+  const parts = partsOf(dialog);
+  const { chapters } = novel;
+  const list = dialog.querySelector("[role=listbox]") as HTMLElement;
+  const illustrations = dialog.querySelector(".novel-gallery") as HTMLDetailsElement;
+  const desk: Desk = {
+    dialog,
+    novel,
+    request,
+    parts,
+    contents: createContents(
+      list,
+      chapters,
+      chapter => showChapter(desk, chapter),
+      () => parts.textField.focus(),
+    ),
+    gallery: createGallery(illustrations, request, {
+      onChange() {
+        showCount(desk);
+        noteEdit(desk);
+      },
+      onFailure: error => tellFailure(desk, error),
+    }),
+    reader: createReader({
+      onStop: () => showReading(desk, false),
+      onFailure: () => tell(desk, "本机语音未能朗读，请检查系统语音和音频输出。", true),
+    }),
+    chapter: chapters[0] as OpenedChapter,
+    revisions: new Map(),
+    places: new Map(),
+    edits: 0,
+    savedEdits: 0,
+    isBusy: false,
+    polishing: null,
+  };
+
+  (dialog.querySelector(".novel-source") as HTMLElement).textContent = novel.source;
+  parts.titleField.value = novel.title;
+  const canSpeak = "speechSynthesis" in window;
+  parts.readButton.disabled = !canSpeak;
+  parts.readButton.title = canSpeak ? "使用系统语音朗读当前章节" : "此系统没有提供本机朗读能力";
+  for (const area of dialog.querySelectorAll<HTMLElement>("[data-loaded]")) area.hidden = false;
+  showChapter(desk, desk.chapter);
+  setBusy(desk, "");
+  tell(desk, novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。");
+  desk.contents.focus();
+  return desk;
+}
+
+/** Ends what still runs of the writer's own; the model is stopped elsewhere. */
+export function clearDesk({ reader, gallery }: Desk): void {
+  reader.stop();
+  gallery.stop();
+}
+
+export function say(dialog: HTMLDialogElement, message: string, isFailure = false): void {
+  const status = dialog.querySelector("[role=status]") as HTMLElement;
+  // Said once, not again at every letter typed.
+  if (status.textContent !== message) status.textContent = message;
+  status.classList.toggle("failed", isFailure);
+}
+
+export const messageOf = (error: unknown, otherwise: string): string =>
+  error instanceof Error && error.message ? failureText(error) : otherwise;
+
+export const tell = ({ dialog }: Desk, message: string, isFailure = false): void => say(dialog, message, isFailure);
+
+export const tellFailure = (desk: Desk, error: unknown): void =>
+  tell(desk, messageOf(error, "操作失败，请重试。"), true);
+
+export function showChapter(desk: Desk, next: OpenedChapter): void {
+  const { novel, parts, places, contents, gallery, reader } = desk;
+  const { textField, chapterField } = parts;
+  reader.stop();
+  places.set(desk.chapter.id, { top: parts.desk.scrollTop, caret: textField.selectionStart });
+  desk.chapter = next;
+  contents.select(novel.chapters.indexOf(next));
+  chapterField.value = next.title;
+  textField.value = next.text;
+  showRevision(desk);
+  gallery.show(next);
+  const { top, caret } = places.get(next.id) ?? { top: 0, caret: 0 };
+  textField.setSelectionRange(caret, caret);
+  parts.desk.scrollTop = top;
+}
+
+/** The rewritten text beside the writer's own, where there is one. */
+export function showRevision(desk: Desk): void {
+  const { parts, revisions, chapter } = desk;
+  const text = revisions.get(chapter.id);
+  parts.revision.hidden = text === undefined;
+  parts.desk.classList.toggle("compares", text !== undefined);
+  parts.revised.textContent = text ?? "";
+  parts.takeAllButton.hidden = revisions.size < 2;
+  showCount(desk);
+}
+
+function showCount({ parts, novel, chapter }: Desk): void {
+  parts.count.textContent = `共 ${novel.chapters.length} 章 · 本章 ${chapter.imageCount} 幅插图`;
+}
+
+export function setRevision(desk: Desk, { id }: OpenedChapter, text: string | null): void {
+  const { revisions, contents, novel } = desk;
+  if (text === null) revisions.delete(id);
+  else revisions.set(id, text);
+  contents.mark(
+    novel.chapters.findIndex(chapter => chapter.id === id),
+    text !== null,
+  );
+  noteUnsaved(desk);
+}
+
+function noteUnsaved({ dialog, edits, savedEdits, revisions }: Desk): void {
+  dialog.toggleAttribute("data-unsaved", edits !== savedEdits || revisions.size > 0);
+}
+
+export function noteEdit(desk: Desk): void {
+  desk.edits++;
+  noteUnsaved(desk);
+  tell(desk, UNSAVED);
+}
+
+export function renameNovel(desk: Desk): void {
+  desk.novel.title = desk.parts.titleField.value;
+  noteEdit(desk);
+}
+
+export function renameChapter(desk: Desk): void {
+  const { novel, chapter, contents, parts } = desk;
+  chapter.title = parts.chapterField.value;
+  contents.rename(novel.chapters.indexOf(chapter), chapter.title);
+  noteEdit(desk);
+}
+
+export function changeText(desk: Desk): void {
+  desk.chapter.text = desk.parts.textField.value;
+  desk.reader.stop();
+  setRevision(desk, desk.chapter, null);
+  showRevision(desk);
+  noteEdit(desk);
+}
+
+type Work = "polish" | "write";
+
+/** While the model writes, the texts that it was given stay as they are. A save takes nobody's pen away. */
+function setBusy(desk: Desk, work: Work | ""): void {
+  const { dialog, novel, parts, contents, gallery } = desk;
+  const isBusy = work !== "";
+  const isPolishing = work === "polish";
+  desk.isBusy = isBusy;
+  for (const field of [parts.titleField, parts.chapterField, parts.textField]) field.readOnly = isPolishing;
+  contents.setDisabled(isPolishing);
+  for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-busy=off]")) button.disabled = isBusy;
+  for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-model]"))
+    button.disabled = isBusy || !novel.model;
+  gallery.setDisabled(isBusy);
+  parts.tide.hidden = !isBusy;
+  parts.tide.removeAttribute("style");
+  parts.stopButton.hidden = !isPolishing;
+  parts.stopButton.disabled = false;
+}
+
+/** A button that was switched off loses the focus; it comes back unless the writer has gone elsewhere. */
+export async function whileBusy(desk: Desk, work: Work, task: () => Promise<void>): Promise<void> {
+  const { dialog, parts } = desk;
+  const before = document.activeElement as HTMLElement | null;
+  setBusy(desk, work);
+  if (work === "polish") parts.stopButton.focus();
+  await task();
+  if (!dialog.open) return;
+  const isLost = document.activeElement === document.body || document.activeElement === parts.stopButton;
+  setBusy(desk, "");
+  if (isLost) before?.focus();
+}
+
+export async function write(desk: Desk, action: "save" | "export"): Promise<void> {
+  if (desk.isBusy) return;
+  const { novel, edits } = desk;
+  tell(desk, action === "save" ? "正在保存书稿…" : "正在导出小说…");
+  await whileBusy(desk, "write", async () => {
+    try {
+      const answer = await desk.request({ action, ...editsOf(desk) });
+      if (action === "export") {
+        tell(desk, (answer as { saved: boolean }).saved ? "小说已导出。" : "已取消导出。");
+        return;
+      }
+      novel.revision = (answer as { revision: number }).revision;
+      desk.savedEdits = edits;
+      noteUnsaved(desk);
+      tell(desk, desk.edits === edits ? "书稿已保存到本机。" : UNSAVED);
+    } catch (error) {
+      tellFailure(desk, error);
+      if (desk.dialog.open) showMissingTitle(desk);
+    }
+  });
+}
+
+const editsOf = ({ novel: { revision, title, chapters }, parts }: Desk) => ({
+  revision,
+  title,
+  chapters: chapters.map(({ id, turnIds, title, text }) => ({ id, turnIds, title, text })),
+  excluded: chapters
+    .flatMap(one => one.illustrations)
+    .filter(image => !image.included)
+    .map(({ id, turnId }) => ({ id, turnId })),
+  format: parts.formatField.value as NovelFormat,
+});
+
+function showMissingTitle(desk: Desk): void {
+  const { novel, parts } = desk;
+  const untitled = novel.chapters.find(one => !one.title.trim());
+  if (!novel.title.trim()) parts.titleField.focus();
+  else if (untitled) {
+    showChapter(desk, untitled);
+    parts.chapterField.focus();
+  }
+}
+
+export function toggleReading(desk: Desk): void {
+  const { reader, chapter } = desk;
+  if (reader.isReading()) reader.stop();
+  else if (reader.read(chapter.text)) showReading(desk, true);
+  else tell(desk, "本章暂无可朗读的文字。", true);
+}
+
+function showReading({ parts }: Desk, isReading: boolean): void {
+  parts.readButton.textContent = isReading ? "停止朗读" : "朗读本章";
+}
