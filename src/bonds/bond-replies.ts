@@ -50,7 +50,7 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
         onText?.(reply.text);
         if (now() - savedAt <= PARTIAL_SAVE_MS) return;
         savedAt = now();
-        ctx.save().catch(() => {});
+        ctx.save(bond).catch(() => {});
       },
     });
     if (signal.aborted) return;
@@ -63,7 +63,7 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
     if (!signal.aborted) throw (error as Error).message ? error : new Error("发送失败，输入已保留");
   } finally {
     replies.delete(bond);
-    ctx.save().catch(() => {});
+    ctx.save(bond).catch(() => {});
   }
 }
 

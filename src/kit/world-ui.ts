@@ -168,5 +168,7 @@ export function saveDraft<Target extends object, Name extends keyof Target>(
   value: Target[Name],
 ): void {
   target[name] = value;
-  ctx.save().catch(error => showFailure(ctx, (error as Error).message ? error : new Error("草稿保存失败")));
+  ctx
+    .save(target, String(name))
+    .catch(error => showFailure(ctx, (error as Error).message ? error : new Error("草稿保存失败")));
 }

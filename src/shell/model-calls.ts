@@ -1,6 +1,7 @@
 import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult } from "../../contract/bridge";
 import { type Chat, type ChatRequest, IN_CHINESE } from "../../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
+import type { PageContext } from "../kit/page-context";
 
 export interface ModelCalls {
   chat: Chat;
@@ -15,7 +16,7 @@ export interface ModelCalls {
 export interface ModelCallParts {
   desktop: Pick<DesktopBridge, "runModel" | "cancelModel" | "generateMessageMedia" | "onChunk">;
   db: Library;
-  save(): Promise<void>;
+  save: PageContext["save"];
 }
 
 const LOG_LENGTH = 250;
@@ -79,7 +80,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     if (!connectionId) throw new Error("请打开设置，添加一个本机或在线模型连接。");
     refuseWhenStopped(signal);
     // The host reads connections from the stored library.
-    await save();
+    await save(settings, "connections");
     refuseWhenStopped(signal);
 
     return track(signal, async id => {
@@ -101,7 +102,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         settings.usage.unshift(record);
         settings.usage.length = Math.min(settings.usage.length, LOG_LENGTH);
         // A reply that was paid for outlives a failed save; the save queue has told the user.
-        return save().catch(() => {});
+        return save(settings, "usage").catch(() => {});
       };
       try {
         const messages = inLanguage(request.messages, settings.generationLanguage);
@@ -128,7 +129,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     async generateMessageMedia({ signal, ...wish }) {
       refuseWhenStopped(signal);
       // The host reads the media models from the stored library.
-      await save();
+      await save(db.settings, "connections", "mediaModels");
       refuseWhenStopped(signal);
       return track(signal, id => desktop.generateMessageMedia({ ...wish, id }));
     },

@@ -123,7 +123,7 @@ async function start(parts: ShellParts): Promise<void> {
     if (!pages.show(key)) return;
     db.settings.lastPage = key;
     // The save queue tells the user of a failure.
-    queue.save().catch(() => {});
+    queue.save(db.settings, "lastPage").catch(() => {});
   }
 
   async function openReplica(input: ReplicaInput): Promise<void> {

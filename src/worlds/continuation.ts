@@ -61,7 +61,7 @@ export async function continueStory(
           if (performance.now() - savedAt > draftSaveMs) {
             savedAt = performance.now();
             // The save queue tells the user of a failure, and the next piece is saved again.
-            ctx.save().catch(() => {});
+            ctx.save(save, "responseDraft").catch(() => {});
           }
           onText();
         },

@@ -362,7 +362,7 @@ function actsOf(reader: Reader): Acts {
     async discard() {
       delete save.responseDraft;
       redrawPage();
-      await ctx.save();
+      await ctx.save(save, "responseDraft");
     },
     invite: id => inviteCharacter(reader, id),
     identify: () => identifyPerson(reader),
@@ -393,7 +393,7 @@ async function choose({ ctx, save, nav }: Reader, index: number): Promise<void> 
   if (!choice || continuationOf(save)) return;
   advance(save, choice, latestTurn(save).id);
   nav.redraw();
-  await ctx.save();
+  await ctx.save(save);
 }
 
 /** Ready-made words are played at once when nothing else is being written. */
@@ -439,7 +439,7 @@ async function generate(reader: Reader): Promise<void> {
     if (isDone && place) keepReading(save, place, () => present.nav.redraw());
     else present?.nav.redraw();
     // The save queue tells the user of a failure; that of the model matters more here.
-    await ctx.save().catch(() => {});
+    await ctx.save(save).catch(() => {});
   }
 }
 
@@ -455,7 +455,7 @@ function openWidget(reader: Reader, key: string): void {
     initialState: save.widgetStates?.[key],
     async onState(state) {
       save.widgetStates = { ...save.widgetStates, [key]: state };
-      await ctx.save();
+      await ctx.save(save, "widgetStates");
     },
     onApply(text) {
       if (!hasFreeAction(save.book, nodeAt(save)) || continuationOf(save)) throw new Error("本回合不能写入行动。");
