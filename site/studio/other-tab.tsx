@@ -2,6 +2,7 @@ import { CgImages } from "./cg-images";
 import { ChatMedia } from "./chat-media";
 import { ConfigText } from "./config-fields";
 import { GenerationParams, Openings, PlayRules, QuickCommands } from "./play-settings";
+import { RegexScripts } from "./regex-scripts";
 
 /** How the work looks, sounds and plays. */
 export function OtherTab() {
@@ -10,6 +11,7 @@ export function OtherTab() {
       <ChatMedia />
       <CgImages />
       <PlayRules />
+      <RegexScripts />
       <GenerationParams />
       <QuickCommands />
       <Openings />

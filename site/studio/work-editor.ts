@@ -35,6 +35,8 @@ export interface EditorState {
   tagGroups: TagGroup[];
   /** Of CG images that are added. */
   cgStyle: CgStyle;
+  /** The regex script that is being tried, by its place, and the text that it is tried on. */
+  trial: { at: number; text: string } | null;
 }
 
 export type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
@@ -84,6 +86,7 @@ export function createEditor(userId: string, { app, config }: DraftView, offer: 
       models: [],
       tagGroups: [],
       cgStyle: { match_mode: "or", region: "chat" },
+      trial: null,
     },
   };
 }

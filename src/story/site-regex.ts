@@ -58,6 +58,26 @@ export function rewriteQuickly(text: string, rules: RegexRule[]): { text: string
   return { text, complete: complete && performance.now() < deadline };
 }
 
+/** What one rule makes of a text, for its author to see. */
+export interface RuleTrial {
+  matches: number;
+  /** Of the first match; null for a group that took no part. */
+  groups: (string | null)[];
+  text: string;
+}
+
+export function tryRule(text: string, { pattern, replacement = "" }: RegexRule): RuleTrial {
+  const regex = ruleRegex({ pattern });
+  const [first, ...others] = text.matchAll(regex);
+  const groups = first ? Array.from(first, group => group ?? null).slice(1) : [];
+  const trial = { matches: first ? 1 + others.length : 0, groups };
+  try {
+    return { ...trial, text: boundedReplace(text, regex, replacement) };
+  } catch {
+    return { ...trial, text: "（替换文本中的占位符导致错误，请检查 $1 等写法）" };
+  }
+}
+
 function applyRule(text: string, rule: RegexRule, budget: RewriteBudget): string {
   try {
     return boundedReplace(text, ruleRegex(rule), rule.replacement ?? "", budget);

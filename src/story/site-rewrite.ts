@@ -1,5 +1,6 @@
 import type { WorkConfig } from "../../contract/site-config";
-import { type RewriteTarget, rewriteQuickly, rulesFor } from "./site-regex";
+import { type RegexRule, type RewriteTarget, type RuleTrial, rewriteQuickly, rulesFor } from "./site-regex";
+import type { RegexTask } from "./site-regex-worker";
 
 const slowRuleLimitMs = 1500;
 
@@ -12,11 +13,27 @@ export async function rewriteSiteText(
   text: string,
   target: RewriteTarget,
   signal?: AbortSignal,
-  startWorker: () => RegexWorker = startRegexWorker,
+  startWorker?: () => RegexWorker,
 ): Promise<string> {
   const rules = rulesFor(config, target);
   const quick = rewriteQuickly(text, rules);
   if (quick.complete) return quick.text;
+  return inThread<string>({ text, rules }, signal, startWorker);
+}
+
+/** What a rule that is being written makes of a text. It may be as slow as any. */
+export const tryRuleSafely = (
+  text: string,
+  rule: RegexRule,
+  signal?: AbortSignal,
+  startWorker?: () => RegexWorker,
+): Promise<RuleTrial> => inThread<RuleTrial>({ text, rule }, signal, startWorker);
+
+async function inThread<Answer>(
+  task: RegexTask,
+  signal?: AbortSignal,
+  startWorker: () => RegexWorker = startRegexWorker,
+): Promise<Answer> {
   signal?.throwIfAborted();
   const worker = startWorker();
   let stop = () => {};
@@ -28,7 +45,7 @@ export async function rewriteSiteText(
       limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
       worker.onmessage = ({ data }) => resolve(data);
       worker.onerror = () => reject(new Error("作品正则替换未能完成。"));
-      worker.postMessage({ text, rules });
+      worker.postMessage(task);
     });
   } finally {
     clearTimeout(limit);

@@ -1,0 +1,142 @@
+import { memo } from "react";
+import type { RegexRule } from "../../contract/site-config";
+import { change } from "../core/store";
+import { regexPresets } from "../core/studio-choices";
+import { Tick } from "./config-fields";
+import { useEditor, useWork } from "./editor-context";
+import { Field, lines } from "./fields";
+import { addRow, changeRow, removeRow } from "./list-rows";
+import { RegexTestResult } from "./regex-test-result";
+import type { WorkEditor } from "./work-editor";
+
+/** Rules that change what is said: as it is shown, or as it is stored and sent. */
+export function RegexScripts() {
+  const editor = useEditor();
+  const scripts = useWork(({ config }) => config.regex_replaces);
+  const trial = useWork(state => state.trial);
+  return (
+    <>
+      <Field
+        className="st-over"
+        name="正则脚本"
+        note="（将匹配的内容替换为「替换文本」；真实替换会影响模型实际收到/落库的内容）"
+      />
+      {scripts.map((script, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a script has nothing else that stays
+        <Script key={at} at={at} script={script} tried={trial?.at === at ? trial.text : null} />
+      ))}
+      <div className="st-row st-end">
+        <button
+          type="button"
+          className="l-btn small"
+          onClick={() =>
+            addRow(editor, "regex_replaces", { pattern: "", replacement: "", display_only: false, target: "ai" })
+          }
+        >
+          添加脚本
+        </button>
+      </div>
+    </>
+  );
+}
+
+interface ScriptParts {
+  at: number;
+  script: RegexRule;
+  /** The text that it is tried on, or null. */
+  tried: string | null;
+}
+
+const Script = memo(function Script({ at, script, tried }: ScriptParts) {
+  const editor = useEditor();
+  const { pattern = "", replacement = "", target, display_only } = script;
+  const set = (fields: RegexRule) => changeRow(editor, "regex_replaces", at, fields);
+  const isOpen = tried !== null;
+  return (
+    <section className="st-field st-script">
+      <div className="st-label">
+        <select aria-label="替换范围" value={target || "ai"} onChange={event => set({ target: event.target.value })}>
+          <option value="ai">替换AI回复</option>
+          <option value="user">替换用户输入</option>
+          <option value="all">全部替换</option>
+        </select>
+        <Tick
+          title="仅展示：只在页面显示时替换，不改变 AI 实际内容"
+          isOn={!!display_only}
+          onChange={display_only => set({ display_only })}
+        >
+          仅展示
+        </Tick>
+      </div>
+      <div className="st-rule">
+        <textarea
+          className="st-sheet code"
+          style={lines(1)}
+          placeholder="正则表达式"
+          aria-label="正则表达式"
+          translate="no"
+          spellCheck={false}
+          value={pattern}
+          onChange={event => set({ pattern: event.target.value })}
+        />
+        <div className="ui-actions">
+          <button
+            type="button"
+            className="l-btn text"
+            title="正则扩展：测试与模板"
+            aria-expanded={isOpen}
+            onClick={() => change(editor, { trial: isOpen ? null : { at, text: editor.state.trial?.text ?? "" } })}
+          >
+            🧪 扩展
+          </button>
+          <button type="button" className="l-btn text" aria-label="删除脚本" onClick={() => removeScript(editor, at)}>
+            ✕
+          </button>
+        </div>
+        <span className="st-arrow">→</span>
+        <textarea
+          className="st-sheet code"
+          style={lines(1)}
+          placeholder="替换文本（支持多行 HTML 代码）"
+          aria-label="替换文本"
+          translate="no"
+          spellCheck={false}
+          value={replacement}
+          onChange={event => set({ replacement: event.target.value })}
+        />
+        {isOpen && (
+          <div className="st-tester">
+            <label className="ui-field">
+              测试文本
+              <textarea
+                rows={1}
+                placeholder="粘贴一段 AI 回复原文，实时查看匹配与替换结果"
+                translate="no"
+                value={tried}
+                onChange={event => change(editor, { trial: { at, text: event.target.value } })}
+              />
+            </label>
+            <div className="ui-field">
+              常用模板（点击填入上方表达式）
+              <div className="st-row">
+                {regexPresets.map(({ name, description, ...rule }) => (
+                  <button key={name} type="button" className="l-btn text" title={description} onClick={() => set(rule)}>
+                    {name}
+                  </button>
+                ))}
+              </div>
+            </div>
+            <RegexTestResult pattern={pattern} replacement={replacement} text={tried} />
+          </div>
+        )}
+      </div>
+    </section>
+  );
+});
+
+/** The trial stays with its script. */
+function removeScript(editor: WorkEditor, at: number): void {
+  const { trial } = editor.state;
+  removeRow(editor, "regex_replaces", at);
+  if (trial && trial.at >= at) change(editor, { trial: trial.at === at ? null : { ...trial, at: trial.at - 1 } });
+}
