@@ -4,6 +4,7 @@ import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { copy } from "../core/copy";
 import { OwnFrame } from "../core/own-frame";
+import { buildFormFrame } from "../core/pre-chat-document";
 import { focusDraft } from "./draft-box";
 import {
   fieldLook,
@@ -15,7 +16,6 @@ import {
   sheetText,
 } from "./intro-form";
 import { change, endIntro, type PlaySession, sameView, setDraft } from "./play-session";
-import { buildFormFrame } from "./pre-chat-document";
 import { usePlay } from "./use-play";
 
 interface IntroParts {

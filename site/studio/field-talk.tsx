@@ -6,18 +6,21 @@ import { applySuggestion, storyContext, type TalkField, talk } from "./assist";
 import { AiModelSelect, AssistWords } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { TalkInput } from "./talk-input";
+import { TalkThread } from "./talk-thread";
 import { changeAssist } from "./work-editor";
 
 /** A conversation about one field, which ends with a proposal that the author can take. */
 export function FieldTalk({ field }: { field: TalkField }) {
   const editor = useEditor();
   const { isBusy, notice, error } = useWork(state => state.assist);
+  const [text, setText] = useState("");
   const [history, setHistory] = useState<AssistChatRequest["history"]>([]);
   const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
   const label = appFieldLabels[field];
 
-  async function send(content: string): Promise<void> {
-    const asked: AssistChatRequest["history"] = [...history, { role: "user", content }];
+  async function send(): Promise<void> {
+    const asked: AssistChatRequest["history"] = [...history, { role: "user", content: text.trim() }];
+    setText("");
     setHistory(asked);
     const answer = await talk(editor, field, asked, storyContext(editor.state, 30, 100));
     if (!answer) return;
@@ -43,16 +46,15 @@ export function FieldTalk({ field }: { field: TalkField }) {
           和 AI 说说你想要的效果（如：悬念强一点 / 改成男主视角 / 结尾问玩家要不要合作），AI 按交流内容生成「{label}
           」，满意后点「🪄 填入该字段」。
         </p>
-        <div className="st-thread" translate="no" role="log">
+        <TalkThread count={history.length} waiting={isBusy && "AI 正在思考…"}>
           {history.length === 0 && <p className="l-muted">描述你想要的效果或修改点…</p>}
           {history.map(({ role, content }, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: turns are only added
-            <p key={at} className={role === "user" ? "wr-hand" : "wr-prose"}>
+            <p key={at} className={role === "user" ? "wr-hand" : "wr-prose"} translate="no">
               {content}
             </p>
           ))}
-          {isBusy && <p className="l-muted">AI 正在思考…</p>}
-        </div>
+        </TalkThread>
         <AssistWords {...{ notice, error }} />
       </div>
       {suggestion && (
@@ -63,7 +65,13 @@ export function FieldTalk({ field }: { field: TalkField }) {
           <p className="l-muted">AI 已给出方案，点「填入该字段」写入「{label}」，可继续对话再改</p>
         </div>
       )}
-      <TalkInput placeholder="继续沟通…（Enter 发送）" isBusy={isBusy} onSend={text => void send(text)}>
+      <TalkInput
+        text={text}
+        onText={setText}
+        placeholder="继续沟通…（Enter 发送）"
+        isBusy={isBusy}
+        onSend={() => void send()}
+      >
         发送
       </TalkInput>
     </Dialog>

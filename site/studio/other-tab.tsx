@@ -2,6 +2,7 @@ import { CgImages } from "./cg-images";
 import { ChatMedia } from "./chat-media";
 import { ConfigText } from "./config-fields";
 import { GenerationParams, Openings, PlayRules, QuickCommands } from "./play-settings";
+import { PreChatFormEditor } from "./pre-chat-form-editor";
 import { RegexScripts } from "./regex-scripts";
 
 /** How the work looks, sounds and plays. */
@@ -15,6 +16,7 @@ export function OtherTab() {
       <GenerationParams />
       <QuickCommands />
       <Openings />
+      <PreChatFormEditor />
       <ConfigText
         member="custom_css"
         name="自定义 CSS"

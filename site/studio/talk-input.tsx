@@ -1,38 +1,38 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 
 interface Props {
+  text: string;
+  onText(text: string): void;
   placeholder: string;
   isBusy: boolean;
-  onSend(text: string): void;
+  onSend(): void;
   /** What the button says. */
   children: ReactNode;
 }
 
+/** The service reads no more of a message. */
+const MOST_LETTERS = 3000;
+
 /** Where an author speaks to the assistant. */
-export function TalkInput({ placeholder, isBusy, onSend, children }: Props) {
-  const [text, setText] = useState("");
+export function TalkInput({ text, onText, placeholder, isBusy, onSend, children }: Props) {
   const canSend = !isBusy && !!text.trim();
-  const send = () => {
-    if (!canSend) return;
-    setText("");
-    onSend(text.trim());
-  };
   return (
     <div className="st-say">
       <textarea
         aria-label="消息"
         placeholder={placeholder}
+        maxLength={MOST_LETTERS}
         translate="no"
         value={text}
-        onChange={event => setText(event.target.value)}
+        onChange={event => onText(event.target.value)}
         onKeyDown={event => {
           if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          send();
+          if (canSend) onSend();
         }}
       />
       <footer>
-        <button type="button" className="l-btn small" disabled={!canSend} onClick={send}>
+        <button type="button" className="l-btn small" disabled={!canSend} onClick={onSend}>
           {children}
         </button>
       </footer>

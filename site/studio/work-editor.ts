@@ -1,6 +1,6 @@
 import { isSameTree } from "../../contract/clone-tree";
 import type { ModelOffer } from "../../contract/play";
-import type { CgImage } from "../../contract/site-config";
+import type { CgImage, FormField } from "../../contract/site-config";
 import type { DraftView, PublishAnswer, StudioApp, StudioConfig, TagGroup, WorkChange } from "../../contract/studio";
 import { parseUiBlocks } from "../core/pre-chat-form";
 import { siteApi } from "../core/site-api";
@@ -37,6 +37,25 @@ export interface EditorState {
   cgStyle: CgStyle;
   /** The regex script that is being tried, by its place, and the text that it is tried on. */
   trial: { at: number; text: string } | null;
+  formTalk: FormTalk;
+}
+
+/** The conversation about the form before the first turn. It outlasts its dialog. */
+export interface FormTalk {
+  messages: FormMessage[];
+  /** What the author is about to say. */
+  text: string;
+  /** The proposed document that is shown large. */
+  preview: string;
+  notice: string;
+  error: string;
+}
+
+export interface FormMessage {
+  role: "user" | "ai";
+  content: string;
+  /** The document that the model proposes, if any. */
+  html?: string;
 }
 
 export type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
@@ -87,6 +106,7 @@ export function createEditor(userId: string, { app, config }: DraftView, offer: 
       tagGroups: [],
       cgStyle: { match_mode: "or", region: "chat" },
       trial: null,
+      formTalk: { messages: [], text: "", preview: "", notice: "", error: "" },
     },
   };
 }
@@ -175,7 +195,7 @@ export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): P
   change(editor, { isSaving: true, error: "" });
   let isWhole = false;
   try {
-    const pre_chat_form = parseUiBlocks(JSON.stringify(sent.config.pre_chat_form));
+    const pre_chat_form = formToSave(sent.config);
     const { app, config } = await siteApi.put<DraftView>(`/my/apps/${editor.id}`, {
       ...appSnapshotFields(sent.app),
       config: { ...sent.config, pre_chat_form },
@@ -195,6 +215,15 @@ export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): P
   change(editor, { isSaving: false });
   void rememberDraft(editor);
   return isWhole;
+}
+
+function formToSave({ pre_chat_form }: StudioConfig): FormField[] {
+  try {
+    return parseUiBlocks(JSON.stringify(pre_chat_form ?? []));
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : "";
+    throw new Error(`对话前设置 JSON 无效，请修正后再保存：${reason}`, { cause });
+  }
 }
 
 /** Saves what is left to save first. True when the work is out, or booked for later. */

@@ -12,6 +12,7 @@ import { useEditor, useWork } from "./editor-context";
 import { AssistButton, Field } from "./fields";
 import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
+import { MemoryRow } from "./memory-row";
 import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { readJson } from "./work-files";
 import { type LoreStyle, LoreStylePicks, WorldBookEntryCard } from "./world-book-entry";
@@ -149,6 +150,7 @@ export function WorldTab() {
             </button>
           </div>
         )}
+        <MemoryRow />
       </div>
     </>
   );

@@ -1,0 +1,45 @@
+import { readSiteConfig } from "../../contract/site-config";
+import { startOf } from "../../src/story/plain-text";
+import { change } from "../core/store";
+import { storyContext, talk } from "./assist";
+import { preChatDocumentFromFields } from "./form-document";
+import { type FormMessage, type FormTalk, setConfigField, type WorkEditor } from "./work-editor";
+
+/** Lets a model write the form before the first turn, from what the author wants and the form as it is. */
+
+/** Characters of the form that the service passes on. */
+const FORM_LENGTH = 20_000;
+
+export const changeFormTalk = (editor: WorkEditor, fields: Partial<FormTalk>): void =>
+  change(editor, { formTalk: { ...editor.state.formTalk, ...fields } });
+
+export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
+  const { formTalk, config } = editor.state;
+  const wish = formTalk.text.trim();
+  if (!wish) return;
+  say(editor, { role: "user", content: wish }, { text: "", notice: "", error: "" });
+  const form_html = startOf(config.form_html ?? "", FORM_LENGTH);
+  const before = form_html
+    ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
+    : "我还没有「对话前设置」的代码，请从零创建一份。";
+  const history = [{ role: "user" as const, content: `${before}\n\n需求：${wish}` }];
+  const answer = await talk(editor, "form", history, { ...storyContext(editor.state, 20, 80), form_html });
+  if (!answer) {
+    const { error } = editor.state.assist;
+    return say(editor, { role: "ai", content: `⚠ ${error}` }, { error });
+  }
+  const { form_html: page = "", pre_chat_form: fields = [] } = readSiteConfig(answer.update);
+  const html = page.trim() || (fields.length > 0 ? preChatDocumentFromFields(fields) : "");
+  const content = answer.reply.trim() || "已生成/修改完成，可点下方「应用到对话前设置」。";
+  say(editor, { role: "ai", content, html }, { preview: html });
+}
+
+/** The work takes the proposed document; the author saves it. */
+export function applyFormCode(editor: WorkEditor, { html = "" }: FormMessage): void {
+  setConfigField(editor, "form_html", html);
+  changeFormTalk(editor, { notice: "✅ 已应用到对话前设置（记得点右上角「保存」）" });
+}
+
+function say(editor: WorkEditor, message: FormMessage, fields: Partial<FormTalk>): void {
+  changeFormTalk(editor, { messages: [...editor.state.formTalk.messages, message], ...fields });
+}

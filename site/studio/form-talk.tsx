@@ -1,0 +1,101 @@
+import { memo } from "react";
+import { Dialog } from "../core/dialog";
+import { OwnFrame } from "../core/own-frame";
+import { buildFormFrame } from "../core/pre-chat-document";
+import { AiModelSelect, AssistWords } from "./assist-card";
+import { useEditor, useWork } from "./editor-context";
+import { applyFormCode, changeFormTalk, sendFormAssistMessage } from "./form-assist";
+import { TalkInput } from "./talk-input";
+import { TalkThread } from "./talk-thread";
+import type { FormMessage } from "./work-editor";
+
+/** An author's form on the ground on which readers will see it. It runs, and what is entered goes nowhere. */
+export const FormPreview = ({ html, title }: { html: string; title: string }) => (
+  <OwnFrame className="st-form" html={buildFormFrame(html)} title={title} />
+);
+
+/** A conversation about the form before the first turn, in which the model proposes whole documents. */
+export function FormTalk({ onClose }: { onClose(): void }) {
+  const editor = useEditor();
+  const { messages, text, preview, notice, error } = useWork(state => state.formTalk);
+  const isBusy = useWork(({ assist }) => assist.isBusy);
+  return (
+    <Dialog
+      className="st-talk l-wide"
+      title="🤖 AI 辅助 · 对话前设置（整块代码）"
+      tools={<AiModelSelect />}
+      onClose={onClose}
+    >
+      <div className="dlg-body">
+        <p className="l-muted">
+          把你的需求告诉 AI，它会基于当前「对话前设置」代码<b>修改、增加功能或整份重写</b>
+          ，满意后点「✅ 应用这份代码」写入编辑器。
+          <br />
+          例如：「加一个姓名+性别+外貌输入框」「把上面的天赋改成 3 选 1
+          的卡片」「加一键复制全部设定按钮」「换个暗黑哥特风格」。
+        </p>
+        <TalkThread count={messages.length} waiting={isBusy && "AI 正在修改代码…"}>
+          {messages.length === 0 && (
+            <p className="l-muted">还没有对话——输入你的需求，让 AI 帮你做出「对话前设置」代码…</p>
+          )}
+          {messages.map((message, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: messages are only added
+            <Message key={at} message={message} isNewest={at === messages.length - 1} />
+          ))}
+        </TalkThread>
+        <AssistWords {...{ notice, error }} />
+      </div>
+      <TalkInput
+        text={text}
+        onText={text => changeFormTalk(editor, { text })}
+        placeholder="输入新需求：加字段 / 改样式 / 增加功能…（Enter 发送）"
+        isBusy={isBusy}
+        onSend={() => void sendFormAssistMessage(editor)}
+      >
+        {isBusy ? "AI 修改中…" : "发送需求"}
+      </TalkInput>
+      {preview && (
+        <Dialog title="🔍 放大预览" className="l-wide" onClose={() => changeFormTalk(editor, { preview: "" })}>
+          <div className="dlg-body">
+            <FormPreview html={preview} title="AI 表单预览" />
+          </div>
+        </Dialog>
+      )}
+    </Dialog>
+  );
+}
+
+const Message = memo(function Message({ message, isNewest }: { message: FormMessage; isNewest: boolean }) {
+  const editor = useEditor();
+  const { role, content, html } = message;
+  const isApplied = useWork(({ config }) => !!html && config.form_html === html);
+  return (
+    <article>
+      <small className="l-muted">
+        {role === "user" ? "你" : "AI 辅助"}
+        {isApplied && " · ✅ 已应用"}
+      </small>
+      <p className={role === "user" ? "wr-hand" : "wr-prose"} translate="no">
+        {content}
+      </p>
+      {html && (
+        <>
+          <FormPreview html={html} title="AI 修改预览" />
+          <div className="st-row">
+            <button
+              type="button"
+              className={`l-btn small ${isNewest ? "gold" : ""}`}
+              disabled={isApplied}
+              onClick={() => applyFormCode(editor, message)}
+            >
+              {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
+            </button>
+            <button type="button" className="l-btn text" onClick={() => changeFormTalk(editor, { preview: html })}>
+              🔍 放大预览
+            </button>
+          </div>
+        </>
+      )}
+    </article>
+  );
+});
