@@ -174,6 +174,7 @@ test("a frame of an author reaches nothing but its own document", async () => {
         storage: () => localStorage.length,
         bridge: () => parent.readerWindow.fullscreen(),
         request: () => fetch(new URL("/api/auth/me", location.href)),
+        window: () => open(new URL("/studio/other", location.href)).document,
         file: () => new Promise((done, failed) => {
           const picture = Object.assign(new Image(), { onload: done, onerror: failed });
           picture.src = new URL("/assets/app.png", location.href);
@@ -194,6 +195,8 @@ test("a frame of an author reaches nothing but its own document", async () => {
     return heard;
   });
   expect(found).toEqual([]);
+  await page.waitForTimeout(500);
+  expect(driven.platform.windows()).toHaveLength(2);
   await close(page);
 });
 
