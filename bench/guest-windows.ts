@@ -128,6 +128,7 @@ async function bareTransfer({ platform }: Driven, bytes: Buffer): Promise<number
 /** How long a word of the model takes to the page that asked for it, and to a caller without the application. */
 async function benchStream(driven: Driven, service: ModelService): Promise<Figure> {
   const guest = await openWorld(driven, "harbour");
+  await guest.waitForTimeout(2000); // the page has settled
   async function* words() {
     for (let word = 0; word < WORDS; word++) {
       await new Promise(done => setTimeout(done, 20));
