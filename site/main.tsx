@@ -7,9 +7,11 @@ import { SessionProvider } from "./core/session";
 import { SiteLayout } from "./core/site-layout";
 import { PlayPage } from "./play/play-page";
 import { StudioCatalogue } from "./studio/catalogue";
+import { createCatalogue } from "./studio/catalogue-works";
 import { StudioEditorPage } from "./studio/studio-editor-page";
 
 enterWindow();
+const catalogue = createCatalogue();
 
 createRoot(document.getElementById("root") as HTMLElement).render(
   <StrictMode>
@@ -17,7 +19,7 @@ createRoot(document.getElementById("root") as HTMLElement).render(
       <SessionProvider>
         <SiteLayout>
           <Routes>
-            <Route path="/studio" element={<StudioCatalogue />} />
+            <Route path="/studio" element={<StudioCatalogue catalogue={catalogue} />} />
             <Route path="/studio/:id" element={<StudioEditorPage />} />
             <Route path="/play/:id" element={<PlayPage />} />
             <Route path="*" element={<p className="empty">页面不存在</p>} />

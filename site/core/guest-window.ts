@@ -22,9 +22,11 @@ function takeOverSave(): void {
   history.replaceState(history.state, "", address);
 }
 
+/** The host closes the window and shows the one from which it was opened. */
+export const returnToDesktop = (): void => location.replace("/__return");
+
 /** The window shows its one page. Whatever leads elsewhere leads back to the desktop: the host closes the window. */
 function confine(): void {
-  const leave = () => location.replace("/__return");
   const stays = (address: string | URL) => {
     const url = URL.parse(address, document.baseURI);
     return url?.origin === location.origin && isGuestPage(url.pathname);
@@ -34,11 +36,11 @@ function confine(): void {
     const change = history[name].bind(history);
     history[name] = (state, unused, url) => {
       if (url === null || url === undefined || stays(url)) change(state, unused, url);
-      else leave();
+      else returnToDesktop();
     };
   }
   addEventListener("popstate", () => {
-    if (!stays(location.href)) leave();
+    if (!stays(location.href)) returnToDesktop();
   });
   document.addEventListener(
     "click",
@@ -49,7 +51,7 @@ function confine(): void {
       if (link.getAttribute("download") || /^(?:blob|data):/i.test(address)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      leave();
+      returnToDesktop();
     },
     true,
   );

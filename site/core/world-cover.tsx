@@ -1,4 +1,5 @@
 import { type CSSProperties, useRef, useState } from "react";
+import type { CatalogueWork } from "../../contract/studio";
 import { isVideoUrl } from "./uploads";
 import { WorldIcon } from "./world-icon";
 import type { WorldLooks } from "./world-palette";
@@ -7,7 +8,7 @@ import "./world-cover.css";
 
 interface CoveredWorld extends WorldLooks {
   /** Style of the jacket of a work in the studio's catalogue. */
-  jacket?: CSSProperties;
+  jacket?: CatalogueWork["jacket"];
   /** The picture that stands for a moving cover. */
   jacket_poster?: string;
 }
@@ -33,7 +34,8 @@ function Cover({ app, detail = false }: { app: CoveredWorld; detail?: boolean })
   return (
     <div className={states.filter(Boolean).join(" ")}>
       {jacket ? (
-        picture !== "ready" && video !== "ready" && <span className="l-work-jacket" style={jacket} aria-hidden="true" />
+        picture !== "ready" &&
+        video !== "ready" && <span className="l-work-jacket" style={jacket as CSSProperties} aria-hidden="true" />
       ) : (
         <WorldScene app={app} portal={detail} />
       )}

@@ -6,7 +6,8 @@ const drawings = {
   back: "arrow-left",
   search: "search",
   chat: "chat",
-  compass: "compass",
+  compass: "needle",
+  portal: "portal",
   play: "play",
   pause: "pause",
 };

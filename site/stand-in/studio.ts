@@ -1,8 +1,11 @@
 import type {
   AssistChatAnswer,
+  CatalogueWork,
   DraftView,
+  EncounterForm,
   FillAnswer,
   LibraryImage,
+  NewWork,
   PreviewEvent,
   PublishAnswer,
   StudioApp,
@@ -11,11 +14,12 @@ import type {
   UploadAnswer,
   WorkChange,
 } from "../../contract/studio";
+import { worldJacket } from "../../src/kit/world-atmosphere";
 import type { Routes } from "./service";
 
-/** The studio: a world that is being written, and a character card. Both stay as they were saved last. */
+/** The studio: a world that is being written, a character card, and others. All stay as they were saved last. */
 export function studioRoutes(): Routes {
-  const works = new Map([world, card].map(work => [work.app.id, work]));
+  const works = new Map([world, card, ...others].map(work => [work.app.id, work]));
   const workOf = (id = ""): DraftView => {
     const work = works.get(id);
     if (!work) throw new Error("作品不存在或已删除。");
@@ -40,11 +44,28 @@ export function studioRoutes(): Routes {
       throw new Error("当前音色服务未连接。可在角色音色库选择本机朗读音色，或连接支持设计与复刻的语音服务。");
     },
     "POST /upload": ({ members }): UploadAnswer => ({ url: String(members.data_url), kind: "image" }),
+    "GET /my/apps": () => ({ apps: Array.from(works.values(), catalogueWork) }),
+    "POST /my/apps"({ members }) {
+      const { name = "", mode = "chat", char_card } = members as NewWork;
+      const id = crypto.randomUUID();
+      const begun = { ...app, id, name, mode, summary: "", cover: "", tags: [], collection: "", play_count: 0 };
+      const isCard = char_card ? 1 : 0;
+      works.set(id, { app: { ...begun, char_card: isCard, draft_version: 1 }, config: { ...config, pre_prompt: "" } });
+      return { id, name, mode };
+    },
+    "DELETE /my/apps/*"({ parts: [id = ""] }) {
+      if (!works.delete(id)) throw new Error("请在书架管理这部作品。");
+    },
+    "POST /my/encounter-template"({ members }) {
+      const [first, second] = (members as unknown as EncounterForm).branches;
+      if (first?.label === second?.label) throw new Error("两条时间线需要各自的选择与经历。");
+    },
     "GET /my/apps/*": ({ parts: [id] }) => workOf(id),
     "PUT /my/apps/*"({ parts: [id], members }): DraftView {
       const { app, config } = workOf(id);
       const change = members as WorkChange;
-      if (change.expected_version !== app.draft_version) throw new Error("另一窗口已保存修改，请重新打开作品后继续。");
+      if ((change.expected_version ?? app.draft_version) !== app.draft_version)
+        throw new Error("另一窗口已保存修改，请重新打开作品后继续。");
       const { config: settings, expected_version: _version, tag_ids = [], char_card: _card, ...fields } = change;
       const tags = tagGroups.flatMap(group => group.children).filter(tag => tag_ids.includes(tag.id));
       const saved: DraftView = {
@@ -272,3 +293,65 @@ const card: DraftView = {
   },
   config: { ...config, char_avatar: "/assets/observatory.webp", char_voice_id: "female-chengshu", world_book: [] },
 };
+
+const published = { status: "published", public_status: "published", published_version: 7, on_shelf: true } as const;
+
+const written: [name: string, summary: string, tag: string, fields: Partial<StudioApp>][] = [
+  ["永宁坊晚钟", "晚钟敲过一百零八下，坊门落锁，你还差一份口供。", "历史", published],
+  [
+    "苹果园的第三个夏天",
+    "外婆留下一园苹果和一本账，账上欠的全是人情。",
+    "治愈",
+    { ...published, shelf_title: "苹果园的夏天", shelf_backed: true, mode: "chat" },
+  ],
+  [
+    "夜雨巷十三号",
+    "这条巷子只有十二户。雨停以后，有人按响了第十三户的门铃。",
+    "悬疑",
+    { ...published, status: "approved_scheduled", mode: "chat" },
+  ],
+  ["未命名作品", "", "科幻", { mode: "chat", play_count: 0, created_at: 0 }],
+  [
+    "The Lighthouse Keeper’s Second Winter, or What the Tide Returned to the Wrong Address",
+    "灯塔看守人收到一封三十年前寄出的信，信里写着明天的潮位、后天的风向，以及他从来没有告诉过任何人的那个名字。他决定在退潮以前把它送回去，送给那个还没有出生的寄信人。",
+    "航海",
+    { creator_id: "" as "local" },
+  ],
+  ...Array.from({ length: 24 }, (_, volume): (typeof written)[number] => [
+    `潮汐志 · 第 ${volume + 1} 卷`,
+    "一卷记一个月的潮。",
+    "海洋",
+    { collection: "潮汐志" },
+  ]),
+];
+
+const others = written.map(
+  ([name, summary, tag, fields], place): DraftView => ({
+    app: {
+      ...app,
+      id: `written-${place}`,
+      name,
+      summary,
+      tags: [{ id: `tag-${tag}`, name: tag, group_id: "" }],
+      cover: "",
+      collection: "",
+      created_at: app.created_at - (place + 1) * 1_500_000,
+      ...fields,
+    },
+    config,
+  }),
+);
+
+function catalogueWork({ app }: DraftView): CatalogueWork {
+  const { art, position, accent, ground } = worldJacket({ title: app.name, tags: app.tags.map(tag => tag.name) });
+  return {
+    ...app,
+    jacket_poster: app.cover,
+    jacket: {
+      "--jacket-image": `url('/assets/${art}.webp')`,
+      "--jacket-position": position,
+      "--jacket-accent": accent,
+      "--jacket-ground": ground,
+    },
+  };
+}

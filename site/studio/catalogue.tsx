@@ -1,4 +1,224 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useNavigate } from "react-router";
+import type { CatalogueWork } from "../../contract/studio";
+import { ask } from "../core/ask";
+import { FileButton } from "../core/file-button";
+import { useSession } from "../core/session";
+import { describeRequestError, siteApi } from "../core/site-api";
+import { WorldIcon } from "../core/world-icon";
+import { CatalogueLibrary } from "./catalogue-library";
+import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
+import { lines } from "./fields";
+import "../../src/kit/writing-desk.css";
+import "./catalogue.css";
+
 /** Where works begin, and where the author finds them again, at "/studio". */
-export function StudioCatalogue() {
-  return <main className="l-studio-catalog" />;
+export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
+  const { user } = useSession();
+  const navigate = useNavigate();
+  const page = useRef<HTMLElement>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  useFreshWorks(catalogue, user?.id, setError);
+  useScrollPlace(catalogue);
+
+  /** Makes one work at a time. The author goes on in it, unless another one was opened meanwhile. */
+  async function begin(make: () => Promise<string>, failed = ""): Promise<void> {
+    setBusy(true);
+    setError("");
+    try {
+      const id = await make();
+      if (page.current) void navigate(`/studio/${id}`);
+    } catch (error) {
+      setError(failed + describeRequestError(error));
+    }
+    setBusy(false);
+  }
+
+  async function deleteWork(work: CatalogueWork, card: Element | null): Promise<void> {
+    const { id, name, public_status, char_card } = work;
+    const loss = `该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`;
+    const question = `确定删除《${name}》？此操作不可恢复。`;
+    if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
+    setError("");
+    const neighbour = card?.nextElementSibling ?? card?.previousElementSibling;
+    try {
+      await siteApi.del(`/my/apps/${id}`, {});
+      await refreshWorks(catalogue);
+      // The focus would go with the button.
+      neighbour?.querySelector("a")?.focus({ preventScroll: true });
+    } catch (error) {
+      setError(describeRequestError(error));
+    }
+  }
+
+  if (!user)
+    return (
+      <p className="empty">
+        <span>
+          请先 <a href="/auth?mode=login">登录</a>
+        </span>
+      </p>
+    );
+  return (
+    <main ref={page} className="l-studio-catalog">
+      <div className="page-title-row">
+        <h1 className="page-title">我的创作</h1>
+      </div>
+      <div className="st-begin">
+        {beginnings.map(({ title, note, choices }) => (
+          <section key={title}>
+            <h2>{title}</h2>
+            <p>{note}</p>
+            <div className="st-choices">
+              {choices.map(({ name, mode, isCard, icon, copy }) => (
+                <button
+                  key={name}
+                  type="button"
+                  className="st-choice"
+                  disabled={isBusy}
+                  onClick={() => void begin(() => createStudioWork(mode, isCard))}
+                >
+                  <h3>{name}</h3>
+                  <WorldIcon name={icon} size={22} />
+                  <span>{copy}</span>
+                  <small>
+                    发布到 <b>{isCard ? "vozi" : "汐屿轮回"}</b>
+                  </small>
+                </button>
+              ))}
+            </div>
+          </section>
+        ))}
+      </div>
+      {error && (
+        <div className="st-failure">
+          <p className="ui-error" role="alert">
+            {error}
+          </p>
+        </div>
+      )}
+      <ConfigImport
+        isBusy={isBusy}
+        onImport={read => void begin(async () => importStudioConfig(await read()), "导入失败：")}
+      />
+      <CatalogueLibrary catalogue={catalogue} userId={user.id} onDelete={(work, card) => void deleteWork(work, card)} />
+    </main>
+  );
+}
+
+const beginnings = [
+  {
+    title: "互动作品创作",
+    note: "简易创作和高级创作的作品发布到本机汐屿轮回书架。",
+    choices: [
+      {
+        name: "简易创作",
+        mode: "chat",
+        isCard: false,
+        icon: "compass",
+        copy: "从一个灵感开始，创作可互动的故事。",
+      },
+      {
+        name: "高级创作",
+        mode: "advanced",
+        isCard: false,
+        icon: "portal",
+        copy: "编排世界、规则与交互，构筑完整作品。",
+      },
+    ],
+  },
+  {
+    title: "独立角色卡 · vozi",
+    note: "角色卡发布到vozi，可从角色卡书架开启会话。",
+    choices: [
+      {
+        name: "制作角色卡",
+        mode: "chat",
+        isCard: true,
+        icon: "chat",
+        copy: "设定人设、开场与音色，让角色与你相遇。",
+      },
+    ],
+  },
+] as const;
+
+/** Other windows change works too. */
+function useFreshWorks(catalogue: Catalogue, userId: string | undefined, onFailure: (message: string) => void): void {
+  useEffect(() => {
+    if (!userId) return;
+    const refresh = () => void refreshWorks(catalogue).catch(error => onFailure(describeRequestError(error)));
+    refresh();
+    addEventListener("focus", refresh);
+    return () => removeEventListener("focus", refresh);
+  }, [catalogue, userId, onFailure]);
+}
+
+/** Whoever comes back from a work finds the page where it was. */
+function useScrollPlace(catalogue: Catalogue): void {
+  useLayoutEffect(() => {
+    scrollTo(0, catalogue.scrolledTo);
+    return () => {
+      catalogue.scrolledTo = scrollY;
+    };
+  }, [catalogue]);
+}
+
+interface ImportParts {
+  isBusy: boolean;
+  onImport(read: () => Promise<string> | string): void;
+}
+
+/** Takes over what was exported from another work. */
+function ConfigImport({ isBusy, onImport }: ImportParts) {
+  const [isOpen, setOpen] = useState(false);
+  const [text, setText] = useState("");
+  return (
+    <>
+      <div className="st-import">
+        <button type="button" className="l-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          导入配置
+        </button>
+        {isBusy && (
+          <span className="l-muted" role="status">
+            正在创建…
+          </span>
+        )}
+      </div>
+      {isOpen && (
+        <div className="st-paste">
+          <label className="ui-field">
+            粘贴作品配置 JSON
+            <textarea
+              className="st-sheet code"
+              style={lines(5)}
+              translate="no"
+              spellCheck={false}
+              value={text}
+              onChange={event => setText(event.target.value)}
+            />
+          </label>
+          <p className="l-muted">导入的角色卡归入vozi，普通作品归入汐屿轮回。</p>
+          <div className="ui-actions">
+            <button
+              type="button"
+              className="l-btn"
+              disabled={isBusy || !text.trim()}
+              onClick={() => onImport(() => text)}
+            >
+              导入
+            </button>
+            <FileButton
+              accept=".json"
+              className="l-btn text"
+              disabled={isBusy}
+              onFile={file => onImport(() => file.text())}
+            >
+              导入配置（json 文件）
+            </FileButton>
+          </div>
+        </div>
+      )}
+    </>
+  );
 }

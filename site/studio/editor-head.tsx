@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { askText } from "../core/ask";
 import { FileButton } from "../core/file-button";
+import { returnToDesktop } from "../core/guest-window";
 import { siteApi } from "../core/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
@@ -58,6 +59,7 @@ async function openChapters(editor: WorkEditor): Promise<void> {
   if (hasChanges(editor.state) && !(await saveWork(editor, { isSilent: true }))) return;
   try {
     await siteApi.post(`/my/apps/${editor.id}/open-chapters`, {});
+    returnToDesktop();
   } catch (error) {
     tellFailure(editor, error, "无法打开剧情节点");
   }

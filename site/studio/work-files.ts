@@ -1,6 +1,6 @@
 import { nameOfStoredMedium } from "../../contract/guest";
 import { replaceTexts } from "../../contract/long-texts";
-import { isRecord, textOf } from "../../contract/loose-values";
+import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import { siteConfigErrors } from "../../src/story/author-site-schema";
 import { download, fileName } from "../core/download";
@@ -48,9 +48,7 @@ export async function importWorkConfigFile(editor: WorkEditor, file: File): Prom
   try {
     const source: unknown = readJson(await file.text());
     if (!isRecord(source)) throw new Error("文件内容应为作品配置。");
-    const config = source.config ?? {};
-    const errors = isRecord(config) ? siteConfigErrors(config) : ["作品配置应为对象。"];
-    if (errors.length > 0) throw new Error(errors.join(""));
+    const config = settingsIn(source);
     const { app } = editor.state;
     change(editor, {
       app: {
@@ -59,7 +57,7 @@ export async function importWorkConfigFile(editor: WorkEditor, file: File): Prom
         summary: textOf(source.summary) || app.summary,
         description: textOf(source.description) || app.description,
       },
-      config: { ...editor.state.config, ...(config as Partial<StudioConfig>) } as StudioConfig,
+      config: { ...editor.state.config, ...config } as StudioConfig,
       notice: "配置已导入，请点击「保存」生效",
       error: "",
     });
@@ -68,10 +66,18 @@ export async function importWorkConfigFile(editor: WorkEditor, file: File): Prom
   }
 }
 
+/** The settings in such a file, which may have none. */
+export function settingsIn(source: Fields): Partial<StudioConfig> {
+  const config = source.config ?? {};
+  const errors = isRecord(config) ? siteConfigErrors(config) : ["作品配置应为对象。"];
+  if (errors.length > 0) throw new Error(errors.join(""));
+  return config as Partial<StudioConfig>;
+}
+
 export function readJson(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch (cause) {
-    throw new Error("文件不是有效的 JSON。", { cause });
+    throw new Error("内容不是有效的 JSON。", { cause });
   }
 }

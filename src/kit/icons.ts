@@ -3,7 +3,10 @@ import { type Markup, nothing, trusted } from "./markup";
 /** Arrows point along the line of reading, so they turn round where it runs from right to left. */
 const along = (shapes: string): string => `<g class="ui-along">${shapes}</g>`;
 
-/** Outlines on a canvas of 24 by 24 units. Most are from Lucide (ISC licence); `worlds` and `bonds` are our own. */
+/**
+ * Outlines on a canvas of 24 by 24 units. Most are from Lucide (ISC licence); `worlds`, `bonds`, `needle` and `portal`
+ * are our own.
+ */
 const DRAWINGS = new Map([
   [
     "bot",
@@ -43,6 +46,11 @@ const DRAWINGS = new Map([
   [
     "settings",
     '<path d="M9.671 4.136a2.34 2.34 0 0 1 4.659 0 2.34 2.34 0 0 0 3.319 1.915 2.34 2.34 0 0 1 2.33 4.033 2.34 2.34 0 0 0 0 3.831 2.34 2.34 0 0 1-2.33 4.033 2.34 2.34 0 0 0-3.319 1.915 2.34 2.34 0 0 1-4.659 0 2.34 2.34 0 0 0-3.32-1.915 2.34 2.34 0 0 1-2.33-4.033 2.34 2.34 0 0 0 0-3.831A2.34 2.34 0 0 1 6.35 6.051a2.34 2.34 0 0 0 3.319-1.915"/><circle cx="12" cy="12" r="3"/>',
+  ],
+  ["needle", '<circle cx="12" cy="12" r="9.5"/><path d="m15.6 8.4-2 5.2-5.2 2 2-5.2z"/>'],
+  [
+    "portal",
+    '<path d="M5 20.5V11a7 7 0 0 1 14 0v9.5"/><path d="M8.5 20.5V11.4a3.5 3.5 0 0 1 7 0v9.1"/><path d="M2.5 20.5h19"/>',
   ],
   ["search", '<path d="m21 21-4.34-4.34"/><circle cx="11" cy="11" r="8"/>'],
   ["history", '<circle cx="12" cy="12" r="9.5"/><path d="M12 6v6l4 2.3"/>'],

@@ -1,0 +1,153 @@
+import { memo } from "react";
+import { Link } from "react-router";
+import type { CatalogueWork } from "../../contract/studio";
+import { usePart } from "../core/store";
+import { workStatusBadges } from "../core/studio-choices";
+import { WorldCover } from "../core/world-cover";
+import { worldStyleVars } from "../core/world-palette";
+import { type Catalogue, type CatalogueView, changeView, lookUp, PAGE_SIZE, scopes } from "./catalogue-works";
+import { FirstEncounter } from "./first-encounter";
+
+/** The card is where the work stands in the page. */
+type OnDelete = (work: CatalogueWork, card: Element | null) => void;
+
+interface LibraryParts {
+  catalogue: Catalogue;
+  userId: string;
+  onDelete: OnDelete;
+}
+
+/** What the author can go on with. */
+export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) {
+  const state = usePart(catalogue, state => state);
+  const { isLoaded, view } = state;
+  const { found, collections, collection, isNarrowed } = lookUp(state);
+  return (
+    <section
+      className="st-library"
+      aria-label="可编辑作品"
+      data-narrowed={isNarrowed || view.scope !== "all" || undefined}
+    >
+      <FirstEncounter />
+      <div className="ui-section">
+        <h2>可编辑作品</h2>
+        <input
+          type="search"
+          aria-label="搜索可编辑作品"
+          placeholder="搜索作品名、作者或题材"
+          translate="no"
+          value={view.search}
+          onChange={event => changeView(catalogue, { search: event.target.value })}
+        />
+      </div>
+      <div className="st-scopes">
+        <div className="la-tabs" role="group" aria-label="作品范围">
+          {Object.entries(scopes).map(([scope, { label }]) => (
+            <button
+              key={scope}
+              type="button"
+              aria-pressed={scope === view.scope}
+              onClick={() => changeView(catalogue, { scope: scope as CatalogueView["scope"] })}
+            >
+              {label}
+            </button>
+          ))}
+        </div>
+        {collections.length > 0 && (
+          <select
+            aria-label="筛选作品集"
+            value={collection}
+            onChange={event => changeView(catalogue, { collection: event.target.value })}
+          >
+            <option value="">全部作品集</option>
+            {collections.map(name => (
+              <option key={name} translate="no">
+                {name}
+              </option>
+            ))}
+          </select>
+        )}
+        <span role="status">共 {found.length} 部</span>
+      </div>
+      {found.length > 0 ? (
+        <div className="st-works">
+          {found.slice(0, view.limit).map(work => (
+            <WorkCard key={work.id} {...{ work, userId, onDelete }} />
+          ))}
+        </div>
+      ) : (
+        <p className={`st-none ${isLoaded ? "" : "loading"}`}>
+          {isNarrowed ? "没有找到匹配的作品。" : "这里还没有作品。"}
+        </p>
+      )}
+      {found.length > view.limit && (
+        <button
+          type="button"
+          className="l-btn st-further"
+          onClick={() => changeView(catalogue, { limit: view.limit + PAGE_SIZE })}
+        >
+          显示更多作品
+        </button>
+      )}
+    </section>
+  );
+}
+
+interface CardParts {
+  work: CatalogueWork;
+  userId: string;
+  onDelete: OnDelete;
+}
+
+/** A draft lies there in loose leaves; a published work is bound. */
+const WorkCard = memo(function WorkCard({ work, userId, onDelete }: CardParts) {
+  const { id, name, shelf_title, summary, char_card, mode, status, creator_id, created_at, play_count } = work;
+  const desk = `/studio/${id}`;
+  const isBound = status !== "draft";
+  return (
+    <article className="app-card l-studio-work" data-status={status} style={worldStyleVars(work)}>
+      <Link className={`cover ${isBound ? "wr-bound" : ""}`} to={desk} aria-label={`编辑${name}`}>
+        <WorldCover app={work} />
+        {isBound && <i />}
+      </Link>
+      <h3 translate="no">
+        <Link to={desk}>{name}</Link>
+      </h3>
+      {shelf_title && shelf_title !== name && (
+        <p>
+          当前书架名：《<span translate="no">{shelf_title}</span>》
+        </p>
+      )}
+      {summary ? (
+        <p className="st-summary" translate="no">
+          {summary}
+        </p>
+      ) : (
+        <p className="st-summary">尚未填写简介</p>
+      )}
+      <p className="st-meta">
+        <span className={`of-status ${status === "published" ? "done" : ""}`}>
+          {workStatusBadges.get(status) ?? status}
+        </span>
+        {creator_id !== userId && <span>授权作品</span>}
+        <span>{char_card ? "角色卡 · vozi" : `${mode === "advanced" ? "高级作品" : "简易作品"} · 汐屿轮回`}</span>
+        {created_at > 0 && <time>{new Date(created_at * 1000).toLocaleDateString()}</time>}
+      </p>
+      <footer>
+        <span>{play_count} 次体验</span>
+        <Link className="l-btn text" to={desk} aria-label={`编辑作品：${name}`}>
+          编辑
+        </Link>
+        {!work.shelf_backed && (
+          <button
+            type="button"
+            className="l-btn text"
+            onClick={({ currentTarget }) => onDelete(work, currentTarget.closest("article"))}
+          >
+            删除
+          </button>
+        )}
+      </footer>
+    </article>
+  );
+});

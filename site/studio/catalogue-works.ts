@@ -1,0 +1,110 @@
+import { isSameTree } from "../../contract/clone-tree";
+import { MAX_BODY_BYTES } from "../../contract/guest";
+import { isRecord, textOf } from "../../contract/loose-values";
+import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
+import { siteApi } from "../core/site-api";
+import { change, type Store } from "../core/store";
+import { readJson, settingsIn } from "./work-files";
+
+/** The author's works and what of them is shown. It outlasts the page: whoever comes back from a work finds it so. */
+export interface Catalogue extends Store<CatalogueState> {
+  /** Number of the newest request for the list; the answers to older ones are dropped. */
+  asked: number;
+  /** How far the page was scrolled when the author left it. */
+  scrolledTo: number;
+}
+
+export interface CatalogueState {
+  works: CatalogueWork[];
+  /** The works are known; before that there only seem to be none. */
+  isLoaded: boolean;
+  view: CatalogueView;
+}
+
+export interface CatalogueView {
+  scope: keyof typeof scopes;
+  search: string;
+  /** Empty for all. */
+  collection: string;
+  /** How many works are shown at most. */
+  limit: number;
+}
+
+export const scopes = {
+  all: { label: "全部", holds: () => true },
+  shelf: { label: "书架作品", holds: work => !work.char_card && work.on_shelf },
+  drafts: { label: "草稿", holds: work => !work.char_card && work.status === "draft" },
+  characters: { label: "角色卡", holds: work => !!work.char_card },
+} satisfies Record<string, { label: string; holds(work: CatalogueWork): boolean }>;
+
+export const PAGE_SIZE = 24;
+
+export const createCatalogue = (): Catalogue => ({
+  listeners: new Set(),
+  asked: 0,
+  scrolledTo: 0,
+  state: { works: [], isLoaded: false, view: { scope: "all", search: "", collection: "", limit: PAGE_SIZE } },
+});
+
+/** Another choice is shown from its beginning. */
+export function changeView(catalogue: Catalogue, fields: Partial<CatalogueView>): void {
+  change(catalogue, { view: { ...catalogue.state.view, limit: PAGE_SIZE, ...fields } });
+}
+
+/** What the view asks for, in the order of the works. A collection that no work is in any more leaves nothing out. */
+export function lookUp({ works, view }: CatalogueState) {
+  const collections = [...new Set(works.map(work => work.collection).filter(Boolean))];
+  const collection = collections.includes(view.collection) ? view.collection : "";
+  const word = view.search.trim().toLocaleLowerCase();
+  const found = works.filter(
+    work =>
+      scopes[view.scope].holds(work) &&
+      (!collection || work.collection === collection) &&
+      [work.name, work.shelf_title, work.author, ...work.tags.map(tag => tag.name)].some(text =>
+        text.toLocaleLowerCase().includes(word),
+      ),
+  );
+  return { found, collections, collection, isNarrowed: word !== "" || collection !== "" };
+}
+
+export async function refreshWorks(catalogue: Catalogue): Promise<void> {
+  const request = ++catalogue.asked;
+  try {
+    const { apps } = await siteApi.get<{ apps: CatalogueWork[] }>("/my/apps");
+    const isNews = !catalogue.state.isLoaded || !isSameTree(apps, catalogue.state.works);
+    if (request === catalogue.asked && isNews) change(catalogue, { works: apps, isLoaded: true });
+  } catch (error) {
+    if (request === catalogue.asked) throw error;
+  }
+}
+
+/** Gives the new work's id. */
+export async function createStudioWork(mode: "chat" | "advanced", isCard: boolean): Promise<string> {
+  const work: NewWork = {
+    name: isCard ? "未命名角色卡" : "未命名作品",
+    mode,
+    char_card: isCard,
+    char_avatar: isCard ? "🎭" : "",
+  };
+  return (await siteApi.post<{ id: string }>("/my/apps", work)).id;
+}
+
+/** Makes a work of what was exported from another one, and gives its id. */
+export async function importStudioConfig(text: string): Promise<string> {
+  const source = readJson(text);
+  if (!isRecord(source)) throw new Error("请输入作品配置对象");
+  // What is refused only after the work was made leaves an empty one behind.
+  const config = settingsIn(source);
+  if (new Blob([text]).size > MAX_BODY_BYTES) throw new Error("这份配置超过 44 MiB，无法导入。");
+  if (source.cover !== undefined && typeof source.cover !== "string") throw new Error("封面地址有误。");
+
+  const char_card = source.char_card === true || source.char_card === 1;
+  const { id } = await siteApi.post<{ id: string }>("/my/apps", {
+    name: textOf(source.name) || (char_card ? "导入的角色卡" : "导入的作品"),
+    mode: source.mode === "advanced" ? "advanced" : "chat",
+    char_card,
+  } satisfies NewWork);
+  const { name, summary, description, cover } = source as WorkChange;
+  await siteApi.put(`/my/apps/${id}`, { name, summary, description, cover, char_card, config, tag_ids: [] });
+  return id;
+}

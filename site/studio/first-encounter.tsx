@@ -1,0 +1,135 @@
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import type { EncounterForm } from "../../contract/studio";
+import { returnToDesktop } from "../core/guest-window";
+import { describeRequestError, siteApi } from "../core/site-api";
+import { lines } from "./fields";
+
+/** A small world to begin with: one person, whom the player meets in one of two ways. */
+export function FirstEncounter() {
+  const form = useRef<HTMLFormElement>(null);
+  const [preview, setPreview] = useState<EncounterForm | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  useEffect(() => {
+    // What is written here isn't kept anywhere yet.
+    const object = (event: BeforeUnloadEvent) => {
+      if (form.current && hasText(form.current)) event.preventDefault();
+    };
+    addEventListener("beforeunload", object);
+    return () => removeEventListener("beforeunload", object);
+  }, []);
+
+  function reconsider(): void {
+    setPreview(null);
+    setError("");
+  }
+
+  /** First the author sees what each way leaves behind, then it is saved. */
+  async function submit(event: FormEvent<HTMLFormElement>): Promise<void> {
+    event.preventDefault();
+    const written = event.currentTarget;
+    if (!preview) return setPreview(readForm(written));
+    if (isBusy) return;
+    setBusy(true);
+    setError("");
+    try {
+      await siteApi.post("/my/encounter-template", readForm(written));
+      written.reset();
+      // The author goes on in the main window, which has opened it.
+      returnToDesktop();
+    } catch (error) {
+      setError(describeRequestError(error) || "未能保存草稿");
+      setBusy(false);
+    }
+  }
+
+  return (
+    <details className="st-encounter">
+      <summary>写第一场相遇</summary>
+      <form ref={form} onInput={reconsider} onSubmit={event => void submit(event)}>
+        <p className="l-muted">为同一个人写下两种初遇。玩家选择的那一幕会成为这条时间线的共同经历。</p>
+        <div className="st-pair">
+          <Line name="title" label="作品名" most={50} face="book" />
+          <Line name="person" label="人物姓名" most={40} face="book" />
+        </div>
+        <Sheet name="description" label="玩家已知道的人物特点" most={500} />
+        <Sheet name="opening" label="开场发生了什么？" most={2000} face="book" />
+        <div className="st-forks">
+          {branches.map((number, branch) => (
+            <fieldset key={number}>
+              <legend>时间线{number}</legend>
+              <Line name={`choice${branch}`} label="玩家的选择" most={80} />
+              <Sheet name={`fact${branch}`} label="人物亲历的结果" most={2000} face="book" />
+            </fieldset>
+          ))}
+        </div>
+        {preview && (
+          <section className="st-memories" aria-label="邀请记忆预览">
+            <h3>邀请时带走的经历</h3>
+            {preview.branches.map(({ label, text }, branch) => (
+              <p key={branches[branch]} translate="no">
+                <b>{label} · </b>
+                {preview.name}记得：{text}
+              </p>
+            ))}
+          </section>
+        )}
+        {error && (
+          <p className="ui-error" role="alert">
+            {error}
+          </p>
+        )}
+        <button type="submit" className="l-btn gold" disabled={isBusy}>
+          {isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
+        </button>
+      </form>
+    </details>
+  );
+}
+
+const branches = ["一", "二"];
+
+interface FieldParts {
+  name: string;
+  label: string;
+  most: number;
+  /** What the player reads stands in the book's face, what the author tells or the player may say in the hand's. */
+  face?: "book";
+}
+
+const Line = ({ name, label, most, face }: FieldParts) => (
+  <label className="ui-field">
+    {label}
+    <input name={name} className={`st-sheet ${face ?? ""}`} required maxLength={most} translate="no" />
+  </label>
+);
+
+const Sheet = ({ name, label, most, face }: FieldParts) => (
+  <label className="ui-field">
+    {label}
+    <textarea
+      name={name}
+      className={`st-sheet ${face ?? ""}`}
+      style={lines(2)}
+      required
+      maxLength={most}
+      translate="no"
+    />
+  </label>
+);
+
+const fieldsOf = (form: HTMLFormElement) => [...form.querySelectorAll<HTMLInputElement>("[name]")];
+
+const hasText = (form: HTMLFormElement): boolean => fieldsOf(form).some(field => field.value.trim());
+
+function readForm(form: HTMLFormElement): EncounterForm {
+  const values = new Map(fieldsOf(form).map(({ name, value }) => [name, value]));
+  const read = (name: string) => values.get(name) ?? "";
+  return {
+    title: read("title"),
+    name: read("person"),
+    description: read("description"),
+    opening: read("opening"),
+    branches: [0, 1].map(branch => ({ label: read(`choice${branch}`), text: read(`fact${branch}`) })),
+  };
+}
