@@ -62,7 +62,6 @@ void boot({
   desktop,
   areas,
   seedBooks,
-  hasStudio: false,
   importWorld,
   showImportedWorld,
   startPlaythrough: startDialog,

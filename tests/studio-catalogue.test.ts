@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Settings } from "../contract/library";
+import type { CatalogueWork } from "../contract/studio";
 import { openLibrary } from "../desktop/storage";
 import { smallBook } from "../src/story/fixtures";
 import { type Driven, drive, newProfile, until } from "./harness";
@@ -30,7 +31,7 @@ beforeAll(async () => {
   });
   library.close();
   driven = await drive({ profile });
-  await driven.page.evaluate(() => desktop.openReplica({ kind: "studio" }));
+  await driven.page.getByRole("button", { name: "创作", exact: true }).click();
   page = await driven.guestPage("/studio");
   await count(25);
 });
@@ -49,14 +50,19 @@ async function leaveDesk(name: string): Promise<void> {
 }
 
 /** Asks as the work's own desk does. */
-const send = (method: string, path: string, body: object) =>
+const send = (method: string, path: string, body?: object) =>
   page.evaluate(
     async ([method, path, body]) => {
-      const answer = await fetch(`/api${path}`, { method, body: JSON.stringify(body) });
-      return (await answer.json()).data;
+      const answer = await fetch(`/api${path}`, { method, body: body && JSON.stringify(body) });
+      const { code, msg, data } = await answer.json();
+      if (code !== 0) throw new Error(msg);
+      return data;
     },
     [method, path, body] as const,
   );
+
+const idOf = async (name: string): Promise<string> =>
+  (await send("GET", "/my/apps")).apps.find((work: CatalogueWork) => work.name === name).id;
 
 test("a work of each kind begins with one press, and stands first in the list", async () => {
   const kinds = [
@@ -98,8 +104,8 @@ test("an exported work comes in again, and nothing else does", async () => {
   await leaveDesk("灯房");
   // None of the refused ones has left anything behind.
   await count(29);
-  const [{ id }] = (await send("GET", "/my/apps", {})).apps;
-  expect(await send("GET", `/my/apps/${id}`, {})).toMatchObject({
+  const id = await idOf("灯房");
+  expect(await send("GET", `/my/apps/${id}`)).toMatchObject({
     app: { mode: "advanced", summary: "有人点灯。" },
     config,
   });
@@ -126,7 +132,7 @@ test("works are found, and the list is as it was after a visit to one of them", 
 });
 
 test("deleting a work says first that readers lose it, also when it was changed since it came out", async () => {
-  const [{ id }] = (await send("GET", "/my/apps", {})).apps;
+  const id = await idOf("灯房");
   await send("POST", `/my/apps/${id}/publish`, {});
   await send("PUT", `/my/apps/${id}`, { summary: "灯灭了。" });
   const card = page.locator(".l-studio-work", { hasText: "灯房" });

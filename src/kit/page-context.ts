@@ -23,8 +23,6 @@ export interface PageContext {
   go(key: PageKey): void;
   /** Opens conversational play or the studio in a window of its own. */
   openReplica(input: ReplicaInput): Promise<void>;
-  /** The studio has a page; until then worlds are written in this window. */
-  hasStudio: boolean;
   icon(name: string, size?: number): Markup;
   esc(value: unknown): string;
   modal(options: ModalOptions): HTMLDialogElement;

@@ -27,7 +27,6 @@ export interface ShellParts extends ImportParts {
   /** Their pages stand in the rail in this order. */
   areas: Area[];
   seedBooks: Book[];
-  hasStudio: boolean;
   startPlaythrough(ctx: PageContext, book: Book, open: (saveId: string) => unknown): unknown;
   showReader(ctx: PageContext, save: Save, nav: ReaderNav): void;
   openBond(ctx: PageContext, bondId: string): void;
@@ -86,7 +85,6 @@ async function start(parts: ShellParts): Promise<void> {
     writes,
     go: navigate,
     openReplica,
-    hasStudio: parts.hasStudio,
     icon,
     esc,
     modal,
@@ -115,7 +113,7 @@ async function start(parts: ShellParts): Promise<void> {
   };
 
   function navigate(key: PageKey): void {
-    if (key === "create" && ctx.hasStudio) void ctx.openReplica({ kind: "studio" });
+    if (key === "create") void ctx.openReplica({ kind: "studio" });
     else go(key);
   }
 

@@ -42,7 +42,7 @@ export function booksTab(ctx: PageContext, shelf: BooksTab): Markup {
     }
     ${shelf.filter === "全部" && !(latest.length === 1 && leads) && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
     ${hasBooks && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
-    ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf(ctx))}`;
+    ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf)}`;
 }
 
 function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean): Markup {
@@ -65,15 +65,11 @@ const emptyScope = empty(
   button("clear-filters", "查看全部作品"),
 );
 
-/** The workshop is offered where there is one. */
-const emptyShelf = (ctx: PageContext): Markup =>
-  ctx.hasStudio
-    ? empty(
-        "书架还是空的",
-        "导入作品文件，或从创作工坊发布第一部作品。",
-        button("create", "打开创作工坊", "", "primary"),
-      )
-    : empty("书架还是空的", "导入作品文件，便可以开始第一段故事。", button("import", "导入作品", "", "primary"));
+const emptyShelf = empty(
+  "书架还是空的",
+  "导入作品文件，或从创作工坊发布第一部作品。",
+  button("create", "打开创作工坊", "", "primary"),
+);
 
 export function fillBooksTab(ctx: PageContext, shelf: BooksTab): void {
   // A field that was used no longer follows its markup.

@@ -18,7 +18,7 @@ export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Ma
       <header class="ui-head">
         ${button("shelf", "返回书架", "", "text", "arrow-left", ctx)}
         <div class="ui-actions">
-          ${ctx.hasStudio && button("edit-book", "编辑作品", book.id, "text")}
+          ${button("edit-book", "编辑作品", book.id, "text")}
           ${button("book-manage", "管理作品", book.id, "text")}
         </div>
       </header>
