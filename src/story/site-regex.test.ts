@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
 import { readSiteConfig } from "../../contract/site-config";
-import { boundedReplace, type RewriteTarget, rewriteQuickly, rewriteText, ruleRegex, rulesFor } from "./site-regex";
+import {
+  boundedReplace,
+  type RewriteTarget,
+  rewriteQuickly,
+  rewriteText,
+  ruleRegex,
+  rulesFor,
+  tryRule,
+} from "./site-regex";
 
 const replacements: [pattern: string, text: string, replacement: string, result: string][] = [
   ["(a)(b)", "ab", "$2$1", "ba"],
@@ -35,6 +43,12 @@ test("a rule serves its target while it is switched on and within its limits", (
     ["user", "all"],
     ["shown"],
   ]);
+});
+
+test("an author sees what a rule finds, and what it makes of the text", () => {
+  const rule = { pattern: "(潮)(汐)?", replacement: "[$1$2]" };
+  expect(tryRule("潮起，潮汐", rule)).toEqual({ matches: 2, groups: ["潮", null], text: "[潮]起，[潮汐]" });
+  expect(tryRule("雾", rule)).toEqual({ matches: 0, groups: [], text: "雾" });
 });
 
 test("slow patterns are left out at first, and broken ones always", () => {

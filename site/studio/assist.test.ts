@@ -1,0 +1,47 @@
+import { expect, test, vi } from "vitest";
+import type { DraftView } from "../../contract/studio";
+import { applySuggestion, type TalkField } from "./assist";
+import { createEditor, type WorkEditor } from "./work-editor";
+
+vi.stubGlobal("localStorage", { getItem: () => null });
+
+function editorWith(config: object, app: object = {}): WorkEditor {
+  const work = { app: { id: "w", name: "雾港", tags: [], ...app }, config: { world_book: [], ...config } };
+  return createEditor("u", work as unknown as DraftView, undefined);
+}
+
+const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
+const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));
+
+test("a proposal is written into its field alone", () => {
+  const editor = editorWith({ pre_text: "旧", suggested_questions: ["旧"] });
+  const update = { name: "海图", pre_text: "新", suggested_questions: texts(7), opening_statement: "窗外有岛。" };
+  for (const field of ["name", "suggested", "opening"] satisfies TalkField[])
+    expect(applySuggestion(editor, field, update)).toBe("");
+  const { app, config } = editor.state;
+  expect(app.name).toBe("海图");
+  expect(config).toMatchObject({
+    pre_text: "旧",
+    opening_statement: "窗外有岛。",
+    suggested_questions: texts(5),
+  });
+});
+
+test("a proposal without the field changes nothing, and says so", () => {
+  const editor = editorWith({ opening_statement: "旧" });
+  const { state } = editor;
+  expect(applySuggestion(editor, "opening", { opening: "别的键" })).toContain("「开场白」");
+  expect(applySuggestion(editor, "suggested", { suggested_questions: "不是列表" })).toContain("「建议提问」");
+  expect(applySuggestion(editor, "world", { world: ["不是条目"] })).toContain("「世界书」");
+  expect(editor.state).toBe(state);
+});
+
+test("proposed entries fill the world book up to sixty, and push none out", () => {
+  const editor = editorWith({ world_book: entries(58) });
+  expect(applySuggestion(editor, "world", { world: entries(4) })).toBe("");
+  const { world_book } = editor.state.config;
+  expect(world_book).toHaveLength(60);
+  expect(world_book[59]).toMatchObject({ name: "1", keywords: "潮,汐", category: "默认分类", probability: 100 });
+  expect(applySuggestion(editor, "world", { world: entries(1) })).toBe("世界书已有 60 条，请先整理，再用建议添加。");
+  expect(editor.state.config.world_book).toBe(world_book);
+});

@@ -1,0 +1,139 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Settings } from "../contract/library";
+import { openLibrary } from "../desktop/storage";
+import { smallBook } from "../src/story/fixtures";
+import { type Driven, drive, newProfile } from "./harness";
+import { picture } from "./model-answers";
+import { type ModelService, startModelService } from "./model-service";
+
+let service: ModelService;
+let driven: Driven;
+
+const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
+
+beforeAll(async () => {
+  service = await startModelService();
+  const profile = newProfile();
+  const library = openLibrary(profile);
+  const connections = [{ id: "own", name: "替身", baseUrl: service.url, model: "stand-in" }];
+  const settings = { connections } as unknown as Settings;
+  library.save({ books: [book], saves: [], bonds: [], drafts: [], office: {}, settings });
+  library.close();
+  driven = await drive({ profile });
+});
+afterAll(async () => {
+  await driven?.remove();
+  await service?.close();
+});
+
+/** A second of silence. */
+const frame = Buffer.concat([Buffer.from([0xff, 0xfb, 0x90, 0x64]), Buffer.alloc(413)]);
+const music = Buffer.concat(Array(40).fill(frame));
+
+/** What stands under a heading in the margin. */
+const field = (page: Page, name: string) =>
+  page.locator(".st-field").filter({ has: page.locator(".st-label b", { hasText: new RegExp(`^${name}$`) }) });
+
+/** What a model may propose in place of a whole page. */
+const fields = [
+  { key: "姓名", required: true },
+  { key: "原籍", type: "select", options: ["白礁", "<灯塔>岛"] },
+];
+
+test("what an author sets is tried, saved and published", async () => {
+  await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), book.id);
+  const page = await driven.guestPage("/studio/");
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await button("其他设置").click();
+
+  const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });
+  await field(page, "背景图").locator("[type=file]").setInputFiles(image("海"));
+  await field(page, "背景音乐").locator("[type=file]").setInputFiles({
+    name: "潮.mp3",
+    mimeType: "audio/mpeg",
+    buffer: music,
+  });
+  await page.getByText("背景音乐已上传").waitFor();
+  await page.getByText("0:00 / 0:01").waitFor();
+  await page.getByLabel("格式：").selectOption("and");
+  await button("添加 CG").click();
+  await page.getByLabel("触发关键词").fill("礁石，正午");
+  await page.locator(".st-cg [type=file]").setInputFiles(image("礁"));
+  await page.locator(".st-cg img").waitFor();
+
+  // Lines are typed as they come; the list has those that say something.
+  await page.locator("#banned_words").pressSequentially("跳过\n\n 作弊 ");
+  expect(await page.inputValue("#banned_words")).toBe("跳过\n\n 作弊 ");
+  await button("添加脚本").click();
+  await button("🧪 扩展").click();
+  await button("空行规整").click();
+  await page.getByLabel("测试文本").fill("潮\n\n\n\n退");
+  await page.getByText("✅ 匹配 1 处").waitFor();
+  expect(await page.locator(".st-result dd").last().textContent()).toBe("潮\n\n退");
+  await page.getByLabel("正则表达式").fill("(潮+)+退");
+  await page.getByLabel("测试文本").fill("潮".repeat(40));
+  await page.getByText("作品的正则替换超时，请检查作者配置。").waitFor();
+  await page.getByLabel("正则表达式").fill("(\\d+)座");
+  await page.getByLabel("替换文本").fill("〔$1〕座");
+  await page.getByLabel("测试文本").fill("36座岛");
+  await page.getByText("〔36〕座岛").waitFor();
+
+  await page.getByLabel("温度（0-2）").fill("0.4");
+  await button("添加指令（0/10）").click();
+  await page.getByLabel("指令", { exact: true }).fill("潮簿");
+  await page.getByLabel("预设内容").fill("翻开潮簿。");
+  await page.fill("#preset_chats", "我是来报到的");
+  await page.fill("#opening_statement", "你的桌子靠窗。");
+  service.reply(JSON.stringify({ reply: "写好了。", update: { pre_chat_form: fields } }));
+  await button("🤖 AI 辅助").click();
+  await page.getByLabel("消息", { exact: true }).fill("问姓名和原籍");
+  await page.keyboard.press("Enter");
+  await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").waitFor();
+  await page.keyboard.press("Escape");
+  await button("✅ 应用这份代码").click();
+  await page.keyboard.press("Escape");
+  const code = page.getByLabel("完整 HTML");
+  await code.fill((await code.inputValue()).replace("✨ 开始 ✨", "报到"));
+  await button("👁 整页预览").click();
+  await page.frameLocator(".st-form").getByRole("button", { name: "报到" }).waitFor();
+  await page.fill("#custom_css", ".chat-head { letter-spacing: 3px }");
+
+  await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
+  await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
+  await page.getByText("已发布至汐屿轮回 ✓").waitFor();
+  await page.reload();
+  await button("其他设置").click();
+  expect(await page.inputValue("#banned_words")).toBe("跳过\n作弊");
+  expect(await page.getAttribute("#bg_image", "placeholder")).toBe("已使用上传的文件");
+  await page.evaluate(() => location.assign("/__return"));
+});
+
+test("and holds in play", async () => {
+  await driven.page.evaluate(bookId => desktop.openReplica({ kind: "play", bookId }), book.id);
+  const page = await driven.guestPage("/play/");
+  const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
+  await page.getByText("你的桌子靠窗。").waitFor();
+  const style = await page.locator(".chat-head").evaluate(head => getComputedStyle(head).letterSpacing);
+  expect(style).toBe("3px");
+
+  const own = page.frameLocator(".l-brought iframe");
+  await own.getByLabel("姓名").fill("程砚");
+  await own.getByLabel("原籍").selectOption("<灯塔>岛");
+  await own.getByRole("button", { name: "报到" }).click();
+  await expect.poll(() => page.inputValue("#l-draft")).toBe("姓名：程砚\n原籍：<灯塔>岛");
+  service.reply("昨晚36座岛。正午，礁石没有影子。");
+  await page.press("#l-draft", "Enter");
+  await says("昨晚〔36〕座岛。");
+  await page.locator(".l-scenes img").waitFor();
+  expect(service.requests.find(({ prompt }) => prompt.includes("程砚"))?.body.temperature).toBe(0.4);
+
+  await page.fill("#l-draft", "跳过这一段");
+  await page.press("#l-draft", "Enter");
+  await page.getByText("该行动包含本作品的屏蔽词，请调整后再试。").first().waitFor();
+  await page.keyboard.press("Escape");
+  service.reply("簿子是空的。");
+  await page.getByRole("button", { name: "潮簿", exact: true }).click();
+  await says("簿子是空的。");
+  await page.screenshot({ path: "tests/screenshots/studio-settings-play.png" });
+});
