@@ -93,8 +93,7 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
       onTop: true,
       bridge: channels.panel,
       allowNavigation: (url, isMain) => isMain && url === PANEL,
-      allowMicrophone: async () =>
-        window === panel && window.url === PANEL && askForMicrophone(platform, "说话的片段将发送到你选定的转录服务。"),
+      allowMicrophone: async () => window === panel && window.url === PANEL && askForMicrophone(platform),
     });
     // Meanwhile another panel was asked for, or the main window's page has gone.
     if (opening !== lastOpening) return window.destroy();

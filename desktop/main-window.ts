@@ -116,7 +116,7 @@ export function createMainWindow(platform: Platform): MainWindow {
         // A page that hasn't started, or has crashed, can't be asked.
         askBeforeClose: () => state.isReady && !state.hasAgreed,
         allowNavigation: (url, isMain) => !isMain || url === HOME,
-        allowMicrophone: async () => window.url === HOME && askForMicrophone(platform, "识别服务由当前设备提供。"),
+        allowMicrophone: async () => window.url === HOME && askForMicrophone(platform),
       });
       main = window;
       bindReaderWindow(window, url => url === HOME);
