@@ -1,4 +1,5 @@
 import { benchBackup } from "./backup";
+import { benchBonds } from "./bonds";
 import type { Figure } from "./figure";
 import { benchGuestWindows } from "./guest-windows";
 import { benchKill } from "./kill";
@@ -20,6 +21,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   model: benchModelRelay,
   prompt: benchStoryPrompt,
   play: benchPlay,
+  bonds: benchBonds,
   languages: benchLanguages,
 };
 

@@ -96,7 +96,7 @@ function render(shop: Workshop): void {
   const { ctx, section, editor } = shop;
   const { db } = ctx;
   if (editor) meetNewBook(editor);
-  const status = section.querySelector("[data-status]")?.textContent;
+  const status = section.querySelector(".st-state [role=status]")?.textContent;
   section.classList.toggle("la-editor", !!editor);
   redraw(
     section,
@@ -122,7 +122,7 @@ function showValues(section: HTMLElement): void {
 }
 
 function say({ section }: Workshop, text: string): void {
-  const status = section.querySelector("[data-status]");
+  const status = section.querySelector(".st-state [role=status]");
   if (status) status.textContent = text;
 }
 

@@ -123,7 +123,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
           html`<button type="button" data-act="tab" data-id="${key}" ${key === tab && trusted('aria-current="page"')}>${label}</button>`,
       )}</nav>
       <div class="st-state">
-        <span role="status" data-status>草稿已保存</span>
+        <span role="status">草稿已保存</span>
         ${act("undo", "撤销", "", "text", resting(undo))}${act("redo", "重做", "", "text", resting(redo))}
       </div>
     </div>
