@@ -18,7 +18,7 @@ export async function benchBonds(): Promise<Figure[]> {
   service.reply(async function* () {
     for (let at = 0; at < PIECES; at++) {
       await pause(2);
-      yield "潮水退了。";
+      yield at % 12 ? "潮水退了。" : "\n";
     }
   });
   const profile = newProfile();

@@ -1,5 +1,6 @@
 import type { Bond, Book } from "../../contract/library";
 import { html, type Markup, nothing, stage } from "../kit/markup";
+import { onceAFrame } from "../kit/once-a-frame";
 import type { PageContext } from "../kit/page-context";
 import { pageActions } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
@@ -384,12 +385,12 @@ async function send(view: View, bond: Bond): Promise<void> {
     });
     return;
   }
-  const sending = sendDraft(ctx, bond, {
-    onText(text) {
-      const area = section.querySelector<HTMLElement>(`[data-bond="${CSS.escape(bond.id)}"] .bd-letters`);
-      if (area) showArriving(area, text);
-    },
+  const onText = onceAFrame(() => {
+    const area = section.querySelector<HTMLElement>(`[data-bond="${CSS.escape(bond.id)}"] .bd-letters`);
+    const text = replyTo(bond)?.text;
+    if (area && text) showArriving(area, text);
   });
+  const sending = sendDraft(ctx, bond, { onText });
   followThread(bond);
   showChange(ctx.db, bond);
   try {

@@ -1,6 +1,6 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
-import { plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
 import { controls, type PageResult, type PageState, pageState, paginate } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { when } from "../kit/world-ui";
@@ -53,7 +53,13 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
       isEmpty && (state.query.trim() ? html`<p class="l-muted bd-none">没有匹配的记录。</p>` : firstMeeting(bond))
     }`,
   );
-  area.scrollTop = state.scroll ?? area.scrollHeight;
+  const toPlace = () => {
+    area.scrollTop = state.scroll ?? area.scrollHeight;
+  };
+  toPlace();
+  // Of long letters, those in sight get their real height only now.
+  showTexts(area);
+  toPlace();
 }
 
 /** Remembers where the reader is; at the end nothing, so that new letters keep it there. */
@@ -69,7 +75,8 @@ export function showArriving(area: HTMLElement, text: string): void {
   const prose = area.querySelector(".arriving .wr-prose");
   if (!prose) return;
   const isAtEnd = area.scrollHeight - area.clientHeight - area.scrollTop <= NEAR_END;
-  redraw(prose, plainProse(text));
+  redraw(prose, plainProse(text, true));
+  showTexts(area);
   if (isAtEnd) area.scrollTop = area.scrollHeight;
 }
 

@@ -2,7 +2,7 @@ import type { Library, Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import { findMeetings } from "../kit/meetings";
 import type { PageContext } from "../kit/page-context";
-import { plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
 import { avatar, dialog, tick } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import type { Meeting } from "../story/replica-relationships";
@@ -85,6 +85,7 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
   };
   const showPreview = () => {
     (box.querySelector(".bd-preview") as HTMLElement).innerHTML = String(preview(chosen()));
+    showTexts(box);
   };
   const titles = new Map<string, string>();
   for (const { save } of choices) if (!titles.has(save.bookId)) titles.set(save.bookId, save.book.title);

@@ -2,7 +2,7 @@ import type { Bond, BondMemory } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
 import { avatar, dialog, field, tick, when } from "../kit/world-ui";
 import { directMeetings } from "../story/replica-relationships";
 import {
@@ -26,7 +26,7 @@ const read = (form: FormData, name: string): string => textOf(form.get(name)).tr
 export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
   const { title, excerpt, encounter, turnId } = bond.origin;
   const turn = sourceSave(ctx.db, bond)?.turns.find(({ id }) => id === turnId);
-  dialog(
+  const box = dialog(
     ctx,
     html`<span translate="no">${title}</span>`,
     html`
@@ -35,6 +35,7 @@ export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
         !turn && html` · <span>来源存档原文缺失，显示邀请时摘录</span>`
       }</p>`,
   );
+  showTexts(box);
 }
 
 export function writeByHand(ctx: PageContext, bond: Bond): void {
@@ -87,11 +88,12 @@ export function showEvidence(ctx: PageContext, bond: Bond, memory: BondMemory): 
     : html`<span translate="no">${bond.saveName} · ${turn?.title ?? bond.origin.title}</span>`;
   const first = turnId && turnId === bond.origin.turnId ? bond.origin.excerpt : "";
   const text = excerpt || first || turn?.text || message?.text || "这段原文已不在本机。";
-  dialog(
+  const box = dialog(
     ctx,
     "记忆出处",
     html`<p class="l-muted">${place}</p><div class="wr-prose" translate="no">${plainProse(text)}</div>`,
   );
+  showTexts(box);
 }
 
 export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): void {
@@ -109,7 +111,7 @@ export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): v
 export function recordTrait(ctx: PageContext, bond: Bond): void {
   const { excerpt } = bond.origin;
   if (!excerpt) throw new Error("没有保存初遇原文。");
-  dialog(
+  const box = dialog(
     ctx,
     "记录人物特点",
     html`
@@ -119,6 +121,7 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
     form => changeBond(ctx, bond, now => keepTrait(now, read(form, "quote"), read(form, "trait"))),
     "确认记住",
   );
+  showTexts(box);
 }
 
 /** Takes in what the two went through in the same save after the invitation. */
@@ -153,6 +156,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   const quote = box.querySelector("blockquote") as HTMLElement;
   const show = () => {
     quote.innerHTML = String(plainProse(later.find(({ id }) => id === select.value)?.text ?? ""));
+    showTexts(box);
   };
   select.addEventListener("change", show);
   show();

@@ -2,6 +2,7 @@ import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
 import { showFailure } from "../kit/failures";
 import { type Acts, html, type Markup, stage } from "../kit/markup";
+import { onceAFrame } from "../kit/once-a-frame";
 import type { CompanionOffice, PageContext } from "../kit/page-context";
 import { tabByKey } from "../kit/tabs";
 import { controls, pageActions } from "../kit/world-pagination";
@@ -38,16 +39,8 @@ export function createOffice(): OfficeArea {
   const scriptTests = createScriptTests();
   let mounted: Mounted | undefined;
   const draw = () => mounted?.draw();
-  let isDrawing = false;
   /** A run changes more often than anybody can see. */
-  const drawSoon = () => {
-    if (isDrawing) return;
-    isDrawing = true;
-    requestAnimationFrame(() => {
-      isDrawing = false;
-      draw();
-    });
-  };
+  const drawSoon = onceAFrame(draw);
   const runs = createRuns([chats, scriptTests], drawSoon);
 
   return {

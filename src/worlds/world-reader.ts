@@ -1,5 +1,6 @@
 import type { Save, Turn } from "../../contract/library";
 import { fill, html, type Markup, nothing } from "../kit/markup";
+import { onceAFrame } from "../kit/once-a-frame";
 import type { PageContext } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
 import { plainProse, showTexts } from "../kit/reply-text";
@@ -414,17 +415,13 @@ async function generate(reader: Reader): Promise<void> {
   }
   const action = (save.input ?? "").trim();
   if (!action) throw new Error("先写下你想尝试的行动");
-  let frame = 0;
-  const onText = () => {
-    if (prefs(ctx, save.bookId).stream === "complete") return;
-    // Several pieces can arrive between two pictures of the page.
-    frame ||= requestAnimationFrame(() => {
-      frame = 0;
-      const present = presentReader(ctx, save);
-      if (present && continuationOf(save)) showStream(save, present.section);
-    });
-  };
-  const playing = continueStory(ctx, save, action, onText);
+  const showText = onceAFrame(() => {
+    const present = presentReader(ctx, save);
+    if (present && continuationOf(save)) showStream(save, present.section);
+  });
+  const playing = continueStory(ctx, save, action, () => {
+    if (prefs(ctx, save.bookId).stream !== "complete") showText();
+  });
   reader.nav.redraw();
   document.ariaNotify?.(displayLabel("正在续写"));
   const area = recordOf(reader);
@@ -433,7 +430,6 @@ async function generate(reader: Reader): Promise<void> {
   try {
     isDone = await playing;
   } finally {
-    cancelAnimationFrame(frame);
     const present = presentReader(ctx, save);
     const place = present && recordOf(present);
     if (isDone && place) keepReading(save, place, () => present.nav.redraw());
