@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Settings } from "../contract/library";
 import { openLibrary } from "../desktop/storage";
 import { smallBook, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile } from "./harness";
+import { type Driven, drive, newProfile, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
 const profile = newProfile();
@@ -127,6 +127,7 @@ test("after a break the words are still there, with what had arrived, and a seco
   await arrived("灯亮了。");
   expect(await page.getByText("上次未完成的模型草稿").count()).toBe(0);
   expect(await turns().count()).toBe(2);
+  await page.getByRole("button", { name: "上船" }).waitFor();
 });
 
 const ends: [how: string, save: keyof typeof saves, end: () => Promise<unknown>][] = [
@@ -191,6 +192,10 @@ test("the line that is being read stays, whatever changes around it", async () =
     });
   await record.evaluate(area => (area.scrollTop = 900));
   const reading = await line();
+  await driven.resize(800);
+  await until(async () => (await line()) === reading);
+  await driven.resize(1440);
+  await until(async () => (await line()) === reading);
 
   await page.locator("[data-act=older]").evaluate((button: HTMLElement) => button.click());
   expect(await line()).toBe(reading);

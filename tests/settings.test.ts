@@ -133,6 +133,7 @@ test.each(failing)("a test that meets %s says so in one sentence", async (_fault
   await notice(sentence);
   expect(await app.page.locator(".notice", { hasText: sentence }).last().innerText()).toBe(sentence);
   expect(await app.page.innerText("[data-act=test]")).toBe("测试");
+  expect(await app.page.innerText(".s-page .failed")).toBe(sentence);
 });
 
 test("a service that isn't there is named as the reason", async () => {

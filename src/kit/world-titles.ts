@@ -7,15 +7,15 @@ export const titleOf = (book: Pick<Book, "title">): string => book.title.trim() 
 
 export const lastTitle = (save: Save): string => latestTurn(save).title;
 
-/** How a title is set: long ones smaller, and what has no Chinese in it lies flat. */
+/** How a title is set: long ones smaller, and what isn't Chinese lies flat. */
 export function titleClass(title: string): string {
-  if (!hasHan(title)) return title.length > 24 ? "flat long" : "flat";
+  if (!isChinese(title)) return title.length > 24 ? "flat long" : "flat";
   return title.length > 14 ? "longest" : title.length > 5 ? "long" : "";
 }
 
 /** From the top down, a number or a letter or two among Chinese stand upright in the room of one sign. */
 export function verticalTitle(title: string): Markup {
-  if (!hasHan(title)) return html`${title}`;
+  if (!isChinese(title)) return html`${title}`;
   const parts = title.split(/(?<![\w.])(\w{1,2})(?![\w.])/);
   return html`${parts.map((part, at) => (at % 2 ? html`<span class="wr-upright">${part}</span>` : part))}`;
 }
@@ -26,7 +26,7 @@ export function verticalTitle(title: string): Markup {
  */
 export function titleColumns(title: string): { markup: Markup; signs: number } {
   const signs = title.match(/(?<![\w.])\w{1,2}(?![\w.])|[\s\S]/gu) ?? [];
-  if (signs.length <= 10 || !hasHan(title)) return { markup: verticalTitle(title), signs: signs.length };
+  if (signs.length <= 10 || !isChinese(title)) return { markup: verticalTitle(title), signs: signs.length };
   const middle = signs.length / 2;
   const cost = (at: number) => {
     const [before = "", after = ""] = signs.slice(at - 1, at + 1);
@@ -47,4 +47,9 @@ export function titleColumns(title: string): { markup: Markup; signs: number } {
   };
 }
 
-const hasHan = (title: string): boolean => /\p{Script=Han}/u.test(title);
+/** A few Chinese signs behind a row of Latin words don't make a title stand up. */
+function isChinese(title: string): boolean {
+  const signs = title.match(/\p{Script=Han}/gu) ?? [];
+  const words = title.match(/\p{Script=Latin}{3,}/gu) ?? [];
+  return signs.length * 3 > words.join("").length;
+}

@@ -1,6 +1,7 @@
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
 import { whileResting } from "../kit/dialogs";
-import { type Acts, fill, html, type Markup } from "../kit/markup";
+import { failureText } from "../kit/failures";
+import { type Acts, element, fill, html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import type { SettingsFrame } from "./settings";
 import { editConnection } from "./settings-connection";
@@ -128,7 +129,10 @@ export function modelActs(frame: SettingsFrame): Acts {
   };
 }
 
+/** Why a test failed stays with its connection until the next one. */
 async function test({ api, toast }: PageContext, connectionId: string, button: HTMLButtonElement): Promise<void> {
+  const about = button.closest(".ui-line")?.firstElementChild;
+  about?.querySelector(".failed")?.remove();
   button.textContent = "连接中…";
   let result = "测试";
   try {
@@ -136,6 +140,9 @@ async function test({ api, toast }: PageContext, connectionId: string, button: H
     await whileResting(button, () => api.chat({ connectionId, purpose: "连接测试", maxTokens: 32, messages }));
     result = "测试成功";
     toast("模型已返回有效回复");
+  } catch (error) {
+    about?.append(element(html`<small class="failed">${failureText(error)}</small>`));
+    throw error;
   } finally {
     button.textContent = result;
   }

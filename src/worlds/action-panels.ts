@@ -27,6 +27,9 @@ export function actionPanels(ctx: PageContext, save: Save): Markup {
   return html`${hasChoices && choicePanel(ctx, save, node.choices, isWriting)}${isFree && freePanel(ctx, save, isWriting)}`;
 }
 
+/** The browser opens one fold of a name. New choices would stay closed beside the draft that was just played. */
+const foldsOf = (save: Save): string => `next-${latestTurn(save).id}`;
+
 function choicePanel(ctx: PageContext, save: Save, choices: Choice[], isWriting: boolean): Markup {
   const { id, flags } = latestTurn(save);
   const isRunning = !!continuationOf(save);
@@ -34,7 +37,7 @@ function choicePanel(ctx: PageContext, save: Save, choices: Choice[], isWriting:
   const closed = choices.filter(choice => !open.includes(choice));
   const isFolded = isWriting || prefs(ctx, save.bookId).hideChoices;
   return html`
-    <details class="wr-fold wr-choices" name="next" data-key="${id}" ${!isFolded && "open"}>
+    <details class="wr-fold wr-choices" name="${foldsOf(save)}" data-key="${id}" ${!isFolded && "open"}>
       <summary>下一步行动</summary>
       ${open.map(
         ({ label }, index) =>
@@ -55,7 +58,7 @@ function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
   const sendsByEnter = isOrdinary(save) && book.source && canModel(ctx);
   const label = !canModel(ctx) ? "连接模型" : isOrdinary(save) && book.source ? "发送" : "由模型续写";
   return html`
-    <details class="wr-fold wr-free" name="next" data-key="free" ${isWriting && "open"}>
+    <details class="wr-fold wr-free" name="${foldsOf(save)}" data-key="free" ${isWriting && "open"}>
       <summary>自由行动与手写续章</summary>
       ${suggestions(ctx, save)}
       <div class="wr-draft ${isRunning && "running"}">

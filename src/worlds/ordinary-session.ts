@@ -7,7 +7,7 @@ import { type Acts, when } from "../kit/world-ui";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
 import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";
-import { newestTurn, showNewest } from "./reader-scroll";
+import { keepWhileResized, newestTurn, showNewest } from "./reader-scroll";
 import { latestFirst } from "./shelf-lists";
 import { type ButtonMaker, turnNumber } from "./world-timelines";
 
@@ -248,6 +248,7 @@ export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   record();
   if (!isNew) return;
   watchedAreas.add(area);
+  keepWhileResized(area);
   area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
 }
 

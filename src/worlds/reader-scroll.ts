@@ -21,6 +21,24 @@ function readingLine(area: Element): Element | undefined {
   return filling;
 }
 
+/** A window that becomes wider or narrower breaks all lines anew. The one that is being read stays where it was. */
+export function keepWhileResized(area: HTMLElement): void {
+  let width = area.clientWidth;
+  let line: Element | undefined;
+  let place = 0;
+  const placeOf = (element: Element) => element.getBoundingClientRect().top - area.getBoundingClientRect().top;
+  area.addEventListener("scrollend", () => {
+    line = readingLine(area);
+    place = line ? placeOf(line) : 0;
+  });
+  new ResizeObserver(() => {
+    // Behind another page of the rail it has no width at all.
+    if (!area.clientWidth || area.clientWidth === width) return;
+    width = area.clientWidth;
+    if (line?.isConnected) area.scrollTop += placeOf(line) - place;
+  }).observe(area);
+}
+
 export function showNewest(area: HTMLElement): void {
   const newest = newestTurn(area);
   if (newest) area.scrollTop += newest.getBoundingClientRect().top - area.getBoundingClientRect().top - 24;
