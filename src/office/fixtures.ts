@@ -37,18 +37,22 @@ export interface Fixture {
   breakSaves(isBroken: boolean): void;
 }
 
+/** Makes what saves a library, unless the check of the disk fails. */
+type Saving = (db: Library, checkDisk: () => void) => PageContext["save"];
+
 /** A page context over a small library, with a host that answers from a table. */
 export function officeFixture(
   answers: Partial<Record<keyof OfficeActions, (data: never) => unknown>> = {},
   chat: PageContext["api"]["chat"] = async ({ purpose }) => `${purpose}的稿`,
+  saving: Saving = (_db, checkDisk) => async () => checkDisk(),
 ): Fixture {
   const settings = { connections: [{ ...connection }], routes: {} };
   const db = { books: [], saves: [], drafts: [], bonds: [bond()], office: {}, settings } as unknown as Library;
   const notices: string[] = [];
   let isBroken = false;
-  const save = async () => {
+  const save = saving(db, () => {
     if (isBroken) throw new Error("磁盘空间不足");
-  };
+  });
   const ctx = {
     ...{ db, save },
     writes: createWrites(db, save),

@@ -146,7 +146,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
 }
 
 async function send(chat: BotChat, content: string, materials: TaskSource[]): Promise<void> {
-  const { page, state } = chat;
+  const { page, state, messages } = chat;
   const handle = new AbortController();
   try {
     const request = requestFor(chat, content, materials);
@@ -158,7 +158,7 @@ async function send(chat: BotChat, content: string, materials: TaskSource[]): Pr
     // Whatever has been typed meanwhile stays too.
     if (state.pending) state.text = [content, state.text].filter(text => text.trim()).join("\n");
   }
-  await page.ctx.save().catch(error => {
+  await page.ctx.save(messages).catch(error => {
     state.status = failureText(error);
   });
   state.pending = undefined;
@@ -224,7 +224,7 @@ async function answer(
   messages.push(question);
   state.draw();
   try {
-    await ctx.save();
+    await ctx.save(messages);
     const reply = await ctx.api.chat({
       connectionId: connection?.id,
       messages: request,

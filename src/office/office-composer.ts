@@ -323,7 +323,7 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
     await change(draft, { mode: value as TaskMode, ...(value === "bot" && { botIds: first }) });
   } else if (name === "master") {
     draft.master = store.master = value;
-    await ctx.save();
+    await ctx.save(store, "master", "drafts");
     page.render();
   } else if (name === "budget") {
     const budget = limited(value, 8, 1, 40);
@@ -332,7 +332,7 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
   } else if (name === "bot") {
     const boxes = field.closest("fieldset")?.querySelectorAll<HTMLInputElement>("[name=bot]:checked") ?? [];
     await change(draft, { botIds: [...boxes].map(box => box.value) });
-  } else if (name === "prompt") await ctx.save();
+  } else if (name === "prompt") await ctx.save(draft, "prompt");
 }
 
 /** What is typed is part of the draft at once; it is written when the field is left. */

@@ -59,7 +59,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
     if (active.has(task.id)) return undefined;
     if (isStopping) {
       Object.assign(task, { status: "interrupted", error: "任务已暂停，重新打开后可继续。" });
-      return trackJob(ctx.save());
+      return trackJob(ctx.save(task, "status", "error"));
     }
     const handle = new AbortController();
     active.set(task.id, handle);
@@ -72,7 +72,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
     try {
       await executeTask(task, {
         chat: checkedChat(ctx, store, task),
-        save: ctx.save,
+        save: () => ctx.save(task),
         notify: showTask,
         signal: handle.signal,
         isPluginEnabled: id => pluginEnabled(store, id, task.workspaceId),
@@ -87,7 +87,8 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
   }
 
   function recoverTasks(ctx: PageContext): void {
-    if (recover(officeStore(ctx.db).tasks, active)) ctx.save().catch(error => showFailure(ctx, error));
+    const store = officeStore(ctx.db);
+    if (recover(store.tasks, active)) ctx.save(store, "tasks").catch(error => showFailure(ctx, error));
   }
 
   async function tick(ctx: PageContext): Promise<void> {
@@ -96,7 +97,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
     if (isStopping || check || !store.schedules.some(({ enabled, next }) => enabled && next <= now)) return;
     try {
       await (check = tickSchedules(store, now, {
-        save: ctx.save,
+        save: () => ctx.save(store, "schedules", "tasks"),
         run: task => void launchOfficeTask(ctx, task),
         notify: message => ctx.toast(message),
         refreshSources: (workspaceId, tokens) => ctx.api.office("refreshSources", { workspaceId, tokens }),

@@ -322,7 +322,7 @@ export function taskActs(page: OfficePage): Acts {
       </div>`;
       popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
         returnStep(task, id, entry(form, "wish"));
-        await ctx.save();
+        await ctx.save(task);
         run(task);
       });
     }),
@@ -421,7 +421,7 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
         store.appointments = withRule(before.appointments ?? [], post, entry(form, "rule").trim());
       task.versions = versions;
       try {
-        await ctx.save();
+        await Promise.all([ctx.save(task, "versions"), ctx.save(store, "appointments")]);
       } catch (error) {
         task.versions = before.versions;
         store.appointments = before.appointments;

@@ -1,33 +1,75 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
-import type { OfficeTask } from "../../contract/office";
+import type { Library } from "../../contract/library";
+import { changed } from "../../contract/library-changes";
+import type { Office, OfficeTask } from "../../contract/office";
 import { icon } from "../kit/icons";
+import { createLibraryLink } from "../shell/library-link";
+import { createSaveQueue } from "../shell/save-queue";
 import { type Fixture, officeFixture, source, task } from "./fixtures";
 import { createOffice, type OfficeArea } from "./office";
 
+/** The library as it would be after a restart. */
+let disk: unknown;
 let area: OfficeArea;
 let fixture: Fixture;
 let requests: ChatRequest[];
 let reply: (request: ChatRequest) => Promise<string>;
 
-beforeEach(() => {
+beforeEach(async () => {
   requests = [];
   reply = async ({ purpose }) => `${purpose}的稿`;
-  fixture = officeFixture({}, request => {
+  const chat = (request: ChatRequest) => {
     requests.push(request);
     return reply(request);
-  });
+  };
+  fixture = officeFixture({}, chat, saveToDisk);
+  await fixture.ctx.save();
   area = createOffice();
   const root = document.createElement("section");
   document.body.replaceChildren(root);
   Object.assign(fixture.ctx, { root, icon, go: () => area.office(fixture.ctx) });
   area.office(fixture.ctx);
+  await settled();
 });
-afterEach(() => area.stopOfficeJobs());
+afterEach(async () => {
+  await area.stopOfficeJobs();
+  // Whoever saves names what has changed; what nobody names would be lost with the window.
+  expect(withoutDefaults((disk as { office: Office }).office)).toEqual(withoutDefaults(fixture.store));
+});
+
+/** As the window saves: only what has changed comes here. */
+function saveToDisk(db: Library, checkDisk: () => void) {
+  const link = createLibraryLink({
+    load: () => Promise.reject(new Error("Nothing is loaded here.")),
+    async save(change, common) {
+      checkDisk();
+      disk = changed(common?.revision ? disk : null, JSON.parse(JSON.stringify(change)));
+      return { revision: "known", names: {}, gone: [] };
+    },
+  });
+  const queue = createSaveQueue(
+    touched => link.save(db, touched),
+    () => {},
+  );
+  return queue.save;
+}
+
+/** What drawing the page adds is the same after a restart: an empty draft, and the connection that leads it. */
+const withoutDefaults = (store: Office) => ({
+  ...JSON.parse(JSON.stringify(store)),
+  drafts: Object.values(store.drafts ?? {})
+    .filter(({ prompt }) => prompt)
+    .map(draft => ({ ...draft, master: "" })),
+});
 
 const find = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
-const settled = () => new Promise(done => setTimeout(done, 30));
+
+/** Nothing here waits for anything but the page's next frame. */
+async function settled(): Promise<void> {
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+}
 
 async function click(selector: string): Promise<void> {
   find(selector).click();
@@ -50,6 +92,7 @@ async function submit(): Promise<void> {
 /** The task page of a task that is there already. */
 async function open(one: OfficeTask): Promise<OfficeTask> {
   fixture.store.tasks = [one];
+  await fixture.ctx.save();
   area.office(fixture.ctx);
   await click(`[data-act=task][data-id="${one.id}"]`);
   return one;
@@ -142,11 +185,12 @@ test("a question that finds no answer comes back to the one who asked", async ()
   expect(question().value).toBe("");
 });
 
-test("a companion's task is shown to nobody else", () => {
+test("a companion's task is shown to nobody else", async () => {
   const { ctx, store } = fixture;
   area.connectOffice(ctx);
   store.tasks = [Object.assign(task({ workspaceId: "w" }), { companionBondId: "wen" })];
   store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
+  await ctx.save();
   const id = store.tasks[0]?.id ?? "";
   expect(() => ctx.companionOffice?.viewTask("other", id)).toThrow("找不到这位助手派发的任务。");
   void ctx.companionOffice?.viewTask("wen", id);

@@ -72,6 +72,8 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       const task = store.tasks.find(({ id, companionBondId }) => id === taskId && companionBondId === bondId);
       if (!task) throw new Error("找不到这位助手派发的任务。");
       store.workspaceId = task.workspaceId;
+      // The save queue tells the user of a failure.
+      ctx.save(store, "workspaceId").catch(() => {});
       Object.assign(ui, { page: "work", taskId, taskTab: "result" });
       ctx.go("office");
     },
