@@ -2,12 +2,12 @@ import type { ReactNode } from "react";
 import type { NovelRequest } from "../../contract/novel";
 import type { PlayConfig } from "../../contract/play";
 import { siteApi } from "../core/site-api";
+import { change, usePart } from "../core/store";
 import { DraftBox, focusDraft } from "./draft-box";
-import { addToDraft, change, type PlaySession } from "./play-session";
+import { addToDraft, type PlaySession } from "./play-session";
 import { sendTurn } from "./play-turns";
 import { ModelUsageNote } from "./play-widgets";
 import type { ReaderPreferences } from "./reader-settings";
-import { usePlay } from "./use-play";
 
 interface FootParts {
   session: PlaySession;
@@ -47,9 +47,9 @@ export function ChatFoot({ session, reader, config, onMemory }: FootParts) {
 const OWN_PLACES = ["存档", "读档", "更多", "mod"];
 
 function Toolbar({ session, reader, config, onMemory }: FootParts) {
-  const openId = usePlay(session, state => state.openId);
-  const isBusy = usePlay(session, state => !!state.work);
-  const memoryBoost = usePlay(session, state => state.memoryBoost);
+  const openId = usePart(session, state => state.openId);
+  const isBusy = usePart(session, state => !!state.work);
+  const memoryBoost = usePart(session, state => state.memoryBoost);
   const { toolbar, streaming, messageActions, commands } = reader.value;
   const own = config.quick_commands.filter(
     ({ command = "" }) => command.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
@@ -145,8 +145,8 @@ const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentPart
 
 /** One sentence about what has just been done, and one about what went wrong. */
 function Word({ session }: { session: PlaySession }) {
-  const info = usePlay(session, state => state.info);
-  const alert = usePlay(session, state => state.alert);
+  const info = usePart(session, state => state.info);
+  const alert = usePart(session, state => state.alert);
   return (
     <>
       {info && (

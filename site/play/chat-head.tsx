@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { setFullscreen } from "../core/reader-screen";
+import { change, usePart } from "../core/store";
 import { WorldIcon } from "../core/world-icon";
-import { change, chooseModel, chosenModel, type PlaySession } from "./play-session";
+import { chooseModel, chosenModel, type PlaySession } from "./play-session";
 import type { ReaderPreferences } from "./reader-settings";
-import { usePlay } from "./use-play";
 
 interface HeadParts {
   session: PlaySession;
@@ -23,8 +23,8 @@ interface HeadParts {
 /** What is set once an evening. */
 export function ChatHead(parts: HeadParts) {
   const { session, world, config, reader, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
-  const models = usePlay(session, state => state.models);
-  const model = usePlay(session, state => chosenModel(state)?.id ?? "");
+  const models = usePart(session, state => state.models);
+  const model = usePart(session, state => chosenModel(state)?.id ?? "");
   const { streaming } = reader.value;
   return (
     <header className="chat-head">

@@ -2,12 +2,12 @@ import { type ReactNode, useState } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { Dialog } from "../core/dialog";
+import { change, usePart } from "../core/store";
 import { exportCode, exportTranscript, importCode, importTranscript, previewTranscript } from "./play-edits";
-import { change, type PlaySession, setPreferences } from "./play-session";
+import { type PlaySession, setPreferences } from "./play-session";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
 import { Export, Import } from "./transcript-files";
-import { usePlay } from "./use-play";
 
 export interface SettingsParts {
   session: PlaySession;
@@ -74,8 +74,8 @@ export function ChatSettings(parts: SettingsParts) {
 const DEFAULT_ROUNDS = 6;
 
 function MemoryPage({ session, config }: SettingsParts) {
-  const rounds = usePlay(session, state => state.memoryRounds);
-  const boost = usePlay(session, state => state.memoryBoost);
+  const rounds = usePart(session, state => state.memoryRounds);
+  const boost = usePart(session, state => state.memoryBoost);
   const own = config.memory_limit || DEFAULT_ROUNDS;
   return (
     <>
@@ -116,7 +116,7 @@ const params = [
 ];
 
 function ParamsPage({ session, onClose }: SettingsParts) {
-  const chosen = usePlay(session, state => state.params);
+  const chosen = usePart(session, state => state.params);
   function set(key: string, text: string): void {
     const { [key]: _, ...others } = chosen;
     change(session, {
@@ -206,7 +206,7 @@ function StylePage({ session, reader, css, onCss, onClose }: SettingsParts) {
 const sizes = ["Ⅰ", "Ⅱ", "Ⅲ", "Ⅳ", "Ⅴ"];
 
 function PagePage({ session, reader, hasTools, onTools }: SettingsParts) {
-  const { fontSize, autoScroll, autoCopy } = usePlay(session, state => state.preferences);
+  const { fontSize, autoScroll, autoCopy } = usePart(session, state => state.preferences);
   return (
     <>
       <h3 className="ui-hidden">页面设置</h3>
@@ -248,7 +248,7 @@ function PagePage({ session, reader, hasTools, onTools }: SettingsParts) {
 }
 
 function ExportPage({ session, onClose }: SettingsParts) {
-  const openId = usePlay(session, state => state.openId);
+  const openId = usePart(session, state => state.openId);
   return (
     <>
       <h3 className="ui-hidden">导出记录</h3>
@@ -276,7 +276,7 @@ function ExportPage({ session, onClose }: SettingsParts) {
 function ImportPage({ session, onClose }: SettingsParts) {
   const [code, setCode] = useState("");
   const [isBusy, setBusy] = useState(false);
-  const alert = usePlay(session, state => state.alert);
+  const alert = usePart(session, state => state.alert);
   async function read(): Promise<void> {
     setBusy(true);
     const isOpen = await importCode(session, code.trim());

@@ -2,10 +2,10 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { ask } from "../core/ask";
+import { usePart } from "../core/store";
 import { WorldIcon } from "../core/world-icon";
 import { beginConversation, deleteConversation, openConversation } from "./conversations";
 import type { PlaySession } from "./play-session";
-import { usePlay } from "./use-play";
 
 interface SideParts {
   session: PlaySession;
@@ -21,8 +21,8 @@ interface SideParts {
 /** The other conversations with this world, and what the world is. */
 export function ConversationSide({ session, world, isOpen, onClose, onFold, onRate, onSearch }: SideParts) {
   const { place } = session;
-  const conversations = usePlay(session, state => state.conversations);
-  const openId = usePlay(session, state => state.openId);
+  const conversations = usePart(session, state => state.conversations);
+  const openId = usePart(session, state => state.openId);
   const [hasDetail, setDetail] = useState(false);
   const navigate = useNavigate();
 

@@ -10,6 +10,7 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import { describeRequestError, RequestFailure, siteApi } from "../core/site-api";
+import { change } from "../core/store";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-media";
 import {
@@ -24,7 +25,6 @@ import {
   remember,
 } from "./play-place";
 import {
-  change,
   endTask,
   newState,
   type PlaySession,

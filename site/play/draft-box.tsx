@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect } from "react";
+import { usePart } from "../core/store";
 import { type PlaySession, setDraft } from "./play-session";
 import { sendTurn, stopReply } from "./play-turns";
-import { usePlay } from "./use-play";
 
 const FIELD = "l-draft";
 
@@ -9,9 +9,9 @@ export const focusDraft = (): void => document.getElementById(FIELD)?.focus();
 
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
 export function DraftBox({ session }: { session: PlaySession }) {
-  const draft = usePlay(session, state => state.draft);
-  const work = usePlay(session, state => state.work);
-  const isOpen = usePlay(session, state => state.opening.state === "ready");
+  const draft = usePart(session, state => state.draft);
+  const work = usePart(session, state => state.work);
+  const isOpen = usePart(session, state => state.opening.state === "ready");
   useEffect(() => {
     if (isOpen && document.activeElement === document.body) focusDraft();
   }, [isOpen]);

@@ -5,6 +5,7 @@ import type { FormField } from "../../contract/site-config";
 import { copy } from "../core/copy";
 import { OwnFrame } from "../core/own-frame";
 import { buildFormFrame } from "../core/pre-chat-document";
+import { change, usePart } from "../core/store";
 import { focusDraft } from "./draft-box";
 import {
   fieldLook,
@@ -15,8 +16,7 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
-import { change, endIntro, type PlaySession, sameView, setDraft } from "./play-session";
-import { usePlay } from "./use-play";
+import { endIntro, type PlaySession, sameView, setDraft } from "./play-session";
 
 interface IntroParts {
   session: PlaySession;
@@ -90,8 +90,8 @@ function askForm(frame: HTMLIFrameElement | null): Promise<Record<string, unknow
 const SAID_MS = 720;
 
 function CharacterSheet({ session }: { session: PlaySession }) {
-  const fields = usePlay(session, state => state.fields);
-  const values = usePlay(session, state => state.values);
+  const fields = usePart(session, state => state.fields);
+  const values = usePart(session, state => state.values);
   const [done, setDone] = useState("");
 
   async function take(): Promise<void> {

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
+import { change, usePart } from "../core/store";
 import { focusDraft } from "./draft-box";
 import { saveEdit } from "./play-edits";
-import { change, type PlaySession } from "./play-session";
-import { usePlay } from "./use-play";
+import type { PlaySession } from "./play-session";
 
 interface EditorParts {
   session: PlaySession;
@@ -12,7 +12,7 @@ interface EditorParts {
 
 /** A sheet in place of the message that is being rewritten. */
 export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
-  const editing = usePlay(session, state => state.editing);
+  const editing = usePart(session, state => state.editing);
   const [before] = useState(editing?.text);
   const isChanged = editing?.text !== before;
   useEffect(() => giveFocusBack, []);

@@ -1,5 +1,6 @@
 import { createContext, memo, type RefObject, use, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PlayConfig } from "../../contract/play";
+import { usePart } from "../core/store";
 import { ArrivingReply } from "./arriving-reply";
 import { loadOlder, openConversation } from "./conversations";
 import { IntroStep } from "./intro-step";
@@ -11,7 +12,6 @@ import type { PlaySession } from "./play-session";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
-import { usePlay } from "./use-play";
 import { WorldArrival } from "./world-arrival";
 
 interface ListParts extends Pick<MessageParts, "session" | "hasTools" | "onOpen"> {
@@ -28,15 +28,15 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const list = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
   const [nearness] = useState(() => createNearness(() => list.current));
-  const messages = usePlay(session, state => state.messages);
-  const texts = usePlay(session, state => state.texts);
-  const hasOlder = usePlay(session, state => state.hasOlder);
-  const opening = usePlay(session, state => state.opening);
-  const world = usePlay(session, state => state.world);
-  const work = usePlay(session, state => state.work);
-  const unfinished = usePlay(session, state => state.unfinished);
-  const introDone = usePlay(session, state => state.introDone);
-  const showIntro = usePlay(session, state => state.showIntro);
+  const messages = usePart(session, state => state.messages);
+  const texts = usePart(session, state => state.texts);
+  const hasOlder = usePart(session, state => state.hasOlder);
+  const opening = usePart(session, state => state.opening);
+  const world = usePart(session, state => state.world);
+  const work = usePart(session, state => state.work);
+  const unfinished = usePart(session, state => state.unfinished);
+  const introDone = usePart(session, state => state.introDone);
+  const showIntro = usePart(session, state => state.showIntro);
   const follow = usePlace(session, list, room, messages[0]?.id);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
@@ -92,7 +92,7 @@ const Message = memo(function Message({ cgImages, isNearAtFirst, ...parts }: Mes
   const nearness = use(NearnessContext);
   const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
   const hits = useState(false);
-  const isEditing = usePlay(session, state => state.editing?.id === row.id);
+  const isEditing = usePart(session, state => state.editing?.id === row.id);
   useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
   const isDrawn = !height || isEditing;
   return (
@@ -138,7 +138,7 @@ function usePlace(
   room: RefObject<HTMLDivElement | null>,
   first = "",
 ): () => void {
-  const landing = usePlay(session, state => state.landing);
+  const landing = usePart(session, state => state.landing);
   const landed = useRef<typeof landing>(null);
   const isFollowing = useRef(false);
   const before = useRef({ first, top: 0 });

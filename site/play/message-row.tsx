@@ -4,6 +4,7 @@ import { pictureAddress } from "../../src/kit/picture-address";
 import { ask } from "../core/ask";
 import { copy } from "../core/copy";
 import { hasHtmlTags } from "../core/rich-message";
+import { change, usePart } from "../core/store";
 import { placeMedia } from "./conversations";
 import { type DisplayTexts, matchCgImages } from "./display-text";
 import { MessageEditor } from "./message-editor";
@@ -11,9 +12,8 @@ import { Controls, Images } from "./message-media";
 import { MessageText } from "./message-text";
 import { branchFrom, deleteMessage, editMessage } from "./play-edits";
 import { placeFields } from "./play-place";
-import { change, type PlaySession } from "./play-session";
+import type { PlaySession } from "./play-session";
 import { PENDING, refreshReply, sendTurn } from "./play-turns";
-import { usePlay } from "./use-play";
 
 export interface MessageParts {
   session: PlaySession;
@@ -37,8 +37,8 @@ export const ActionMessage = memo(function ActionMessage(parts: MessageParts) {
   const { session, row, texts, isLast, hasTools, onOpen } = parts;
   const { id, query, images, plain_text, created_at } = row;
   const { isPreview } = session.place;
-  const isEditing = usePlay(session, state => state.editing?.id === id);
-  const isBusy = usePlay(session, state => !!state.work);
+  const isEditing = usePart(session, state => state.editing?.id === id);
+  const isBusy = usePart(session, state => !!state.work);
   if (isEditing) return <MessageEditor session={session} rows={2} saveLabel={isLast ? "保存" : "保存为新分支"} />;
   return (
     <>
@@ -93,9 +93,9 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
   const { session, row, texts, isLast, hasTools, onOpen } = parts;
   const { id, answer, plain_text, parent_id, refreshable, model, created_at } = row;
   const { isPreview } = session.place;
-  const isEditing = usePlay(session, state => state.editing?.id === id);
-  const isBusy = usePlay(session, state => !!state.work);
-  const note = usePlay(session, state => (state.refreshed?.id === id ? state.refreshed : null));
+  const isEditing = usePart(session, state => state.editing?.id === id);
+  const isBusy = usePart(session, state => !!state.work);
+  const note = usePart(session, state => (state.refreshed?.id === id ? state.refreshed : null));
   const pictures = useMemo(() => matchCgImages(cgImages, answer).chat, [cgImages, answer]);
   if (isEditing) return <MessageEditor session={session} rows={3} saveLabel="保存" />;
   return (

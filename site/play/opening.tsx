@@ -1,10 +1,10 @@
 import type { PlayConfig } from "../../contract/play";
+import { usePart } from "../core/store";
 import type { DisplayTexts } from "./display-text";
 import { MessageText } from "./message-text";
 import type { PlaySession } from "./play-session";
 import { sendTurn } from "./play-turns";
 import { Suggestions } from "./suggestions";
-import { usePlay } from "./use-play";
 
 interface OpeningParts {
   session: PlaySession;
@@ -16,7 +16,7 @@ const RANDOM = 2;
 
 /** What stands on the page before the first message: how the story begins, and what could be said to it. */
 export function Opening({ session, config, texts }: OpeningParts) {
-  const isOpen = usePlay(session, state => !!state.openId);
+  const isOpen = usePart(session, state => !!state.openId);
   const { opening_statement, preset_chats, preset_type, suggested_questions } = config;
   return (
     <section className="l-opening">

@@ -2,10 +2,11 @@ import { useEffect, useState } from "react";
 import { Dialog } from "../core/dialog";
 import { useSession } from "../core/session";
 import { describeRequestError, siteApi } from "../core/site-api";
+import { change } from "../core/store";
 import { WidgetRuntime } from "../core/widget-runtime";
 import { focusDraft } from "./draft-box";
 import { placeFields } from "./play-place";
-import { addToDraft, change, type PlaySession } from "./play-session";
+import { addToDraft, type PlaySession } from "./play-session";
 
 interface DialogParts {
   session: PlaySession;

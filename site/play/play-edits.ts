@@ -1,9 +1,10 @@
 import type { Conversation, EditAnswer, EditRequest, MessageRow, TranscriptPreview } from "../../contract/play";
 import { copy } from "../core/copy";
 import { describeRequestError, siteApi } from "../core/site-api";
+import { change } from "../core/store";
 import { listConversations, openConversation, reloadMessages } from "./conversations";
 import { placeFields } from "./play-place";
-import { change, chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
+import { chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
 import { PENDING, withSuggestions } from "./play-turns";
 
 export const editMessage = (session: PlaySession, { id, query, answer }: MessageRow): void =>

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
+import { usePart } from "../core/store";
 import { beginVisit } from "./conversations";
 import { type PlayPlace, readPlace } from "./play-place";
 import { createSession, setDraft } from "./play-session";
 import { StoryPlayView } from "./story-play-view";
-import { usePlay } from "./use-play";
 
 /** The page of one world, at "/play/" and the world's id. */
 export function PlayPage() {
@@ -16,9 +16,9 @@ export function PlayPage() {
 
 function Visit({ place, words }: { place: PlayPlace; words: string }) {
   const [session] = useState(() => createSession(place));
-  const world = usePlay(session, state => state.world);
-  const alert = usePlay(session, state => state.alert);
-  const isDraftOnly = usePlay(session, state => state.isDraftOnly);
+  const world = usePart(session, state => state.world);
+  const alert = usePart(session, state => state.alert);
+  const isDraftOnly = usePart(session, state => state.isDraftOnly);
   const navigate = useNavigate();
   useEffect(() => beginVisit(session), [session]);
   useEffect(() => {

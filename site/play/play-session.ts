@@ -1,15 +1,14 @@
 import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { siteApi } from "../core/site-api";
+import { change, type Store } from "../core/store";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-media";
 import { draftKey, introKey, modelKey, type PlayPlace, remember } from "./play-place";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
-export interface PlaySession {
+export interface PlaySession extends Store<PlayState> {
   readonly place: PlayPlace;
-  state: PlayState;
-  readonly listeners: Set<() => void>;
   /** Another record each time the page starts anew; an answer for an earlier one is dropped. */
   visit: object;
   /** The reply that is being written. */
@@ -153,11 +152,6 @@ export const createSession = (place: PlayPlace): PlaySession => ({
   attempts: new Map(),
   isStreamed: true,
 });
-
-export function change(session: PlaySession, fields: Partial<PlayState>): void {
-  session.state = { ...session.state, ...fields };
-  for (const listener of session.listeners) listener();
-}
 
 /** Tells later whether the page still shows what it shows now. What was asked for another view is dropped. */
 export function sameView(session: PlaySession): () => boolean {

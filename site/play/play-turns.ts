@@ -9,11 +9,11 @@ import type {
 } from "../../contract/play";
 import { copy } from "../core/copy";
 import { describeRequestError, siteApi, streamPost } from "../core/site-api";
+import { change } from "../core/store";
 import { getMessages, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-media";
 import { draftKey, placeFields, remember } from "./play-place";
 import {
-  change,
   chosenModel,
   endIntro,
   type PlaySession,

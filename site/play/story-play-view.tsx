@@ -2,6 +2,7 @@ import { type CSSProperties, useEffect, useEffectEvent, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { useFullscreen } from "../core/reader-screen";
+import { change, usePart } from "../core/store";
 import { worldStyleVars } from "../core/world-palette";
 import { ChatFoot } from "./chat-foot";
 import { ChatHead } from "./chat-head";
@@ -12,12 +13,11 @@ import { matchCgImages } from "./display-text";
 import { MessageList } from "./message-list";
 import { CostDialog, RatingDialog, ViolationDialog, WidgetDialog } from "./play-dialogs";
 import { recall, remember } from "./play-place";
-import { change, type PlaySession } from "./play-session";
+import type { PlaySession } from "./play-session";
 import { PrivatePreviewBanner } from "./play-widgets";
 import { useSettings } from "./reader-settings";
 import { SessionSearch, useSearchKey } from "./session-search";
 import { Memory } from "./story-memory";
-import { usePlay } from "./use-play";
 import "./play.css";
 
 const SIDE_KEY = "bm_play_side";
@@ -32,14 +32,14 @@ type OpenDialog =
 export function StoryPlayView({ session, world }: { session: PlaySession; world: WorldApp }) {
   const reader = useSettings(session.place.id);
   const isFull = useFullscreen();
-  const config = usePlay(session, state => state.config);
-  const openId = usePlay(session, state => state.openId);
-  const fontSize = usePlay(session, state => state.preferences.fontSize);
+  const config = usePart(session, state => state.config);
+  const openId = usePart(session, state => state.openId);
+  const fontSize = usePart(session, state => state.preferences.fontSize);
   const [isFolded, setFolded] = useState(() => recall(SIDE_KEY) === "1");
   const [isSideOpen, setSideOpen] = useState(false);
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
   const [section, setSection] = useState<Section>(session.place.isPreview ? "params" : "memory");
-  const violation = usePlay(session, state => state.violation);
+  const violation = usePart(session, state => state.violation);
   const [hasTools, setTools] = useState(true);
   /** The reader's own sheet while it is being written. */
   const [css, setCss] = useState<string | null>(null);
@@ -162,8 +162,8 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
  * else that of the world.
  */
 function usePictures(session: PlaySession, config: PlayConfig | null): Record<string, string> | null {
-  const backdrop = usePlay(session, state => state.backdrop);
-  const reply = usePlay(session, state => state.messages.findLast(row => !row.query)?.answer ?? "");
+  const backdrop = usePart(session, state => state.backdrop);
+  const reply = usePart(session, state => state.messages.findLast(row => !row.query)?.answer ?? "");
   if (!config) return null;
   const own = backdrop && `/__scene-image?${new URLSearchParams(backdrop)}`;
   const scene = own || matchCgImages(config.cg_images, reply).bg;
