@@ -150,20 +150,28 @@ async function typeLetters(page: Page): Promise<{ ours: number; bare: number }> 
   return { ours: median(times.page), bare: median(times.alone) };
 }
 
-/** From a piece's being written until it is on the page, and for a whole turn. */
+/** From a piece's being written until it can be read on the page, and from sending an action until the turn is over. */
 async function playTurns(page: Page): Promise<{ piece: number; turn: number }> {
+  await page.waitForSelector(".wr-draft textarea:enabled");
   const times = await page.evaluate(async rounds => {
     const times: { piece: number; turn: number }[] = [];
+    const field = document.querySelector<HTMLTextAreaElement>(".wr-draft textarea");
+    const latest = () => [...document.querySelectorAll(".msg.bot .bubble")].at(-1)?.textContent ?? "";
+    const frame = () => new Promise(requestAnimationFrame);
     for (let round = 0; round < rounds; round++) {
+      field?.focus();
+      document.execCommand("insertText", false, "看");
+      await frame();
+      const sentAt = Date.now();
       const started = performance.now();
-      let piece = Number.NaN;
-      const body = JSON.stringify({ conversation_id: "long", query: "看" });
-      const reply = await fetch("/api/apps/chat-messages", { method: "POST", body });
-      const reader = reply.body?.pipeThrough(new TextDecoderStream()).getReader();
-      for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
-        const written = /"delta":"(\d+);/.exec(part.value)?.[1];
-        if (written && Number.isNaN(piece)) piece = Date.now() - Number(written);
+      field?.form?.requestSubmit();
+      let written = 0;
+      while (written < sentAt) {
+        await frame();
+        written = Number(/(\d{13});/.exec(latest())?.[1] ?? 0);
       }
+      const piece = Date.now() - written;
+      while (document.querySelector(".wr-draft .ui-tide")) await frame();
       times.push({ piece, turn: performance.now() - started });
     }
     return times;

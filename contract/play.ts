@@ -95,6 +95,8 @@ export interface MessagesAnswer {
   items: MessageRow[];
   /** There are older messages than these. */
   more: boolean;
+  /** The story begins with the opening statement of its settings, which is no message. */
+  has_statement: boolean;
   /** The picture behind the story, also when its message isn't among the items. */
   backdrop: { message: string; item: string } | null;
 }
@@ -123,6 +125,8 @@ export interface MessageRow {
   edited?: boolean;
   /** Of a reply: it can be written anew. */
   refreshable?: boolean;
+  /** Of a reply: a model wrote it. */
+  generated?: boolean;
   /** Of a reply: the pictures placed into it. */
   illustrations?: { id: string; name: string }[];
   /** Of a reply: id of its picture that lies behind the whole story, or an empty text. */
@@ -180,7 +184,7 @@ export interface TurnEnd {
 
 export interface RefreshEnd extends TurnEnd {
   refresh_status: RefreshStatus;
-  refresh_meta: { world_hits: WorldHit[]; model: string; inputs: Record<string, string> };
+  refresh_meta: { world_hits: WorldHit[]; model: string; inputs: Record<string, string>; generated: boolean };
 }
 
 export interface FailedEnd {

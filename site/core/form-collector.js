@@ -7,6 +7,13 @@
     if (source === parent && data?.type === "lxy-form-collect") tell({ type: "lxy-form-values", data: collect() });
   });
 
+  // Without a script of its own a form would hand its answers to nobody. By now the author's script has had its turn.
+  addEventListener("submit", event => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    tell({ type: "lxy-form", data: collect() });
+  });
+
   addEventListener("DOMContentLoaded", () => {
     const report = () => tell({ type: "lxy-form-height", height: document.documentElement.offsetHeight });
     new ResizeObserver(report).observe(document.documentElement);
@@ -15,8 +22,8 @@
   function collect() {
     /** @type {Record<string, unknown>} */
     const values = {};
-    for (const field of document.querySelectorAll("[data-key], :is(input, select, textarea)[id]")) {
-      const key = field.getAttribute("data-key") || field.id;
+    for (const field of document.querySelectorAll("[data-key], :is(input, select, textarea):is([id], [name])")) {
+      const key = field.getAttribute("data-key") || field.id || (field.getAttribute("name") ?? "");
       const value = answerOf(field);
       if (value !== undefined) values[key] = value;
     }

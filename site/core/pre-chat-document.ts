@@ -1,10 +1,11 @@
+import { widgetStyle } from "../../src/kit/widget-style";
 import collector from "./form-collector.js?raw";
 
 /** The document of an author's form, of which any part may be missing. */
 export const buildPreChatDocument = (html = "", css = "", script = ""): string => written(page(html, css, script));
 
-/** Without a ground of its own the form stands on that of the page. */
-const BASE = ":root{color-scheme:dark;color:#ece5d6;font:16px/1.7 system-ui,sans-serif}";
+/** Without a ground of its own the form stands on that of the page, and its lines begin where those of the story do. */
+const BASE = `${widgetStyle}\n:where(body){padding-inline:clamp(2px,(100% - 612px)/2,38px);background:none}`;
 
 /** The same, with what tells the play page how high the form is and what was entered. The frame keeps pages apart. */
 export function buildFormFrame(html = "", css = "", script = ""): string {

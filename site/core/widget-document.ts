@@ -1,3 +1,4 @@
+import { widgetStyle } from "../../src/kit/widget-style";
 import widgetStart from "./widget-start.js?raw";
 
 /** What a widget keeps: its own storage, as texts. */
@@ -36,12 +37,6 @@ const policy = [
   "connect-src 'none'; form-action 'none'; base-uri 'none'; frame-src 'none'; object-src 'none'",
 ].join("; ");
 
-const baseStyle = `:root{color-scheme:dark light}
-body{margin:12px;font-family:system-ui,sans-serif;overflow-wrap:anywhere}
-*,*::before,*::after{box-sizing:border-box}
-button,input,textarea,select{max-width:100%}
-:focus-visible{outline:2px solid #97c5c7;outline-offset:2px}`;
-
 /** The complete document of a widget, without anything that could reach out of its frame. */
 export function buildWidgetDocument(text: string, configuration: { channel: string; state: WidgetState }): string {
   const { html, css, js } = splitFencedCode(text);
@@ -58,9 +53,9 @@ export function buildWidgetDocument(text: string, configuration: { channel: stri
     make("meta", { charset: "utf-8" }),
     make("meta", { name: "viewport", content: "width=device-width, initial-scale=1" }),
     make("meta", { "http-equiv": "Content-Security-Policy", content: policy }),
+    make("style", {}, widgetStyle),
     make("script", {}, `(${widgetStart})(${JSON.stringify(configuration).replaceAll("<", "\\u003c")})`),
   );
-  page.head.append(make("style", {}, baseStyle));
   if (css) page.head.append(make("style", {}, css));
   // Where a page of frames was, there is no body left. A script ends at its first end tag, also inside a text.
   if (js) (page.body ?? page.documentElement).append(make("script", {}, js.replace(/<\/(?=script)/gi, "<\\/")));

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
-import { isRecord, textOf } from "../../contract/loose-values";
+import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { ask } from "./ask";
 import { copy } from "./copy";
 import { OwnFrame } from "./own-frame";
@@ -58,6 +58,7 @@ function Running({ html, storageKey, opening, onApply, onClose, onReset }: Runni
   const [status, setStatus] = useState(opening);
   const [failure, setFailure] = useState("");
   const [result, setResult] = useState("");
+  const [height, setHeight] = useState<number>();
   // Going, the widget's last messages are read before its state is written.
   useWidgetMessages(frame, channel, data => acts.get(data.action)?.(data));
   const store = useStateStore(storageKey, () => setStatus("本机存储已满，关闭后可能无法恢复。"));
@@ -84,6 +85,7 @@ function Running({ html, storageKey, opening, onApply, onClose, onReset }: Runni
     ["apply", data => offer(data, "结果已准备好，请点击「填入消息」确认使用。")],
     ["notice", ({ message }) => setStatus(textOf(message).slice(0, 200))],
     ["error", ({ message }) => setFailure((textOf(message) || "组件未完成这次操作").slice(0, 240))],
+    ["size", data => setHeight(Math.ceil(numberOf(data.height)) || undefined)],
     ["close", () => onClose()],
   ]);
 
@@ -91,7 +93,7 @@ function Running({ html, storageKey, opening, onApply, onClose, onReset }: Runni
     (await isCopied(result)) ? setStatus("结果已复制。") : setFailure("浏览器暂不允许复制，可以使用「填入消息」。");
 
   return (
-    <div className="l-widget">
+    <div className="l-widget" style={{ "--content": height && `${height}px` } as React.CSSProperties}>
       <div className="l-widget-head">
         <p role="status">{status}</p>
         <button type="button" className="wr-btn text small" onClick={() => void onReset(store.forget)}>

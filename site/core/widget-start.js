@@ -109,5 +109,16 @@ function startWidget({ channel, state }) {
     event.preventDefault();
     send("close");
   });
-  addEventListener("DOMContentLoaded", () => send("ready"));
+  addEventListener("DOMContentLoaded", () => {
+    send("ready");
+    // The frame becomes as high as its page, within the room that there is.
+    const page = document.documentElement;
+    const sendSize = () => {
+      const isCut = page.scrollHeight > page.clientHeight;
+      send("size", { height: isCut ? page.scrollHeight : page.getBoundingClientRect().height });
+    };
+    const sizes = new ResizeObserver(sendSize);
+    sizes.observe(page);
+    if (document.body) sizes.observe(document.body);
+  });
 }

@@ -232,9 +232,10 @@ async function showable(texts: DisplayTexts, rows: MessageRow[]): Promise<void> 
   await Promise.race([Promise.all(slow), new Promise(done => setTimeout(done, LONGEST_WAIT_MS))]);
 }
 
-const shownMessages = ({ items, more, backdrop }: MessagesAnswer): Partial<PlayState> => ({
+const shownMessages = ({ items, more, has_statement, backdrop }: MessagesAnswer): Partial<PlayState> => ({
   messages: items,
   hasOlder: more,
+  hasStatement: has_statement,
   backdrop,
 });
 

@@ -39,7 +39,8 @@ function AuthorForm({ session, config }: IntroParts) {
   const receive = useEffectEvent((data: unknown) => {
     const message = readFormMessage(data);
     if (message?.type === "lxy-form-height") setHeight(message.height);
-    if (message?.type !== "lxy-form") return;
+    // A form can answer a press of its button twice: by its own script, and as forms do.
+    if (message?.type !== "lxy-form" || session.state.introDone) return;
     const text = formText(message.data);
     change(session, { values: message.data, alert: "" });
     if (text) setDraft(session, text);

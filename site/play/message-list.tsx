@@ -31,6 +31,7 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const messages = usePart(session, state => state.messages);
   const texts = usePart(session, state => state.texts);
   const hasOlder = usePart(session, state => state.hasOlder);
+  const hasStatement = usePart(session, state => state.hasStatement);
   const opening = usePart(session, state => state.opening);
   const world = usePart(session, state => state.world);
   const work = usePart(session, state => state.work);
@@ -49,7 +50,9 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
       <NearnessContext value={nearness}>
         {isEmpty && world && <WorldArrival app={world} />}
         {!introDone && (isEmpty || showIntro) && <IntroStep session={session} config={config} />}
-        {isEmpty && !work && <Opening session={session} config={config} texts={texts} />}
+        {(isEmpty ? !work : hasStatement && !hasOlder && messages.length > 0) && (
+          <Opening {...{ session, config, texts }} hasBegun={!isEmpty} />
+        )}
         {opening.state === "failed" && <Unopened session={session} message={opening.message} />}
         {hasOlder && <OlderMessages session={session} first={messages[0]?.id} />}
         {messages.map((row, index) => (

@@ -119,7 +119,7 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
       <div className="meta">
         <div className="l-log">
           <Hour time={created_at} />
-          <span>🤖 AI 生成</span>
+          {row.generated && <span>🤖 AI 生成</span>}
           {model && <span translate="no">{model.split("-")[0]}</span>}
           <span>本机会话</span>
         </div>

@@ -10,13 +10,15 @@ interface OpeningParts {
   session: PlaySession;
   config: PlayConfig;
   texts: DisplayTexts;
+  /** The player has answered. What the story begins with stays. */
+  hasBegun: boolean;
 }
 
 const RANDOM = 2;
 
 /** What stands on the page before the first message: how the story begins, and what could be said to it. */
-export function Opening({ session, config, texts }: OpeningParts) {
-  const isOpen = usePart(session, state => !!state.openId);
+export function Opening({ session, config, texts, hasBegun }: OpeningParts) {
+  const canAnswer = usePart(session, state => !!state.openId) && !hasBegun;
   const { opening_statement, preset_chats, preset_type, suggested_questions } = config;
   return (
     <section className="l-opening">
@@ -25,7 +27,7 @@ export function Opening({ session, config, texts }: OpeningParts) {
       ) : (
         <p className="l-muted">点击左侧「新对话」开始吧～</p>
       )}
-      {isOpen && preset_chats.length > 0 && (
+      {canAnswer && preset_chats.length > 0 && (
         <>
           <h3>💬 选择一段开场白</h3>
           {preset_type === RANDOM ? (
@@ -37,7 +39,7 @@ export function Opening({ session, config, texts }: OpeningParts) {
           )}
         </>
       )}
-      {isOpen && suggested_questions.length > 0 && (
+      {canAnswer && suggested_questions.length > 0 && (
         <>
           <h3>💡 你还可以问</h3>
           <Suggestions session={session} texts={suggested_questions} />

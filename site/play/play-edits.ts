@@ -5,7 +5,7 @@ import { change } from "../core/store";
 import { listConversations, openConversation, reloadMessages } from "./conversations";
 import { placeFields } from "./play-place";
 import { chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
-import { PENDING, withSuggestions } from "./play-turns";
+import { addNotes, PENDING, withSuggestions } from "./play-turns";
 
 export const editMessage = (session: PlaySession, { id, query, answer }: MessageRow): void =>
   change(session, { editing: { id, kind: query ? "query" : "answer", text: query || answer, isSaving: false } });
@@ -29,6 +29,7 @@ export async function saveEdit(session: PlaySession): Promise<void> {
     else if (holds()) {
       showEdit(session, editing, answer.refreshed);
       change(session, { config: withSuggestions(session.state.config, answer) });
+      if (answer.refreshed) void addNotes(session).catch(() => {});
     }
   } catch (error) {
     if (!holds()) return;

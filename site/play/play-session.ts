@@ -47,6 +47,8 @@ export interface PlayState {
   opening: Opening;
   messages: MessageRow[];
   hasOlder: boolean;
+  /** The opening statement stands before the first message. */
+  hasStatement: boolean;
   /** The picture behind the story, and the message that brought it. */
   backdrop: MessagesAnswer["backdrop"];
   /** Where the messages are to stand. Each new record moves them once. */
@@ -121,6 +123,7 @@ export const newState: PlayState = {
   opening: { state: "none" },
   messages: [],
   hasOlder: false,
+  hasStatement: false,
   backdrop: null,
   landing: null,
   draft: "",

@@ -220,7 +220,7 @@ function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void
 }
 
 /** The end of a reply doesn't say who wrote it, nor what the world remembered for it; the stored rows do. */
-async function addNotes(session: PlaySession): Promise<void> {
+export async function addNotes(session: PlaySession): Promise<void> {
   const holds = sameView(session);
   const { items } = await getMessages(session, { turns: 1 });
   if (!holds()) return;

@@ -153,6 +153,7 @@ export function turnRows(
       query: "",
       answer,
       refreshable: !!query,
+      generated: !!query,
       illustrations: [],
       backdrop: "",
     });

@@ -127,7 +127,7 @@ function latestMessages(record: Record, { conversation_id, turns, before }: Mess
   const rows = record.messages.get(conversation_id) ?? [];
   const end = before ? rows.findIndex(row => row.id === before) : rows.length;
   const start = turns ? Math.max(0, end - 2 * Number(turns)) : 0;
-  return { items: rows.slice(start, end), more: start > 0, backdrop: null };
+  return { items: rows.slice(start, end), more: start > 0, has_statement: !rows[0]?.answer, backdrop: null };
 }
 
 /** An action that contains "失败" fails, so that pages can show it. */

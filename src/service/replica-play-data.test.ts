@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Book, Save } from "../../contract/library";
+import type { Book, Save, Turn } from "../../contract/library";
 import { smallBook, smallSave } from "../story/fixtures";
 import { configView, findMessage, localMedia, messageId, messageRows, replyText } from "./replica-play-data";
 
@@ -46,6 +46,27 @@ test("a deleted action leaves its reply behind", () => {
   expect(rows).toMatchObject([
     { parent_id: null, refreshable: false, illustrations: [{ id: "p", name: "灯塔" }], backdrop: "" },
   ]);
+});
+
+test("what an author or a player wrote doesn't count as a model's", () => {
+  const turns: Partial<Turn>[] = [
+    { text: "雾" },
+    { text: "灯", kind: "story", replicaRefreshStatus: "authored_variant" },
+    { text: "灯", kind: "story", replicaRefreshStatus: "generated" },
+    { text: "船", kind: "handwritten" },
+    { text: "海", kind: "model" },
+  ];
+  const replies = messageRows(smallSave(turns)).filter(row => row.answer);
+  expect(replies.map(row => row.generated)).toEqual([false, false, true, false, true]);
+});
+
+test("a conversation shows the opening that it began with, and a gap where it speaks of somebody unknown", () => {
+  const fields = [{ id: "f", label: "姓名", sourceKey: "name" }];
+  const book = smallBook({ identityFields: fields });
+  const save = smallSave(["{{name}}，风暴来了。"], { book });
+  expect(configView(book, save).opening_statement).toBe("……，风暴来了。");
+  save.identityFields = [{ id: "f", label: "姓名", value: "林舟" }];
+  expect(configView(book, save).opening_statement).toBe("林舟，风暴来了。");
 });
 
 const png = "data:image/png;base64,AAAA";

@@ -3,7 +3,7 @@ import { textOf } from "../../contract/loose-values";
 import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField, WorkConfig } from "../../contract/site-config";
 import { siteConfig } from "../story/site-story";
-import { availableChoices, choicesAt, nodeAt, openingOf } from "../story/world-engine";
+import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
 import { sceneEnded } from "../story/world-scene";
 
 /** What the play page reads, made from the library's books and saves with each request. Nothing here changes them. */
@@ -47,7 +47,7 @@ export function configView(book: Book, save?: Save): PlayConfig {
   const extraSteps = countExtraSteps(own);
   return {
     ...own,
-    opening_statement: own.opening_statement || openingOf(book)?.text || book.summary || book.title,
+    opening_statement: readableOpening(openingText(book, own, save), book, save?.identityFields),
     suggested_questions: own.suggested_questions ?? book.suggestedActions ?? [],
     ...(isScripted(book) && { suggested_questions: openLabels(book, save), suggest_after_answer: true }),
     pre_chat_form: config ? (config.pre_chat_form ?? []) : identityForm(book),
@@ -65,6 +65,14 @@ export function configView(book: Book, save?: Save): PlayConfig {
     workflow_billing: { enabled: extraSteps > 0, extra_steps: extraSteps, covered_by_free_reply: false },
   };
 }
+
+/** A save can have begun with another opening than its book does. */
+const openingText = (book: Book, own: WorkConfig, save?: Save): string =>
+  own.opening_statement || save?.turns[0]?.text || openingOf(book)?.text || book.summary || book.title;
+
+/** The page's own opening statement begins the story: there is no greeting, and no transcript with a beginning of its own. */
+export const beginsWithStatement = ({ replicaOpening, turns }: Save): boolean =>
+  replicaOpening === "" && !turns[0]?.replicaHideAnswer && turns[1]?.kind !== "import";
 
 const isScripted = (book: Book): boolean => book.nodes.some(node => node.choices?.length);
 
@@ -167,6 +175,10 @@ export const tellingOf = ({ replicaOpening, turns }: Save, index: number): strin
 export const canRefreshReply = (turn: Turn, index: number): boolean =>
   index > 0 && turn.action !== "" && turn.text !== "" && !turn.replicaHideQuery && !turn.replicaHideAnswer;
 
+/** Authors and players write replies too. Who wrote those of a transcript isn't known; their file says that it was a model. */
+export const isGenerated = ({ kind, replicaRefreshStatus: refreshed }: Turn): boolean =>
+  kind === "model" || kind === "import" || refreshed === "generated" || refreshed === "same_result";
+
 /** The messages of the turns from one place up to another. */
 export function messageRows(save: Save, from = 0, to = save.turns.length): MessageRow[] {
   return save.turns.slice(from, to).flatMap((turn, offset) => rowsOf(save, turn, from + offset));
@@ -209,6 +221,7 @@ function rowsOf(save: Save, turn: Turn, index: number): MessageRow[] {
       answer,
       ...(turn.replicaEditedAnswer && { edited: true }),
       refreshable: canRefreshReply(turn, index),
+      generated: isGenerated(turn),
       ...picturePlacement(turn),
     });
   return rows;

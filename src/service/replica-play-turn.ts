@@ -20,7 +20,15 @@ import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory"
 import { clamp, type StoryPreferences, siteConfig } from "../story/site-story";
 import { advance, extend, generateStory, stamp } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
-import { canRefreshReply, localMedia, messageId, replyText, sentText, turnSuggestions } from "./replica-play-data";
+import {
+  canRefreshReply,
+  isGenerated,
+  localMedia,
+  messageId,
+  replyText,
+  sentText,
+  turnSuggestions,
+} from "./replica-play-data";
 import { refineMemory, refineRelationships, runTurn, stopMemory, stopTurnRelationships } from "./replica-play-jobs";
 import {
   chosenSave,
@@ -120,6 +128,7 @@ const refreshData = (save: Save, turn: Turn, index: number, status: RefreshStatu
     world_hits: turn.replicaHits ?? [],
     model: turn.replicaModel || "",
     inputs: turn.replicaInputs ?? {},
+    generated: isGenerated(turn),
   },
 });
 

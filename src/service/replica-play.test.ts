@@ -57,14 +57,18 @@ test("the shelf's latest edition is played, and one that has left it from its sa
 
 test("a new conversation greets the player, or leaves the opening to the page", async () => {
   const greeted: Partial<Book> = { siteConfig: { ai_opening_statements: " 来了？\r\n\n" } };
-  for (const [book, texts] of [
-    [{}, []],
-    [greeted, ["来了？\n\n1. 上船"]],
+  for (const [book, texts, hasStatement] of [
+    [{}, [], true],
+    [greeted, ["来了？\n\n1. 上船"], false],
   ] as const) {
     const window = playWindow({ books: [smallBook(book)] });
     const { id, intro_done } = await window.post<Conversation>("/apps/conversations");
-    const { items } = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
-    expect([items.map(({ answer }) => answer), intro_done]).toEqual([texts, false]);
+    const answer = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
+    expect([answer.items.map(row => row.answer), answer.has_statement, intro_done]).toEqual([
+      texts,
+      hasStatement,
+      false,
+    ]);
   }
 });
 

@@ -33,6 +33,7 @@ import {
 } from "./replica-play-codes";
 import {
   appView,
+  beginsWithStatement,
   configView,
   messageId,
   messageRows,
@@ -280,7 +281,12 @@ function readMessages(asked: Asked): MessagesAnswer {
   const to = data.before ? placeOf(data.before) : save.turns.length;
   const latest = Math.max(0, to - (numberOf(data.turns) || to));
   const from = data.reach ? Math.min(latest, placeOf(data.reach)) : latest;
-  return { items: messageRows(save, from, to), more: from > 0, backdrop: findBackdrop(save) };
+  return {
+    items: messageRows(save, from, to),
+    more: from > 0,
+    has_statement: beginsWithStatement(save),
+    backdrop: findBackdrop(save),
+  };
 }
 
 function findBackdrop(save: Save): MessagesAnswer["backdrop"] {

@@ -83,6 +83,9 @@ const attributes = "了 过 着 的 那位 这位 著名的 名叫 名为".split
 /** No name is so long that a time at the start of a longer piece could matter. */
 const LONGEST_NAMED_PIECE = 200;
 
+/** Where somebody does something can stand between them and the verb. With a word for doing in it, it is no place. */
+const placeBeforeVerb = /在[^在的了着过看听说]{1,8}$/;
+
 /** What else they are called leads from a name in the text to one of the characters'. */
 export function persons(
   characterNames: string[],
@@ -107,7 +110,12 @@ export function persons(
 
   function person(span: string, side: Side): string | null {
     const bare = trimSpan(span);
-    const piece = side === "left" ? withoutAdverbs(withoutTime(bare)) : withoutAttributes(bare);
+    if (side === "right") return named(withoutAttributes(bare), side);
+    const piece = withoutAdverbs(withoutTime(bare));
+    return named(piece, side) ?? named(withoutAdverbs(piece.replace(placeBeforeVerb, "")), side);
+  }
+
+  function named(piece: string, side: Side): string | null {
     const alias = findAlias(piece, side);
     if (alias) {
       const beyond = side === "left" ? piece.at(-alias.length - 1) : piece[alias.length];

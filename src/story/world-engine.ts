@@ -75,6 +75,16 @@ function openingInputs(save: Save): Map<string, string> {
   return inputs;
 }
 
+/** An opening text as it is read outside a save: a gap stands for what the player has not said of themselves. */
+export function readableOpening(text: string, { identityFields = [] }: Book, answers: IdentityValue[] = []): string {
+  const values = new Map<string, string>();
+  for (const { id, sourceKey = id, defaultValue } of identityFields) {
+    const value = answers.find(answer => answer.id === id)?.value || defaultValue || "……";
+    for (const key of [id, sourceKey]) values.set(key, value);
+  }
+  return interpolate(text, values);
+}
+
 export const openingOf = (book: Book): StoryNode | undefined =>
   book.nodes.find(({ id }) => id === book.opening) ?? book.nodes[0];
 

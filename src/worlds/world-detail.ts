@@ -4,8 +4,7 @@ import type { PageContext } from "../kit/page-context";
 import { worldStyle } from "../kit/world-atmosphere";
 import { lastTitle, titleClass, titleOf } from "../kit/world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "../kit/world-ui";
-import { interpolate } from "../story/placeholders";
-import { openingOf } from "../story/world-engine";
+import { openingOf, readableOpening } from "../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { turnNumber } from "./world-timelines";
 
@@ -97,14 +96,10 @@ function prologue(book: Book): Markup {
     </section>`;
 }
 
-/** Where the story will speak of the player, the title page leaves a gap. */
-function firstParagraph({ identityFields = [] }: Book, opening: StoryNode | undefined): string | undefined {
-  const answers = new Map<string, string>();
-  for (const { id, sourceKey = id, defaultValue } of identityFields)
-    for (const key of [id, sourceKey]) answers.set(key, defaultValue || "……");
-  const text = interpolate(opening?.text, answers).trim();
-  return text.split(/\n\s*\n/, 1)[0];
-}
+const firstParagraph = (book: Book, opening: StoryNode | undefined): string | undefined =>
+  readableOpening(opening?.text ?? "", book)
+    .trim()
+    .split(/\n\s*\n/, 1)[0];
 
 const timelineRow = (save: Save): Markup => html`
   <div class="ui-line">
