@@ -37,7 +37,7 @@ export function createClosing({ desktop, models, areas, startAreas, queue, write
     returnFocus();
     try {
       await Promise.all([models.stop(), ...areas.map(area => area.stop?.())]);
-      await writes.turn(queue.save);
+      await writes.turn(() => queue.save());
     } catch (error) {
       resume();
       throw error;

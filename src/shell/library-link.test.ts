@@ -1,13 +1,15 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "../../contract/bridge";
 import type { Book, Library, Settings, Turn } from "../../contract/library";
 import { type LibraryStore, openLibrary } from "../../desktop/storage";
 import { seedBooks } from "../story/seed";
 import { startSave } from "../story/world-engine";
+import { createForgottenChanges } from "./forgotten-changes";
 import { createLibraryLink, type LibraryLink } from "./library-link";
+import { createSaveQueue } from "./save-queue";
 
 let folder = "";
 let store: LibraryStore;
@@ -131,6 +133,40 @@ test("who names what has changed saves that alone, and the rest goes with the ne
   added.turns.push({ ...structuredClone(added.turns[0] as Turn), id: "next" });
   await link.save(library, new Map([[added.turns, null]]));
   expect(store.get()).toEqual(library);
+});
+
+test("what a writer forgot to name is found a little later, and saved", async () => {
+  vi.useFakeTimers();
+  const library = newLibrary();
+  await link.save(library);
+  const queue = createSaveQueue(
+    async touched => {
+      await link.save(library, touched);
+      if (touched) findForgotten();
+    },
+    () => {},
+  );
+  const findForgotten = createForgottenChanges(() => link.unsaved(library), queue.save);
+  const { saves, books, settings } = library;
+  const forgotten: [what: string, edit: () => unknown][] = [
+    ["a word in another save", () => Object.assign(saves[2] ?? {}, { input: "往前走" })],
+    ["two saves exchanged", () => saves.push(...saves.splice(0, 1))],
+    ["a book removed", () => books.pop()],
+    ["a setting", () => Object.assign(settings, { muted: true })],
+    ["a setting removed", () => delete settings.muted],
+    ["the office's first work", () => Object.assign(library.office, { tasks: [{ id: "task" }] })],
+  ];
+  for (const [what, edit] of forgotten) {
+    edit();
+    settings.lastPage = what;
+    await queue.save(settings, "lastPage");
+    expect(store.get(), what).not.toEqual(library);
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(store.get(), what).toEqual(library);
+  }
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
 });
 
 test("pictures that nothing holds any more are given back", async () => {

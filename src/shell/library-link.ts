@@ -8,6 +8,11 @@ export interface LibraryLink {
   load(): Promise<LoadedLibrary>;
   /** Without `touched`, everything is compared. */
   save(library: Library, touched?: Touched): Promise<void>;
+  /**
+   * Looks through the library for what isn't stored yet, and gives it as it is named to the save queue. Between the
+   * parts, which are empty where nothing differs, others may work on the library.
+   */
+  unsaved(library: Library): Iterable<UnsavedPart>;
   /** The lasting name of a long text that the host has stored. */
   nameOf(text: string): string | undefined;
   textOf(name: string): string | undefined;
@@ -18,6 +23,8 @@ export interface LibraryLink {
  * may be any. Nothing else is compared then: a large library takes longer than a turn of a story may.
  */
 export type Touched = ReadonlyMap<object, ReadonlySet<string> | null>;
+
+export type UnsavedPart = [] | [changed: object, ...members: string[]];
 
 /** What the host stored last. */
 interface Common {
@@ -35,13 +42,16 @@ export function createLibraryLink(
   release: (texts: string[]) => void = () => {},
 ): LibraryLink {
   let common: Common = { revision: "", library: null, names: new Map() };
+  /** The last save failed. The host may have stored it all the same, and what it held may have been taken back since. */
+  let isUnsure = false;
 
   async function send(library: Library, touched?: Touched): Promise<void> {
     const { names } = common;
     // The copy is what the host will have, whatever pages do meanwhile.
     const now = (touched && onlyTouched(common.library, library, touched)) ?? library;
-    const change = cloneTree(changeOf(common.library, now));
+    const change = cloneTree(changeOf(common.library, now)) ?? (isUnsure ? { members: [] } : null);
     if (!change) return;
+    isUnsure = true;
     const fresh = new Map<string, string>();
     const folded = foldTexts(change, text => {
       const name = names.get(text) ?? fresh.get(text) ?? `new-${fresh.size}`;
@@ -50,6 +60,7 @@ export function createLibraryLink(
     });
     const texts = Object.fromEntries([...fresh].map(([text, name]) => [name, text]));
     const saved = await desktop.save(folded, { revision: common.revision, texts });
+    isUnsure = false;
     common = { revision: saved.revision, library: changed(common.library, change) as Library, names };
     for (const [text, name] of fresh) names.set(text, saved.names[name] ?? "");
     if (saved.gone.length > 0) forget(new Set(saved.gone));
@@ -85,9 +96,28 @@ export function createLibraryLink(
         await send(library);
       }
     },
+    unsaved: library => unsavedParts(library, () => common.library),
     nameOf: text => common.names.get(text),
     textOf: name => [...common.names].find(entry => entry[1] === name)?.[0],
   };
+}
+
+function* unsavedParts(library: Library, stored: () => Library | null): Generator<UnsavedPart> {
+  for (const [name, section] of Object.entries(library)) {
+    // Asked anew for each part: a save may have ended since the last one.
+    const storedSection = () => (stored()?.[name as keyof Library] ?? {}) as Record<string, unknown>;
+    for (const key of new Set([...Object.keys(section), ...Object.keys(storedSection())])) {
+      const [old, now] = [storedSection()[key], section[key]];
+      if (!changeOf(old, now)) yield [];
+      else if (!Array.isArray(section)) yield [section, key];
+      else if (isObject(old) && isObject(now) && old.id === now.id) yield [now];
+      else {
+        // Its elements have moved, and none can be compared by its place.
+        yield [section];
+        break;
+      }
+    }
+  }
 }
 
 /** The library as the host has it, but with the touched parts as they are now. Null when one of them isn't found. */

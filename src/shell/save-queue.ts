@@ -48,6 +48,8 @@ export function createSaveQueue(
         hasFailed = true;
         onFailure(error);
         batch.failed(error);
+        // Who was told takes its change back before the next write looks at the library.
+        await new Promise(done => setTimeout(done));
       }
     }
     writing = null;

@@ -12,6 +12,7 @@ import { localize } from "../languages/localize";
 import { createWrites } from "../library/writes";
 import type { Area } from "./area";
 import { createClosing } from "./closing";
+import { createForgottenChanges } from "./forgotten-changes";
 import { acceptDroppedBooks } from "./incoming";
 import { createLibraryLink } from "./library-link";
 import { createModelCalls } from "./model-calls";
@@ -61,12 +62,16 @@ async function start(parts: ShellParts): Promise<void> {
   db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;
 
   const queue = createSaveQueue(
-    touched => link.save(db, touched),
+    async touched => {
+      await link.save(db, touched);
+      if (touched) findForgotten();
+    },
     error => {
       toast(`保存失败：${failureText(error)}`, "error");
       markShown(error);
     },
   );
+  const findForgotten = createForgottenChanges(() => link.unsaved(db), queue.save);
   await queue.save();
   const writes = createWrites(db, queue.save);
   const models = createModelCalls({ desktop, db, save: queue.save });
