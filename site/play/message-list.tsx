@@ -60,6 +60,7 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
             key={row.id}
             {...{ session, row, texts, hasTools, onOpen }}
             isLast={row.id === lastAction || row.id === lastReply}
+            isLatest={index === messages.length - 1 && !unfinished && work !== "turn"}
             cgImages={config.cg_images}
             isNearAtFirst={index >= messages.length - AT_FIRST}
           />
@@ -84,12 +85,14 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
 }
 
 interface MessageItemParts extends MessageParts {
+  /** Nothing stands below it. */
+  isLatest: boolean;
   cgImages: PlayConfig["cg_images"];
   isNearAtFirst: boolean;
 }
 
 /** One message. Far from what is being read only its place is there, so that a long story costs no more than a short one. */
-const Message = memo(function Message({ cgImages, isNearAtFirst, ...parts }: MessageItemParts) {
+const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...parts }: MessageItemParts) {
   const { session, row } = parts;
   const place = useRef<HTMLElement>(null);
   const nearness = use(NearnessContext);
@@ -101,7 +104,7 @@ const Message = memo(function Message({ cgImages, isNearAtFirst, ...parts }: Mes
   return (
     <article
       ref={place}
-      className={`msg ${row.query ? "user" : "bot"}${isEditing ? " editing" : ""}`}
+      className={`msg ${row.query ? "user" : "bot"}${isLatest ? " latest" : ""}${isEditing ? " editing" : ""}`}
       data-session-message={row.id}
       style={isDrawn ? undefined : { blockSize: height }}
     >
