@@ -1,7 +1,7 @@
 import { type CSSProperties, type PointerEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { RelationshipGraph } from "../../contract/play";
 import { startOf } from "../../src/story/plain-text";
-import { layoutNetwork, type Network, tenth } from "./people-network";
+import { layoutNetwork, type Network, PERSON, tenth, tieBetween } from "./people-network";
 
 interface Props {
   graph: RelationshipGraph;
@@ -17,6 +17,16 @@ const MOST_STOPS = 32;
 /** Everybody at once, as a chart: the nearer the ring, the nearer the person. */
 export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
   const { width, height, groups, points } = useMemo(() => layoutNetwork(network), [network]);
+  const ties = useMemo(
+    () =>
+      graph.edges.flatMap(({ source, target, count }) => {
+        const [from, to] = [points.get(source), points.get(target)];
+        return from && to && from !== to
+          ? [{ source, target, count, path: tieBetween(from, to, points.values()) }]
+          : [];
+      }),
+    [graph, points],
+  );
   const [zoom, setZoom] = useState(1);
   const box = useRef<HTMLDivElement>(null);
   const drag = usePanning();
@@ -60,22 +70,9 @@ export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
               ))}
             </svg>
           ))}
-          {graph.edges.map(({ source, target, count }) => {
-            const [from, to] = [points.get(source), points.get(target)];
-            return (
-              from &&
-              to && (
-                <line
-                  key={`${source} ${target}`}
-                  x1={from.x}
-                  y1={from.y}
-                  x2={to.x}
-                  y2={to.y}
-                  style={{ "--ties": count } as CSSProperties}
-                />
-              )
-            );
-          })}
+          {ties.map(({ source, target, count, path }) => (
+            <path key={`${source} ${target}`} d={path} style={{ "--ties": count } as CSSProperties} />
+          ))}
           {graph.nodes.map(({ id, name, isPlayer }) => {
             const { x, y } = points.get(id) ?? { x: 0, y: 0 };
             return (
@@ -94,7 +91,7 @@ export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
                 }}
               >
                 <title>{name}</title>
-                <circle cx={x} cy={y} r="15" />
+                <circle cx={x} cy={y} r={PERSON} />
                 <text x={x} y={tenth(y + 31)}>
                   {startOf(name, 9)}
                 </text>

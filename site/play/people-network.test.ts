@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RelationshipGraph } from "../../contract/play";
-import { indexNetwork, layoutNetwork } from "./people-network";
+import { indexNetwork, layoutNetwork, tieBetween } from "./people-network";
 
 const graphOf = (people: string, ties: string[]): RelationshipGraph => ({
   nodes: Array.from(people, id => ({ id, name: id, isPlayer: id === "我" })),
@@ -35,4 +35,12 @@ test("a pair counts what either did to the other; unknown people count nothing",
     { id: "甲", count: 6 },
     { id: "乙", count: 3 },
   ]);
+});
+
+test("a line between two people bends around the one who stands between them", () => {
+  const { points } = layout("我甲乙", ["我甲", "我乙", "甲乙"]);
+  const [from, to] = [points.get("甲"), points.get("乙")];
+  if (!from || !to) throw new Error("Nobody is there");
+  expect(tieBetween(from, to, points.values())).toContain("Q");
+  expect(tieBetween(from, to, [from, to])).toContain("L");
 });

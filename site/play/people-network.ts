@@ -138,6 +138,25 @@ function pack(groups: Group[]): { width: number; height: number } {
 const ends = (values: number[]): [least: number, most: number] =>
   values.reduce(([least, most], value) => [Math.min(least, value), Math.max(most, value)], [Infinity, -Infinity]);
 
+/** People are drawn as circles of this radius. */
+export const PERSON = 15;
+const BEND = 4 * PERSON;
+
+/** The line between two people as a path. It bends around whoever stands in its way. */
+export function tieBetween(from: Point, to: Point, everybody: Iterable<Point>): string {
+  const [right, down] = [to.x - from.x, to.y - from.y];
+  const length = Math.hypot(right, down);
+  for (const { x, y } of everybody) {
+    const along = ((x - from.x) * right + (y - from.y) * down) / length;
+    const beside = Math.abs((x - from.x) * down - (y - from.y) * right) / length;
+    if (along <= PERSON || along >= length - PERSON || beside > PERSON) continue;
+    const turn = BEND / length;
+    const middle = [(from.x + to.x) / 2 + down * turn, (from.y + to.y) / 2 - right * turn].map(tenth);
+    return `M${from.x} ${from.y}Q${middle.join(" ")} ${to.x} ${to.y}`;
+  }
+  return `M${from.x} ${from.y}L${to.x} ${to.y}`;
+}
+
 export const tenth = (value: number): number => Math.round(value * 10) / 10;
 
 /** Where up to six people stand around the one in the middle, in per cent, by how many they are. */

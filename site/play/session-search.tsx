@@ -91,6 +91,12 @@ export function SessionSearch({ find, select, onClose }: Props) {
             maxLength={128}
             autoComplete="off"
             placeholder="输入人物、情节或会话名称"
+            // The browser would only empty the field.
+            onKeyDown={event => {
+              if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+              event.preventDefault();
+              onClose();
+            }}
           />
           <button type="submit" className="wr-btn">
             搜索
