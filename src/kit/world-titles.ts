@@ -21,12 +21,12 @@ export function verticalTitle(title: string): Markup {
 }
 
 /**
- * A long title in two columns, as even as its marks allow: none of them begins a column, and a pause ends one gladly.
- * `signs` is the length of the longer column.
+ * A title of more than `most` signs in two columns, as even as its marks allow: none of them begins a column, a pause
+ * ends one gladly, and what stands in brackets stays together. `signs` is the length of the longer column.
  */
-export function titleColumns(title: string): { markup: Markup; signs: number } {
+export function titleColumns(title: string, most = 10): { markup: Markup; signs: number } {
   const signs = title.match(/(?<![\w.])\w{1,2}(?![\w.])|[\s\S]/gu) ?? [];
-  if (signs.length <= 10 || !isChinese(title)) return { markup: verticalTitle(title), signs: signs.length };
+  if (signs.length <= most || !isChinese(title)) return { markup: verticalTitle(title), signs: signs.length };
   const middle = signs.length / 2;
   const cost = (at: number) => {
     const [before = "", after = ""] = signs.slice(at - 1, at + 1);
@@ -36,7 +36,8 @@ export function titleColumns(title: string): { markup: Markup; signs: number } {
       /^\w+ ?\w*$/.test(before + after)
     )
       return Number.POSITIVE_INFINITY;
-    return Math.abs(at - middle) - (/[、，：；！？）》」』…—\s]/u.test(before) ? 0.6 : 0);
+    const isOpen = /[（《〈【「『“‘][^）》〉】」』”’]*$/u.test(signs.slice(0, at).join(""));
+    return Math.abs(at - middle) + (isOpen ? 1.5 : 0) - (/[、，：；！？）》」』…—\s]/u.test(before) ? 1.2 : 0);
   };
   const places = signs.map((_, at) => at).slice(1);
   const cut = places.reduce((best, at) => (cost(at) < cost(best) ? at : best), Math.ceil(middle));
@@ -48,7 +49,7 @@ export function titleColumns(title: string): { markup: Markup; signs: number } {
 }
 
 /** A few Chinese signs behind a row of Latin words don't make a title stand up. */
-function isChinese(title: string): boolean {
+export function isChinese(title: string): boolean {
   const signs = title.match(/\p{Script=Han}/gu) ?? [];
   const words = title.match(/\p{Script=Latin}{3,}/gu) ?? [];
   return signs.length * 3 > words.join("").length;

@@ -1,7 +1,7 @@
 import type { Book, Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import { worldStyle } from "../kit/world-atmosphere";
-import { lastTitle, titleColumns, titleOf } from "../kit/world-titles";
+import { isChinese, lastTitle, titleColumns, titleOf } from "../kit/world-titles";
 import { bookArt, button, empty } from "../kit/world-ui";
 import { type ShelfCriteria, shelfScopes, shelfSorts } from "./shelf-searches";
 
@@ -43,7 +43,6 @@ function picker(name: keyof ShelfCriteria, label: string, options: readonly stri
 /** One book of the catalogue, with its latest save where there is one. */
 export function card(book: Book, save: Save | undefined, { density, showImages }: ShelfDisplay): Markup {
   const title = titleOf(book);
-  const isFlat = !/\p{Script=Han}/u.test(title);
   const isLong = title.length > 22;
   const { markup, signs } = isLong ? { markup: html`${title}`, signs: 0 } : titleColumns(title);
   return html`
@@ -54,7 +53,7 @@ export function card(book: Book, save: Save | undefined, { density, showImages }
               aria-label="查看${title}">${bookArt(book, true)}</button>`
           : density === "detailed" && html`<span class="wr-cover"><span class="wr-art wr-bound"><i></i></span></span>`
       }
-      <h3 class="wr-slip ${isFlat && "flat"}" style="--signs: ${signs}" translate="no">
+      <h3 class="wr-slip ${!isChinese(title) && "flat"}" style="--signs: ${signs}" translate="no">
         <button type="button" data-act="detail" data-id="${book.id}">${density === "compact" ? title : markup}</button>
       </h3>
       <p class="wr-tags" translate="no">${book.tags?.slice(0, 2).join(" / ")}</p>

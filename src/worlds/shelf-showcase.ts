@@ -1,7 +1,7 @@
 import type { Book, Save } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import { worldStyle } from "../kit/world-atmosphere";
-import { lastTitle, titleClass, titleOf, verticalTitle } from "../kit/world-titles";
+import { lastTitle, titleClass, titleColumns, titleOf, verticalTitle } from "../kit/world-titles";
 import { bookArt, button, dotted } from "../kit/world-ui";
 import { isWrittenStory, type ShelfLists } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
@@ -53,7 +53,7 @@ export function showcase({ picks, hero, place, save, isFirstPlay, isResume }: Sh
   return html`
     <div class="wr-open ${!showImages && "plain"}" style="${worldStyle(hero)}">
       <div class="wr-feature-copy">
-        <h2 translate="no" class="${titleClass(title)}">${verticalTitle(title)}</h2>
+        <h2 translate="no" class="${titleClass(title)}">${titleColumns(title, 7).markup}</h2>
         <div class="wr-caption">
           ${caption(hero, isFirstPlay, isResume)}
           ${picks.length > 1 && html`<span dir="ltr">${count(place + 1)} / ${count(picks.length)}</span>`}
