@@ -57,7 +57,7 @@ async function benchSaves(): Promise<Figure[]> {
 }
 
 /** The page's side of saving over the real store, with messages that are copied on the way. */
-async function openPage(store: LibraryStore) {
+export async function openPage(store: LibraryStore) {
   let host = 0;
   const link = createLibraryLink({
     async load() {

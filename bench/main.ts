@@ -6,6 +6,7 @@ import { benchKill } from "./kill";
 import { benchLanguages } from "./languages";
 import { benchLargeLibrary } from "./large-library";
 import { benchModelRelay } from "./model-relay";
+import { benchOffice } from "./office";
 import { benchPages } from "./pages";
 import { benchPlay } from "./play";
 import { benchStart } from "./start";
@@ -21,6 +22,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   model: benchModelRelay,
   prompt: benchStoryPrompt,
   play: benchPlay,
+  office: benchOffice,
   bonds: benchBonds,
   languages: benchLanguages,
 };

@@ -42,7 +42,7 @@ export function decodeStrictly(bytes: Uint8Array): string {
 
 /** A paragraph a line. What stands in a text box follows the paragraph that holds it. */
 async function readDocument(bytes: Buffer): Promise<string> {
-  const xml = (await readParts(bytes, /^word\/document\.xml$/)).get("word/document.xml") ?? "";
+  const xml = (await readParts(bytes, /^word\/document\.xml$/)).get("word/document.xml");
   const paragraphs: { text: string }[] = [];
   const open: { text: string }[] = [];
   const write = (text: string) => {
@@ -88,7 +88,7 @@ async function readSheets(bytes: Buffer): Promise<string> {
     bytes,
     /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/sheet\d+\.xml)$/,
   );
-  const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml") ?? "");
+  const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml"));
   const names = await readSheetNames(parts);
   const sheets: string[] = [];
   for (const [member, xml] of inNaturalOrder(parts))
@@ -97,7 +97,7 @@ async function readSheets(bytes: Buffer): Promise<string> {
   return sheets.join("\n");
 }
 
-async function readSharedStrings(xml: string): Promise<string[]> {
+async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
   const strings: string[] = [];
   await readXml(xml, {
     skip: ["rPh"],
@@ -110,16 +110,16 @@ async function readSharedStrings(xml: string): Promise<string[]> {
 }
 
 /** The name of each sheet, by its member of the archive. */
-async function readSheetNames(parts: Map<string, string>): Promise<Map<string, string>> {
+async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const members = new Map<string, string>();
-  await readXml(parts.get("xl/_rels/workbook.xml.rels") ?? "", {
+  await readXml(parts.get("xl/_rels/workbook.xml.rels"), {
     open({ name, attributes: { Id = "", Target = "" } }) {
       const member = Target.startsWith("/") ? Target.slice(1) : posix.normalize(`xl/${Target}`);
       if (name === "Relationship") members.set(Id, member);
     },
   });
   const names = new Map<string, string>();
-  await readXml(parts.get("xl/workbook.xml") ?? "", {
+  await readXml(parts.get("xl/workbook.xml"), {
     open({ name, attributes }) {
       const member = members.get(attributes["r:id"] ?? "");
       if (name === "sheet" && member) names.set(member, attributes.name ?? "");
@@ -129,7 +129,7 @@ async function readSheetNames(parts: Map<string, string>): Promise<Map<string, s
 }
 
 /** A row a line, its cells as "A1=…". Cells without content are left out. */
-async function readRows(xml: string, shared: string[]): Promise<string[]> {
+async function readRows(xml: Buffer, shared: string[]): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
   let cell = { reference: "", type: "", value: "", inline: "" };
@@ -168,7 +168,7 @@ const PIECE = 64 * 1024;
 const MOST_ERRORS = 100;
 
 /** Reads in pieces, so that the windows are served meanwhile. A few mistakes in a file cost nothing but themselves. */
-async function readXml(xml: string, { skip = [], open, text, close }: XmlEvents): Promise<void> {
+async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text, close }: XmlEvents): Promise<void> {
   const parser = new SaxesParser();
   const names: string[] = [];
   let skipping = 0;
@@ -189,14 +189,15 @@ async function readXml(xml: string, { skip = [], open, text, close }: XmlEvents)
     if (!skipping) close?.(tag.name, tag.isSelfClosing);
     if (skip.includes(tag.name)) skipping--;
   });
+  const decoder = new TextDecoder();
   for (let at = 0; at < xml.length; at += PIECE) {
-    parser.write(xml.slice(at, at + PIECE));
+    parser.write(decoder.decode(xml.subarray(at, at + PIECE), { stream: true }));
     await new Promise(setImmediate);
   }
   parser.close();
 }
 
-const inNaturalOrder = (parts: Map<string, string>): [string, string][] =>
+const inNaturalOrder = (parts: Map<string, Buffer>): [string, Buffer][] =>
   [...parts].sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }));
 
 const numberIn = (member: string): string => /(\d+)\.xml$/.exec(member)?.[1] ?? "";

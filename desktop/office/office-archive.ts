@@ -15,11 +15,11 @@ const LARGEST_TOTAL = 24 * 1024 * 1024;
 const END_REGION = 22 + 65_535;
 
 /** The members whose whole name matches, in the order of the archive's index. */
-export async function readParts(bytes: Buffer, wanted: RegExp): Promise<Map<string, string>> {
+export async function readParts(bytes: Buffer, wanted: RegExp): Promise<Map<string, Buffer>> {
   const end = findEnd(bytes);
   const entries = bytes.readUInt16LE(end + 10);
   if (entries > MOST_ENTRIES) throw new Error("Office 文件部件过多");
-  const parts = new Map<string, string>();
+  const parts = new Map<string, Buffer>();
   let place = bytes.readUInt32LE(end + 16);
   let total = 0;
   for (let number = 0; number < entries; number++) {
@@ -29,7 +29,7 @@ export async function readParts(bytes: Buffer, wanted: RegExp): Promise<Map<stri
     if (!wanted.test(entry.name)) continue;
     const content = await readMember(bytes, entry, LARGEST_TOTAL - total);
     total += content.length;
-    parts.set(entry.name, content.toString("utf8"));
+    parts.set(entry.name, content);
   }
   return parts;
 }

@@ -10,6 +10,7 @@ import type {
 } from "../../contract/office";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
+import { redraw } from "../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../kit/world-ui";
 import { sourceBlock } from "./office-desk";
 import { showDiff } from "./office-diff";
@@ -159,15 +160,17 @@ const exportList = ({ exports }: OfficeTask): Markup | false =>
     </div>`,
   )}</section>`;
 
-const stepList = (task: OfficeTask): Markup =>
-  html`<div class="of-steps">${task.steps.map(step => stepFold(task, step))}</div>`;
+/** Each step and the log are drawn by themselves: a run changes one of them at a time, every moment. */
+const stepList = ({ steps }: OfficeTask): Markup =>
+  html`<div class="of-steps">${steps.map(
+    ({ id, status }) => html`<details data-key="${id}" data-status="${status}" data-part="${id}"></details>`,
+  )}</div>`;
 
-function stepFold(task: OfficeTask, step: OfficeStep): Markup {
+function stepPart(task: OfficeTask, step: OfficeStep): Markup {
   const { id, name, instruction, depends, status, error, tools = [], model, started = 0, ended, output } = step;
   const nameOf = (stepId: string) => task.steps.find(one => one.id === stepId)?.name ?? stepId;
-  const duration = ended ? `${Math.max(0, Math.round((ended - started) / 1000))} 秒` : "运行中";
-  return html`<details data-key="${id}" data-status="${status}">
-    <summary><b translate="no">${name}</b>${badge(status)}</summary>
+  const duration = ended ? `${Math.max(0, Math.round((ended - started) / 1000))} 秒` : status === "running" && "运行中";
+  return html`<summary><b translate="no">${name}</b>${badge(status)}</summary>
     <div class="of-step">
       ${!!instruction && html`<p class="of-instruction" translate="no">${instruction}</p>`}
       ${depends.length > 0 && html`<p class="l-muted">前置步骤 · ${userText(depends.map(nameOf).join("、"))}</p>`}
@@ -176,16 +179,18 @@ function stepFold(task: OfficeTask, step: OfficeStep): Markup {
       ${!!model && html`<p class="l-muted">${dotted(html`<span>模型</span>`, userText(model), duration)}</p>`}
       ${!!output && html`<div class="of-result" translate="no" data-long="step ${id} ${ended}"></div>`}
       ${id.startsWith("bot-") && task.status !== "running" && html`<p>${button("return-step", "退回此步骤", id, "text")}</p>`}
-    </div>
-  </details>`;
+    </div>`;
 }
 
 const stepsTab = (task: OfficeTask): Markup => html`<div class="of-record">
   ${task.steps.length > 0 && stepList(task)}
   <section class="of-part"><h3>运行日志</h3>
-    <ol class="of-log">${task.log.map(({ time, message }) => html`<li><time>${date(time)}</time> ${userText(message)}</li>`)}</ol>
+    <ol class="of-log" data-part="log"></ol>
   </section>
 </div>`;
+
+const logPart = ({ log }: OfficeTask): Markup =>
+  html`${log.map(({ time, message }) => html`<li><time>${date(time)}</time> ${userText(message)}</li>`)}`;
 
 function sourcesTab({ prompt, master, bots, sources }: OfficeTask): Markup {
   const models = [
@@ -210,11 +215,17 @@ function sourcesTab({ prompt, master, bots, sources }: OfficeTask): Markup {
   </div>`;
 }
 
-/**
- * Long texts are drawn when they can be seen, and again only when they are others: the page changes with every line of
- * a run's log.
- */
-export function drawLongTexts(area: ParentNode, task: OfficeTask): void {
+/** Draws what the open task's page leaves room for. */
+export function drawParts(area: ParentNode, task: OfficeTask): void {
+  for (const place of area.querySelectorAll<HTMLElement>("[data-part]")) {
+    const step = task.steps.find(({ id }) => id === place.dataset.part);
+    redraw(place, step ? stepPart(task, step) : logPart(task));
+  }
+  drawLongTexts(area, task);
+}
+
+/** Long texts are drawn when they can be seen, and again only when they are others. */
+function drawLongTexts(area: ParentNode, task: OfficeTask): void {
   for (const element of area.querySelectorAll<HTMLElement>("[data-long]")) {
     const name = element.dataset.long ?? "";
     if (element.dataset.drawn === name || element.closest("details:not([open])")) continue;

@@ -18,12 +18,17 @@ export const modeName: Record<TaskMode, string> = {
 /** Words of the user or a model: the interface's translation leaves them alone. */
 export const userText = (value: unknown): Markup => html`<span translate="no">${value}</span>`;
 
-const dateFormat = new Intl.DateTimeFormat("zh-CN", {
-  ...{ month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit" },
-  hourCycle: "h23",
-});
-
-export const date = (time: number): string => dateFormat.format(time);
+/** Such as 12/25 09:05, by the clock of the place where the computer is now. */
+export function date(time: number): string {
+  const moment = new Date(time);
+  const [month, day, hour, minute] = [
+    moment.getMonth() + 1,
+    moment.getDate(),
+    moment.getHours(),
+    moment.getMinutes(),
+  ].map(number => String(number).padStart(2, "0"));
+  return `${month}/${day} ${hour}:${minute}`;
+}
 
 /** Year, month and day, as a person writes them. */
 export function calendarDay(time: number): string {

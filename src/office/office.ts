@@ -19,7 +19,7 @@ import { filesHere, type OfficePage, type SubPage, type TaskTab, type ViewState 
 import { projectActs, projectPage } from "./office-project";
 import { createRuns, type OfficeRuns } from "./office-runs";
 import { officeStore } from "./office-store";
-import { drawLongTexts, openTask, taskActs, taskPage } from "./office-task";
+import { drawParts, openTask, taskActs, taskPage } from "./office-task";
 import { botsPage, pluginsPage, teamActs } from "./office-team";
 import { date, option, options, userText } from "./office-view";
 
@@ -130,11 +130,11 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
     tab?.focus();
   });
   // A fold tells only itself that it has been opened.
-  section.addEventListener("toggle", drawTexts, true);
+  section.addEventListener("toggle", drawTask, true);
 
-  function drawTexts(): void {
+  function drawTask(): void {
     const task = openTask(page);
-    if (task) drawLongTexts(section, task);
+    if (task) drawParts(section, task);
   }
 
   function draw(): void {
@@ -149,7 +149,7 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
       if (place) redraw(place, part(page));
     }
     showValues(section);
-    drawTexts();
+    drawTask();
   }
 
   draw();
