@@ -23,7 +23,7 @@ export function validate(data: unknown): void {
   if (problem) throw new Error(problem);
 }
 
-function findProblem(data: unknown): string | null {
+export function findProblem(data: unknown): string | null {
   if (
     !isRecord(data) ||
     !isRecords(data.books) ||

@@ -5,14 +5,15 @@ import { registerCompanion } from "./companion";
 import { registerReplica } from "./guest/replica";
 import { deliverBooks } from "./incoming-books";
 import { saveDailySnapshot, updateLibrary } from "./library-start";
+import { offerRecovery, openOrSetAside } from "./lost-library";
 import { createMainWindow, type MainWindow } from "./main-window";
 import { registerModels } from "./models";
 import { registerOffice } from "./office/office";
 import { watchDialogs } from "./open-dialogs";
-import type { AppWindow, Credentials, Desktop, Platform } from "./platform/types";
+import type { AppWindow, Credentials, Desktop, MessageBox, Platform } from "./platform/types";
 import { registerReleases } from "./release";
 import { type Catalog, type MediaPlaces, readCatalog } from "./site-catalog";
-import { type LibraryStore, openLibrary } from "./storage";
+import type { LibraryStore } from "./storage";
 import { registerWidgets } from "./widgets";
 import { registerWindowRequests } from "./window-requests";
 
@@ -72,11 +73,19 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     main.opened.then(isOpen => (isOpen ? platform.ask(box) : 0)).catch(console.error);
   };
 
-  const library = openLibrary(dataFolder);
+  const { library, isDamaged } = await openOrSetAside(dataFolder);
   const places = { appRoot, dataFolder };
   const catalog = readCatalog(appRoot);
+  const catalogRevision = catalog.revision;
   const shared = { ...parts, desktop, library, catalog, places, recovery: createRecovery(places) };
-  const updated = updateLibrary({ ...shared, tell });
+  let setWindow = () => {};
+  const hasWindow = new Promise<void>(done => {
+    setWindow = done;
+  });
+  const ask = (box: MessageBox) => hasWindow.then(() => platform.ask(box));
+  const updated = offerRecovery({ library, isDamaged, dataFolder, catalogRevision, ask, tell }).then(() =>
+    updateLibrary({ ...shared, tell }),
+  );
   updated.then(
     () => saveDailySnapshot({ ...shared, tell }, main.opened),
     () => {},
@@ -89,11 +98,12 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     await updated;
   };
   platform.schemes.handle("ltxy://app", serveApplication(appRoot, dataFolder));
-  const host: Host = { ...shared, ...main, catalogRevision: catalog.revision, appear };
+  const host: Host = { ...shared, ...main, catalogRevision, appear };
   for (const register of areas) register(host);
   const incoming = deliverBooks(main, tell);
 
   const window = await main.open();
+  setWindow();
   const ended = new Promise<void>(done => {
     const end = async () => {
       // A backup that is being written is finished first.

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 /** The longest file name that all common file systems take. */
@@ -39,6 +39,21 @@ export async function atomicWritePieces(filename: string, write: (file: FileHand
     await rm(temporary, { force: true });
   }
 }
+
+/** A file that is still being written has changed a moment ago. */
+const ABANDONED_MS = 60_000;
+
+/** Removes what killed writes of such files have left in a folder. What can't be removed harms nobody. */
+export async function removeRemains(folder: string, extension: string): Promise<void> {
+  const isRemains = (name: string) => name.startsWith(".") && TEMPORARY.test(name) && name.includes(`${extension}.`);
+  for (const name of (await readdir(folder).catch(() => [])).filter(isRemains)) {
+    const path = join(folder, name);
+    const { mtimeMs = Infinity } = (await stat(path).catch(() => null)) ?? {};
+    if (mtimeMs < Date.now() - ABANDONED_MS) await rm(path).catch(console.warn);
+  }
+}
+
+const TEMPORARY = /\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
 function temporaryBeside(filename: string): string {
   const end = `.${randomUUID()}.tmp`;

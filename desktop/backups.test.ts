@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -286,6 +286,44 @@ describe("a damaged or foreign file is refused", () => {
   ];
   for (const [name, file, message] of cases)
     test(name, () => expect(parseBackup(Buffer.from(file))).rejects.toThrow(message));
+});
+
+describe("what would hold up the host for minutes isn't parsed:", () => {
+  const cases: [name: string, piece: string][] = [
+    ["lists within lists", "["],
+    ["records within records", '{"a":'],
+    ["millions of empty lists", "[],"],
+    ["millions of numbers", "0,"],
+  ];
+  test.each(cases)("%s", (_name, piece) =>
+    expect(parseBackup(Buffer.alloc(30_000_000, piece))).rejects.toThrow("备份超过 512 MiB 或无法读取。"),
+  );
+});
+
+test("a backup that has changed since it was looked into isn't restored", async () => {
+  store.save(library({ books: [smallBook()] }));
+  await backups.export();
+  const preview = await backups.preview();
+  store.save(library());
+  await backups.export();
+  await expect(backups.restore(preview?.token)).rejects.toThrow("备份文件在查看之后有了改动，请重新选择。");
+  expect(store.get()).toEqual(library());
+});
+
+test("what a killed backup left beside the chosen file goes with the next one there", async () => {
+  const ours = ".澜庭汐屿-2026-01-01.ltbackup.0f0e0d0c-1111-4222-8333-444455556666.tmp";
+  const running = ours.replace("2026-01-01", "2026-01-02");
+  const others = [".notes.tmp", ".a.txt.0f0e0d0c-1111-4222-8333-444455556666.tmp"];
+  const long = new Date(Date.now() - 3_600_000);
+  for (const name of [ours, running, ...others]) writeFileSync(join(folder, name), "");
+  for (const name of [ours, ...others]) utimesSync(join(folder, name), long, long);
+  store.save(library());
+  await backups.export();
+  expect(
+    readdirSync(folder)
+      .filter(name => name.endsWith(".tmp"))
+      .sort(),
+  ).toEqual([...others, running].sort());
 });
 
 test("a library that would grow past what the store holds is refused before it is built", () => {

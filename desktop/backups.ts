@@ -1,7 +1,7 @@
 import { constants } from "node:buffer";
 import { createHash, randomUUID } from "node:crypto";
 import { mkdir, readdir, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
 import type { BackupPreview, BackupScope } from "../contract/bridge";
 import { cloneTree } from "../contract/clone-tree";
@@ -9,13 +9,13 @@ import { compactJson } from "../contract/compact-json";
 import type { Book, Library, OfficeStore } from "../contract/library";
 import { validate } from "../contract/library-check";
 import { isRecord, isRecords } from "../contract/loose-values";
-import { atomicWritePieces } from "./atomic-write";
+import { atomicWritePieces, removeRemains } from "./atomic-write";
 import type { ChannelRegistry } from "./channels";
 import { limitedBytes, selectOpen, selectSave } from "./files";
 import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from "./large-json";
 import type { Desktop } from "./platform/types";
 import { embedForBackup, type MediaPlaces } from "./site-catalog";
-import type { FrozenLibrary, LibraryStore } from "./storage";
+import type { FrozenLibrary, LibraryStore, NewLibrary } from "./storage";
 
 const FORMAT = "lanting-personal-backup";
 const MAX_BACKUP_BYTES = 512 * 1024 * 1024;
@@ -59,25 +59,27 @@ export function registerBackups({ ipc, ...parts }: BackupParts & { ipc: ChannelR
 const readScope = (scope: unknown): BackupScope => (isRecord(scope) ? scope : {});
 
 export function createBackups({ library, desktop, places, recovery, catalogRevision }: BackupParts) {
-  /** The backup that the user has looked into last. */
-  let candidate: ({ token: string } & BackupContents) | null = null;
+  /** The backup that the user has looked into last. It is read again when it is wanted: it may be half a gigabyte. */
+  let candidate: { token: string; path: string; sha256: string } | null = null;
 
   return {
     /** Gives the chosen path, or null when cancelled. */
     async export(scope: BackupScope = {}): Promise<string | null> {
       if (!library.settings()) throw new Error("资料库未就绪。");
       const path = await selectSave(desktop, `澜庭汐屿-${utcDate()}.ltbackup`, ["ltbackup"]);
-      if (path) await library.freeze(frozen => writeBackup(path, frozen, places, scope));
+      if (!path) return null;
+      await removeRemains(dirname(path), ".ltbackup");
+      await library.freeze(frozen => writeBackup(path, frozen, places, scope));
       return path;
     },
 
     async preview(): Promise<BackupPreview | null> {
       const path = await selectOpen(desktop, ["ltbackup"]);
       if (!path) return null;
-      const contents = await parseBackup(await limitedBytes(path, MAX_BACKUP_BYTES));
-      const { books, saves, bonds, drafts } = contents.library;
+      const { library: found, sha256 } = await readBackup(path);
+      const { books, saves, bonds, drafts } = found;
       const token = randomUUID();
-      candidate = { token, ...contents };
+      candidate = { token, path, sha256 };
       return {
         token,
         name: basename(path),
@@ -92,15 +94,54 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       const chosen = candidate;
       if (!chosen || token !== chosen.token) throw new Error("请选择要恢复的备份。");
       await library.replace(async () => {
+        const contents = await readBackup(chosen.path);
+        if (contents.sha256 !== chosen.sha256) throw new Error("备份文件在查看之后有了改动，请重新选择。");
         await library.freeze(current => recovery("恢复前", current));
-        switchOffSchedules(chosen.library);
-        chosen.library.settings.siteCatalogRevision = catalogRevision;
-        return { library: toReferences(chosen.library), texts: chosen.texts };
+        return restored(contents, catalogRevision);
       });
       if (candidate === chosen) candidate = null;
       return true;
     },
   };
+}
+
+/** Puts the newest recovery point that can be read in place of the library. */
+export async function restoreNewest(library: LibraryStore, points: RecoveryPoint[], catalogRevision: string) {
+  let failure: unknown;
+  for (const { path } of points)
+    try {
+      return await library.replace(async () => restored(await readBackup(path), catalogRevision));
+    } catch (error) {
+      failure ??= error;
+    }
+  throw failure;
+}
+
+export interface RecoveryPoint {
+  path: string;
+  time: Date;
+}
+
+/** The newest first. */
+export async function recoveryPoints(dataFolder: string): Promise<RecoveryPoint[]> {
+  const folder = join(dataFolder, "recovery");
+  const points = (await readdir(folder).catch(() => [])).flatMap(name => {
+    const [, day, hour, minute, rest] = /-(\d{4}-\d\d-\d\d)T(\d\d)-(\d\d)-(\d\d-\d{3})Z\.ltbackup$/.exec(name) ?? [];
+    return day
+      ? [{ path: join(folder, name), time: new Date(`${day}T${hour}:${minute}:${rest?.replace("-", ".")}Z`) }]
+      : [];
+  });
+  return points.sort((a, b) => b.time.getTime() - a.time.getTime());
+}
+
+const readBackup = async (path: string): Promise<BackupContents> =>
+  parseBackup(await limitedBytes(path, MAX_BACKUP_BYTES));
+
+/** The library of a backup on its way into the store. */
+function restored({ library, texts }: BackupContents, catalogRevision: string): NewLibrary {
+  switchOffSchedules(library);
+  library.settings.siteCatalogRevision = catalogRevision;
+  return { library: toReferences(library), texts };
 }
 
 /** Nothing shall start to work or write letters by itself on another day, or on another machine. */
@@ -171,6 +212,8 @@ function inWords(cause: unknown): unknown {
 }
 
 interface BackupContents {
+  /** The file's own seal. */
+  sha256: string;
   /** With marks in place of long texts. */
   library: Library;
   texts: ReadonlyMap<string, Uint8Array>;
@@ -192,10 +235,11 @@ export async function parseBackup(source: Buffer): Promise<BackupContents> {
     hash.update(piece);
     await pause();
   }
-  if (hash.digest("hex") !== value.sha256) throw new Error("备份完整性校验失败。");
+  const sha256 = hash.digest("hex");
+  if (sha256 !== value.sha256) throw new Error("备份完整性校验失败。");
   const library = version === 1 ? data : expand(data);
   validate(library);
-  return { library: withoutFileGrants(library as unknown as Library), texts };
+  return { sha256, library: withoutFileGrants(library as unknown as Library), texts };
 }
 
 /** A copy in which something else stands for every book snapshot. */

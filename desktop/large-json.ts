@@ -85,13 +85,19 @@ export function inJson(text: Buffer): Uint8Array {
   return text;
 }
 
+/** More than any library has. Parsing millions of empty lists, or one within the other, takes minutes. */
+const MAX_DEPTH = 1000;
+const MAX_VALUES = 10_000_000;
+
 /** Parses a file that may be longer than any text. The pictures stay where they are in the file. */
 export async function readJson(file: Buffer): Promise<Marked<unknown> & { texts: Map<string, Uint8Array> }> {
   const texts = new Map<string, Uint8Array>();
   const parts: string[] = [];
   let copied = 0;
   let rested = 0;
+  const checkStructure = structureCheck(file);
   let start = file.indexOf(QUOTE) + 1;
+  checkStructure(0, start || file.length);
   while (start > 0) {
     const picture = findPicture(file, start);
     if (picture) {
@@ -102,12 +108,30 @@ export async function readJson(file: Buffer): Promise<Marked<unknown> & { texts:
     }
     const end = picture ? copied : findEnd(file, start);
     start = file.indexOf(QUOTE, end + 1) + 1;
+    checkStructure(end + 1, start || file.length);
     if (end - rested < STRETCH_BYTES) continue;
     rested = end;
     await pause();
   }
   parts.push(file.toString("utf8", copied));
   return { value: JSON.parse(parts.join("")), textOf: name => texts.get(name) as Uint8Array, texts };
+}
+
+/** Looks at what stands between the texts of a file, before anything is parsed. */
+function structureCheck(file: Buffer): (from: number, to: number) => void {
+  let depth = 0;
+  let values = 0;
+  return (from, to) => {
+    for (let at = from; at < to; at++) {
+      const sign = file[at];
+      if (sign === 0x5b || sign === 0x7b) depth++;
+      else if (sign === 0x5d || sign === 0x7d) depth--;
+      else if (sign !== 0x2c) continue;
+      values++;
+      if (depth > MAX_DEPTH || values > MAX_VALUES)
+        throw new RangeError("No library has so many values, or so deep ones.");
+    }
+  };
 }
 
 /** The long data address that starts here, if it stands in the file as it is. */

@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync, readFileSync } from "node:fs";
+import { accessSync, constants, mkdirSync, readFileSync, statfsSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Application, startApplication } from "./application";
@@ -17,7 +17,7 @@ const args = process.argv.slice(2);
 run().then(
   () => process.exit(0),
   error => {
-    console.error(`${PRODUCT_NAME}未能启动：${(error as Error).message}`);
+    console.error(`${PRODUCT_NAME}未能启动：${reasonOf(error)}`);
     process.exit(1);
   },
 );
@@ -50,7 +50,7 @@ async function run(): Promise<void> {
       credentials: openCredentials("studio.lanting.xiyu"),
     });
   } catch (error) {
-    const box = { message: `${PRODUCT_NAME}未能启动`, detail: (error as Error).message, buttons: ["关闭"], cancel: 0 };
+    const box = { message: `${PRODUCT_NAME}未能启动`, detail: reasonOf(error), buttons: ["关闭"], cancel: 0 };
     // Without a browser the terminal still tells why.
     await platform.ask(box).catch(() => {});
     throw error;
@@ -61,6 +61,20 @@ async function run(): Promise<void> {
   await platform.stop();
   // The browser goes with its last window, while a backup may still be written.
   await application.ended;
+}
+
+/** Below this, hardly any file can be written. */
+const FULL_DISK_BYTES = 1024 * 1024;
+
+/** On a full disk the browser and others fail each in their own words. */
+function reasonOf(error: unknown): string {
+  try {
+    const { bavail, bsize } = statfsSync(findDataFolder(isPackaged));
+    if (bavail * bsize < FULL_DISK_BYTES) return "磁盘空间不足，请先腾出一些空间再启动。";
+  } catch {
+    // Without the folder the error itself says more.
+  }
+  return (error as Error).message;
 }
 
 function makeWritable(folder: string): void {

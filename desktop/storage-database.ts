@@ -10,7 +10,8 @@ export const DISK_IS_FULL = "磁盘空间不足，资料库保持上次保存的
 export function openDatabase(path: string): Database {
   // Waiting holds up every window, so another program that writes here gets half a second.
   const database = new DatabaseSync(path, { timeout: 500 });
-  database.exec(`
+  return closedOnFailure(database, () => {
+    database.exec(`
     PRAGMA journal_mode = WAL;
     PRAGMA synchronous = FULL;
     PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
@@ -19,7 +20,29 @@ export function openDatabase(path: string): Database {
     CREATE TABLE IF NOT EXISTS long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
   `);
-  return database;
+    return database;
+  });
+}
+
+/** A file that stays open can't be moved away on every system. */
+export function closedOnFailure<Result>(database: Database, work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+/** Closing alone leaves the last writes in the log beside the file, and who copies the file would go without them. */
+export function closeDatabase(database: Database): void {
+  try {
+    database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  } catch (error) {
+    // The next start reads them from the log.
+    console.warn(error);
+  }
+  database.close();
 }
 
 /** A second connection, which goes on seeing the present state until it is closed. */
@@ -49,11 +72,14 @@ export const readNumber = (database: Database, pragma: string): number =>
 /** The database's own result codes; their higher bits tell more than anybody here asks. */
 const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, notADatabase: 26 };
 
+/** The library file can't be read, and no later attempt will succeed. */
+export class DamagedLibrary extends Error {}
+
 /** Turns a failure of the database into a sentence for the user. */
 export function inWords(cause: unknown, path: string): unknown {
   const code = Number((cause as { errcode?: number }).errcode) & 0xff;
   if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase)
-    return new Error(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
+    return new DamagedLibrary(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
   if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
   if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });
   if (code === codes.busy) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -72,6 +72,18 @@ test("a picture that many saves carry stands on disk once and comes back everywh
   again.save(library({ books: [book(picture("B"))] }));
   expect(Object.values((await again.load())?.texts ?? {})).toEqual([picture("B")]);
   again.close();
+});
+
+test("a closed library is whole in its one file", () => {
+  const store = openLibrary(folder);
+  store.save(library({ books: [book(picture("A"))] }));
+  store.close();
+  const copy = join(folder, "copy");
+  mkdirSync(copy);
+  copyFileSync(join(folder, "library.sqlite"), join(copy, "library.sqlite"));
+  const copied = openLibrary(copy);
+  expect(copied.get()?.books).toEqual([book(picture("A"))]);
+  copied.close();
 });
 
 test("a text that looks like a reference stays a text", () => {

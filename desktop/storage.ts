@@ -13,10 +13,19 @@ import {
   OUT_OF_STEP,
   type SavedRevision,
 } from "../contract/library-changes";
-import { validate } from "../contract/library-check";
+import { findProblem, validate } from "../contract/library-check";
 import { foldTexts, MISSING_TEXT, renameTexts, unfoldTexts } from "../contract/long-texts";
 import { isRecord } from "../contract/loose-values";
-import { type Database, inTransaction, inWords, openDatabase, openSnapshot, readNumber } from "./storage-database";
+import {
+  closeDatabase,
+  closedOnFailure,
+  type Database,
+  inTransaction,
+  inWords,
+  openDatabase,
+  openSnapshot,
+  readNumber,
+} from "./storage-database";
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
 import { checkRoom, openTexts, type TextTable, textReader } from "./storage-texts";
 
@@ -37,7 +46,7 @@ export interface FrozenLibrary {
 }
 
 /** A library on its way into the store, with its long texts in UTF-8 under their SHA-256. */
-interface NewLibrary {
+export interface NewLibrary {
   library: Library;
   texts: ReadonlyMap<string, Uint8Array>;
 }
@@ -47,6 +56,10 @@ export interface LibraryStore {
   get(): Library | null;
   /** The same for a page. Between the long texts the host answers others: the page wants to show itself meanwhile. */
   load(): Promise<LoadedLibrary | null>;
+  /** What is wrong with the stored record, by the check that every save passes. */
+  problem(): string | null;
+  /** Writes the whole file once more, under another name. */
+  keepCopy(path: string): void;
   /** To look at, not to change. */
   settings(): Settings | null;
   /** One long text by its name; null when nothing refers to it any more. */
@@ -80,7 +93,8 @@ export function openLibrary(folder: string): LibraryStore {
   mkdirSync(folder, { recursive: true });
   const path = join(folder, "library.sqlite");
   try {
-    return createStore(folder, path, openDatabase(path));
+    const database = openDatabase(path);
+    return closedOnFailure(database, () => createStore(folder, path, database));
   } catch (cause) {
     throw inWords(cause, path);
   }
@@ -208,6 +222,12 @@ function createStore(folder: string, path: string, database: Database): LibraryS
         }
         return loaded;
       }),
+    problem() {
+      const isMissing = (name: string | number) => typeof name === "string" && !texts.names.has(name);
+      if ([...stored.uses.keys()].some(isMissing)) return MISSING_TEXT;
+      return stored.library && findProblem(stored.library);
+    },
+    keepCopy: copy => use(() => void database.prepare("VACUUM INTO ?").run(copy)),
     settings: () => stored.library?.settings ?? null,
     text: name => use(() => (texts.names.has(name) ? texts.read(name) : null)),
     save,
@@ -218,7 +238,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     },
     replace,
     ...openSecrets(database, use),
-    close: () => database.close(),
+    close: () => closeDatabase(database),
   };
 }
 

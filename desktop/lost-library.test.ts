@@ -1,0 +1,87 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Library } from "../contract/library";
+import { smallBook } from "../src/story/fixtures";
+import { createRecovery } from "./backups";
+import { offerRecovery, openOrSetAside } from "./lost-library";
+import type { MessageBox } from "./platform/types";
+import { openLibrary } from "./storage";
+
+let folder = "";
+let path = "";
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ltxy-"));
+  path = join(folder, "library.sqlite");
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const library = (title: string): Library => ({
+  ...{ books: [smallBook({ title })], saves: [], bonds: [], drafts: [], office: {} },
+  settings: { connections: [], siteCatalogRevision: "now" } as unknown as Library["settings"],
+});
+
+/** A library with two recovery points, of which the newer one can't be read. */
+async function begin(): Promise<void> {
+  const store = openLibrary(folder);
+  store.save(library("雾港"));
+  await store.freeze(frozen => createRecovery({ appRoot: folder, dataFolder: folder })("每日", frozen));
+  writeFileSync(join(folder, "recovery", "升级前-2999-01-01T08-30-00-000Z.ltbackup"), "{");
+  store.save(library("潮声"));
+  store.close();
+}
+
+/** What a start asks and says, and the titles that the library then has. */
+async function start(answer: number) {
+  const asked: MessageBox[] = [];
+  const told: string[] = [];
+  const opened = await openOrSetAside(folder);
+  await offerRecovery({
+    ...{ ...opened, dataFolder: folder, catalogRevision: "now" },
+    ask: async box => {
+      asked.push(box);
+      return answer;
+    },
+    tell: (message, detail) => void told.push(`${message} ${detail}`),
+  });
+  const titles = opened.library.get()?.books.map(book => book.title);
+  opened.library.close();
+  return { asked: asked.map(box => box.message), told, titles };
+}
+
+/** Another file in its place: this process may still hold the old one. */
+const replaced = (text: string) => () => {
+  for (const end of ["", "-wal", "-shm"]) rmSync(path + end, { force: true });
+  writeFileSync(path, text);
+};
+const change = (statement: string) => () => {
+  const database = new DatabaseSync(path);
+  database.exec(statement);
+  database.close();
+};
+const cases: [what: string, harm: () => void, message: string | null, otherwise: string[] | undefined][] = [
+  ["whole", () => {}, null, ["潮声"]],
+  ["emptied", replaced(""), "资料库是空的", undefined],
+  ["overwritten", replaced("雾".repeat(2000)), "资料库文件已损坏", undefined],
+  ["cut short", change("UPDATE entries SET v = '{'"), "资料库文件已损坏", undefined],
+  ["against its own rules", change(`UPDATE entries SET v = '{}' WHERE k = 'settings'`), "资料库有一处不完整", ["潮声"]],
+];
+test.each(cases)("a library that is %s", async (_what, harm, message, otherwise) => {
+  await begin();
+  harm();
+  expect(await start(0)).toEqual({ asked: message ? [message] : [], told: [], titles: otherwise });
+  const kept = readdirSync(folder).filter(name => /^library-.*\.sqlite$/.test(name));
+  expect(kept).toHaveLength(message === "资料库文件已损坏" ? 1 : 0);
+  const { asked, told, titles } = await start(1);
+  expect([asked.length, told]).toEqual([message ? 1 : 0, []]);
+  expect(titles).toEqual(message ? ["雾港"] : ["潮声"]);
+});
+
+test("a first start asks nothing, and a damaged library without recovery points is named", async () => {
+  expect(await start(1)).toEqual({ asked: [], told: [], titles: undefined });
+  replaced("雾".repeat(2000))();
+  await expect(start(1)).rejects.toThrow(`资料库文件已损坏：${path}`);
+  expect(readdirSync(folder)).toEqual(["library.sqlite"]);
+});

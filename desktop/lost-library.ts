@@ -1,0 +1,68 @@
+import { renameSync } from "node:fs";
+import { join } from "node:path";
+import { recoveryPoints, restoreNewest } from "./backups";
+import type { MessageBox } from "./platform/types";
+import { type LibraryStore, openLibrary } from "./storage";
+import { DamagedLibrary } from "./storage-database";
+
+/** Opens the library. Beside recovery points a damaged file makes room for an empty one, and is kept. */
+export async function openOrSetAside(dataFolder: string): Promise<{ library: LibraryStore; isDamaged: boolean }> {
+  try {
+    return { library: openLibrary(dataFolder), isDamaged: false };
+  } catch (error) {
+    if (!(error instanceof DamagedLibrary) || (await recoveryPoints(dataFolder)).length === 0) throw error;
+    const kept = keptName();
+    for (const end of ["", "-wal", "-shm"])
+      try {
+        renameSync(join(dataFolder, `library.sqlite${end}`), join(dataFolder, `${kept}${end}`));
+      } catch {
+        // Only the file itself is always there.
+        if (!end) throw error;
+      }
+    return { library: openLibrary(dataFolder), isDamaged: true };
+  }
+}
+
+const keptName = (): string => `library-${new Date().toISOString().replace(/[:.]/g, "-")}.sqlite`;
+
+interface OfferParts {
+  library: LibraryStore;
+  isDamaged: boolean;
+  dataFolder: string;
+  catalogRevision: string;
+  /** Settles with the index of the chosen button. */
+  ask(box: MessageBox): Promise<number>;
+  tell(message: string, detail: string): void;
+}
+
+/**
+ * A library that is empty beside recovery points has lost something, and one that fails its own check may refuse what is
+ * written later. The user hears of it before a page sees the library, and can have the newest point back.
+ */
+export async function offerRecovery(parts: OfferParts): Promise<void> {
+  const { library, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
+  const problem = library.problem();
+  if (library.settings() && !problem) return;
+  const points = await recoveryPoints(dataFolder);
+  const [newest] = points;
+  if (!newest) {
+    if (problem) tell("资料库有一处不完整", problem);
+    return;
+  }
+  const time = newest.time.toLocaleString("zh-CN", { dateStyle: "long", timeStyle: "short" });
+  const offer = `可以恢复 ${time} 的资料。`;
+  const [message, detail, other] = problem
+    ? ["资料库有一处不完整", `${problem}${offer}现在的资料库文件会另外保留。`, "继续使用"]
+    : isDamaged
+      ? ["资料库文件已损坏", `${offer}损坏的文件会另外保留，模型密钥需要重新填写。`, "从头开始"]
+      : ["资料库是空的", `资料目录里还有恢复点，${offer}`, "从头开始"];
+  // An empty library has nothing to lose by a restore.
+  const cancel = problem ? 0 : 1;
+  if ((await ask({ message, detail, buttons: [other, "恢复资料"], cancel })) === 0) return;
+  try {
+    if (problem) library.keepCopy(join(dataFolder, keptName()));
+    await restoreNewest(library, points, catalogRevision);
+  } catch (error) {
+    tell("恢复点未能恢复", `${(error as Error).message}\n恢复点还在资料目录的 recovery 文件夹里。`);
+  }
+}
