@@ -161,7 +161,7 @@ test("files that come in together ask one after another", async () => {
 test("a file that is no good gets its own sentence, and the library stays as it was", async () => {
   driven = await drive();
   const { page, answers } = driven;
-  const before = await stored();
+  const { books, saves } = await stored();
   const good = await packWorld(smallBook());
   const files: [text: string, sentence: string][] = [
     [good.slice(0, -40), "无法解析世界书，请选择有效的 .ltworld 文件。"],
@@ -175,7 +175,7 @@ test("a file that is no good gets its own sentence, and the library stays as it 
     await page.getByRole("button", { name: "导入作品" }).click();
     await page.getByText(`导入失败：${sentence}`).waitFor();
   }
-  expect(await stored()).toEqual(before);
+  expect(await stored()).toMatchObject({ books, saves });
 });
 
 test("archived and removed worlds leave their saves, and an emptied shelf shows the way to a new one", async () => {

@@ -56,23 +56,7 @@ export async function boot(parts: ShellParts): Promise<void> {
 
 async function start(parts: ShellParts): Promise<void> {
   const { desktop, areas } = parts;
-  const link = createLibraryLink(desktop, releasePictures);
-  const { db: stored, initialCatalog, ...info } = await link.load();
-  const db = stored ?? firstLibrary(parts.seedBooks, initialCatalog);
-  db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;
-
-  const queue = createSaveQueue(
-    async touched => {
-      await link.save(db, touched);
-      if (touched) findForgotten();
-    },
-    error => {
-      toast(`保存失败：${failureText(error)}`, "error");
-      markShown(error);
-    },
-  );
-  const findForgotten = createForgottenChanges(() => link.unsaved(db), queue.save);
-  await queue.save();
+  const { db, info, link, queue } = await openLibrary(parts);
   const writes = createWrites(db, queue.save);
   const models = createModelCalls({ desktop, db, save: queue.save });
   const startAreas = () => {
@@ -159,6 +143,27 @@ async function start(parts: ShellParts): Promise<void> {
   for (const area of [byId("primary"), stage]) void showWhenTypeset(area);
   startAreas();
   await desktop.ready();
+}
+
+/** The library of this window, and the one queue that saves it. */
+async function openLibrary({ desktop, seedBooks }: ShellParts) {
+  const link = createLibraryLink(desktop, releasePictures);
+  const { db: stored, initialCatalog, ...info } = await link.load();
+  const db = stored ?? firstLibrary(seedBooks, initialCatalog);
+  db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;
+  const queue = createSaveQueue(
+    async touched => {
+      await link.save(db, touched);
+      if (touched) findForgotten();
+    },
+    error => {
+      toast(`保存失败：${failureText(error)}`, "error");
+      markShown(error);
+    },
+  );
+  const findForgotten = createForgottenChanges(() => link.unsaved(db), queue.save);
+  await queue.save();
+  return { db, info, link, queue };
 }
 
 function applyPreferences(settings: Settings, desktop: DesktopBridge): void {
