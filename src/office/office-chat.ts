@@ -108,6 +108,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
     if (state.pending || runs.isStopping()) return;
     const content = state.text.trim();
     const missing = (!content && "请输入消息") || (!connectionOf(chat) && "请先配置模型连接");
+    field.focus();
     if (missing) say(missing);
     else ask(content, part<HTMLInputElement>("[name=attach]")?.checked ? page.draft().sources : []);
   }

@@ -62,8 +62,9 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
 }
 
 function table({ header, rows }: Tokens.Table, cite: Cite): Markup {
-  const row = (cells: Tokens.TableCell[]) => cells.map(({ tokens }) => html`<td>${spans(tokens, cite)}</td>`);
-  return html`<table><thead><tr>${header.map(({ tokens }) => html`<th>${spans(tokens, cite)}</th>`)}</tr></thead>
+  const row = (cells: Tokens.TableCell[]) =>
+    cells.map(({ tokens, align }) => html`<td data-align="${align}">${spans(tokens, cite)}</td>`);
+  return html`<table><thead><tr>${header.map(({ tokens, align }) => html`<th data-align="${align}">${spans(tokens, cite)}</th>`)}</tr></thead>
     <tbody>${rows.map(cells => html`<tr>${row(cells)}</tr>`)}</tbody></table>`;
 }
 

@@ -158,7 +158,7 @@ function scheduleRow({ id, name, enabled, next, lastNote }: OfficeSchedule): Mar
 
 const isWorker = ({ id }: OfficeStep): boolean => id.startsWith("bot-") || id.startsWith("plugin-");
 
-export function teachDialog(task: OfficeTask, { store, popup, change }: Desk): void {
+export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Desk): void {
   const workers = task.steps.filter(isWorker);
   const body = html`<div class="of-form">
     ${textField("name", "流程名称", { required: true, max: 60 })}
@@ -191,6 +191,7 @@ export function teachDialog(task: OfficeTask, { store, popup, change }: Desk): v
       pluginIds: kept.filter(({ botId }) => !botId).map(({ id }) => id.slice("plugin-".length)),
     };
     await change(store, { flows: [flow, ...store.flows] });
+    ctx.toast("流程已保存，可在「流程与定时」中用新材料试跑。");
   });
 }
 
@@ -202,7 +203,7 @@ function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {
   </div>`;
 }
 
-export function scheduleDialog(task: OfficeTask, { store, popup, change }: Desk): void {
+export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: Desk): void {
   const flow = store.flows.find(one => one.id === task.flowId);
   if (!flow) throw new Error("请先教会 Bot 一项工作，再用新样本试跑");
   const taught = store.tasks.find(one => one.id === flow.trainingTask)?.sources ?? [];
@@ -235,5 +236,6 @@ export function scheduleDialog(task: OfficeTask, { store, popup, change }: Desk)
       enabled: true,
     };
     await change(store, { schedules: [...store.schedules, schedule] });
+    ctx.toast(`定时任务已启用，下次执行 ${date(schedule.next)}。`);
   });
 }

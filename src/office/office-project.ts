@@ -65,11 +65,14 @@ const runFold = ({ id, title, output, time }: ProjectRun): Markup =>
 
 export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
   const { store, popup, ask, change, ctx, show } = page;
-  const record = (workspaceId: string) => (title: string, output: string) =>
-    change(store, {}, patch => {
-      const run: ProjectRun = { id: crypto.randomUUID(), workspaceId, title, output, time: Date.now() };
+  const record = (workspaceId: string) => async (title: string, output: string) => {
+    const run: ProjectRun = { id: crypto.randomUUID(), workspaceId, title, output, time: Date.now() };
+    await change(store, {}, patch => {
       patch.projectRuns = [run, ...(store.projectRuns ?? [])];
     });
+    // Whoever asked for it wants to read it.
+    ctx.root.querySelector(`.of-source[data-key="${run.id}"]`)?.setAttribute("open", "");
+  };
   /** For tools that read the folder: without one the user is asked for it first. */
   const inFolder = (use: (workspaceId: string, keep: ReturnType<typeof record>) => unknown) => async () => {
     if ((!store.workspaceId || needsGrant(page)) && !(await chooseSpace(page, store.workspaceId))) return;

@@ -120,7 +120,7 @@ export function textField(name: string, label: string, options: FieldOptions = {
   const rules = html`name="${name}" ${required && trusted("required")} ${max && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`}`;
   return html`<label class="ui-field"><span>${label}</span>${
     rows
-      ? html`<textarea class="${face && `of-sheet ${face}`}" rows="${rows}" ${rules}>${value}</textarea>`
+      ? html`<textarea class="${face && `of-sheet ${face}`}" rows="${rows}" style="--lines: ${rows}" ${rules}>${value}</textarea>`
       : html`<input value="${value}" ${rules}>`
   }</label>`;
 }
