@@ -144,6 +144,9 @@ test("deleting a work says first that readers lose it, also when it was changed 
   expect(await question.innerText()).toContain(
     "该作品已发布，删除后将从汐屿轮回下架。确定删除《灯房》？此操作不可恢复。",
   );
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await page.keyboard.press("Enter");
   await question.getByRole("button", { name: "删除" }).click();
   await count(28);
   expect(await titles()).not.toContain("灯房");
@@ -162,6 +165,11 @@ test("a first encounter is seen before it is saved, and goes on in the main wind
     fact1: "她点了灯。",
   };
   for (const [name, text] of Object.entries(fields)) await page.fill(`[name=${name}]`, text);
+  // What is written there is still there after a look at another work.
+  const [other = ""] = await titles();
+  await page.getByRole("link", { name: other, exact: true }).click();
+  await leaveDesk(other);
+  await page.getByText("写第一场相遇").click();
   await press("预览两条时间线");
   await page.getByLabel("邀请记忆预览").getByText("沈阿满记得：她没有拆。").waitFor();
   await press("保存草稿并打开剧情编辑器");

@@ -41,8 +41,13 @@ export async function askText(question: string, text = ""): Promise<string | nul
 }
 
 function isConfirmed(dialog: HTMLDialogElement): Promise<boolean> {
-  // What stands below has nothing to do with its keys.
-  dialog.addEventListener("keydown", event => event.stopPropagation());
+  dialog.addEventListener("keydown", event => {
+    // What stands below has nothing to do with its keys.
+    event.stopPropagation();
+    if (event.key !== "Escape" || event.isComposing) return;
+    event.preventDefault();
+    dialog.close();
+  });
   return new Promise(resolve => {
     dialog.addEventListener("close", () => resolve(dialog.returnValue === "yes"));
   });

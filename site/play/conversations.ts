@@ -9,21 +9,12 @@ import type {
   WorldAnswer,
   WorldApp,
 } from "../../contract/play";
+import { recall, remember } from "../core/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../core/site-api";
 import { change } from "../core/store";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-media";
-import {
-  belongsTo,
-  conversationKey,
-  draftKey,
-  introKey,
-  modelKey,
-  type PlayPlace,
-  placeFields,
-  recall,
-  remember,
-} from "./play-place";
+import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlace, placeFields } from "./play-place";
 import {
   endTask,
   newState,

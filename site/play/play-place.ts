@@ -36,22 +36,3 @@ export const introKey = ({ id }: PlayPlace, conversationId: string): string => `
 
 /** What has been typed and not sent. */
 export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
-
-/** Nothing when the browser keeps nothing for this page. */
-export function recall(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-/** An absent value is forgotten. A page that can't remember works all the same. */
-export function remember(key: string, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, value);
-  } catch {
-    // The storage is full or switched off.
-  }
-}

@@ -1,10 +1,11 @@
 import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
+import { remember } from "../core/page-memory";
 import { siteApi } from "../core/site-api";
 import { change, type Store } from "../core/store";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-media";
-import { draftKey, introKey, modelKey, type PlayPlace, remember } from "./play-place";
+import { draftKey, introKey, modelKey, type PlayPlace } from "./play-place";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {

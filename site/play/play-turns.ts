@@ -8,11 +8,12 @@ import type {
   TurnEnd,
 } from "../../contract/play";
 import { copy } from "../core/copy";
+import { remember } from "../core/page-memory";
 import { describeRequestError, siteApi, streamPost } from "../core/site-api";
 import { change } from "../core/store";
 import { getMessages, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-media";
-import { draftKey, placeFields, remember } from "./play-place";
+import { draftKey, placeFields } from "./play-place";
 import {
   chosenModel,
   endIntro,

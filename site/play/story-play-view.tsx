@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useEffectEvent, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
+import { recall, remember } from "../core/page-memory";
 import { useFullscreen } from "../core/reader-screen";
 import { change, usePart } from "../core/store";
 import { worldStyleVars } from "../core/world-palette";
@@ -12,7 +13,6 @@ import { openConversation, searchConversations } from "./conversations";
 import { matchCgImages } from "./display-text";
 import { MessageList } from "./message-list";
 import { CostDialog, RatingDialog, ViolationDialog, WidgetDialog } from "./play-dialogs";
-import { recall, remember } from "./play-place";
 import type { PlaySession } from "./play-session";
 import { PrivatePreviewBanner } from "./play-widgets";
 import { useSettings } from "./reader-settings";

@@ -1,11 +1,20 @@
 import { memo } from "react";
+import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { usePart } from "../core/store";
 import { workStatusBadges } from "../core/studio-choices";
 import { WorldCover } from "../core/world-cover";
 import { worldStyleVars } from "../core/world-palette";
-import { type Catalogue, type CatalogueView, changeView, lookUp, PAGE_SIZE, scopes } from "./catalogue-works";
+import {
+  type Catalogue,
+  type CatalogueView,
+  changeView,
+  lookUp,
+  PAGE_SIZE,
+  refreshWorks,
+  scopes,
+} from "./catalogue-works";
 import { FirstEncounter } from "./first-encounter";
 
 /** The card is where the work stands in the page. */
@@ -67,7 +76,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) 
             ))}
           </select>
         )}
-        <span role="status">共 {found.length} 部</span>
+        <span role="status">{isLoaded && `共 ${found.length} 部`}</span>
       </div>
       {found.length > 0 ? (
         <div className="st-works">
@@ -76,15 +85,18 @@ export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) 
           ))}
         </div>
       ) : (
-        <p className={`st-none ${isLoaded ? "" : "loading"}`}>
-          {isNarrowed ? "没有找到匹配的作品。" : "这里还没有作品。"}
-        </p>
+        <Nothing {...{ catalogue, isNarrowed }} />
       )}
       {found.length > view.limit && (
         <button
           type="button"
           className="l-btn st-further"
-          onClick={() => changeView(catalogue, { limit: view.limit + PAGE_SIZE })}
+          onClick={({ currentTarget }) => {
+            const last = currentTarget.previousElementSibling?.lastElementChild;
+            flushSync(() => changeView(catalogue, { limit: view.limit + PAGE_SIZE }));
+            // The button goes with the last works.
+            last?.nextElementSibling?.querySelector("a")?.focus({ preventScroll: true });
+          }}
         >
           显示更多作品
         </button>
@@ -92,6 +104,21 @@ export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) 
     </section>
   );
 }
+
+function Nothing({ catalogue, isNarrowed }: { catalogue: Catalogue; isNarrowed: boolean }) {
+  const { isLoaded, failure } = catalogue.state;
+  if (isLoaded) return <p className="st-none">{isNarrowed ? "没有找到匹配的作品。" : "这里还没有作品。"}</p>;
+  if (!failure) return <p className="st-none loading">加载中…</p>;
+  return (
+    <p className="st-none">
+      <button type="button" className="l-btn" onClick={() => void refreshWorks(catalogue)}>
+        重新载入
+      </button>
+    </p>
+  );
+}
+
+const dateFormat = new Intl.DateTimeFormat("zh-CN");
 
 interface CardParts {
   work: CatalogueWork;
@@ -131,7 +158,7 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete }: CardParts) {
         </span>
         {creator_id !== userId && <span>授权作品</span>}
         <span>{char_card ? "角色卡 · vozi" : `${mode === "advanced" ? "高级作品" : "简易作品"} · 汐屿轮回`}</span>
-        {created_at > 0 && <time>{new Date(created_at * 1000).toLocaleDateString()}</time>}
+        {created_at > 0 && <time>{dateFormat.format(created_at * 1000)}</time>}
       </p>
       <footer>
         <span>{play_count} 次体验</span>

@@ -2,7 +2,7 @@ import { isSameTree } from "../../contract/clone-tree";
 import { MAX_BODY_BYTES } from "../../contract/guest";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
-import { siteApi } from "../core/site-api";
+import { describeRequestError, siteApi } from "../core/site-api";
 import { change, type Store } from "../core/store";
 import { readJson, settingsIn } from "./work-files";
 
@@ -12,12 +12,16 @@ export interface Catalogue extends Store<CatalogueState> {
   asked: number;
   /** How far the page was scrolled when the author left it. */
   scrolledTo: number;
+  /** Address of the work for which the author left it. */
+  leftFor: string;
 }
 
 export interface CatalogueState {
   works: CatalogueWork[];
   /** The works are known; before that there only seem to be none. */
   isLoaded: boolean;
+  /** Why the works couldn't be read the last time. */
+  failure: string;
   view: CatalogueView;
 }
 
@@ -43,7 +47,13 @@ export const createCatalogue = (): Catalogue => ({
   listeners: new Set(),
   asked: 0,
   scrolledTo: 0,
-  state: { works: [], isLoaded: false, view: { scope: "all", search: "", collection: "", limit: PAGE_SIZE } },
+  leftFor: "",
+  state: {
+    works: [],
+    isLoaded: false,
+    failure: "",
+    view: { scope: "all", search: "", collection: "", limit: PAGE_SIZE },
+  },
 });
 
 /** Another choice is shown from its beginning. */
@@ -69,13 +79,12 @@ export function lookUp({ works, view }: CatalogueState) {
 
 export async function refreshWorks(catalogue: Catalogue): Promise<void> {
   const request = ++catalogue.asked;
-  try {
-    const { apps } = await siteApi.get<{ apps: CatalogueWork[] }>("/my/apps");
-    const isNews = !catalogue.state.isLoaded || !isSameTree(apps, catalogue.state.works);
-    if (request === catalogue.asked && isNews) change(catalogue, { works: apps, isLoaded: true });
-  } catch (error) {
-    if (request === catalogue.asked) throw error;
-  }
+  const answer: Partial<CatalogueState> = await siteApi.get<{ apps: CatalogueWork[] }>("/my/apps").then(
+    ({ apps }) => ({ works: apps, isLoaded: true, failure: "" }),
+    error => ({ failure: describeRequestError(error) }),
+  );
+  const isNews = !isSameTree({ ...catalogue.state, ...answer }, catalogue.state);
+  if (request === catalogue.asked && isNews) change(catalogue, answer);
 }
 
 /** Gives the new work's id. */

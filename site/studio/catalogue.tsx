@@ -5,6 +5,7 @@ import { ask } from "../core/ask";
 import { FileButton } from "../core/file-button";
 import { useSession } from "../core/session";
 import { describeRequestError, siteApi } from "../core/site-api";
+import { usePart } from "../core/store";
 import { WorldIcon } from "../core/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
@@ -19,7 +20,8 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const page = useRef<HTMLElement>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
-  useFreshWorks(catalogue, user?.id, setError);
+  const failure = usePart(catalogue, state => state.failure);
+  useFreshWorks(catalogue, user?.id);
   useScrollPlace(catalogue);
 
   /** Makes one work at a time. The author goes on in it, unless another one was opened meanwhile. */
@@ -91,11 +93,16 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
           </section>
         ))}
       </div>
-      {error && (
+      {(error || failure) && (
         <div className="st-failure">
           <p className="ui-error" role="alert">
-            {error}
+            {error || failure}
           </p>
+          {error && (
+            <button type="button" aria-label="关闭提示" onClick={() => setError("")}>
+              ✕
+            </button>
+          )}
         </div>
       )}
       <ConfigImport
@@ -144,22 +151,25 @@ const beginnings = [
 ] as const;
 
 /** Other windows change works too. */
-function useFreshWorks(catalogue: Catalogue, userId: string | undefined, onFailure: (message: string) => void): void {
+function useFreshWorks(catalogue: Catalogue, userId: string | undefined): void {
   useEffect(() => {
     if (!userId) return;
-    const refresh = () => void refreshWorks(catalogue).catch(error => onFailure(describeRequestError(error)));
+    const refresh = () => void refreshWorks(catalogue);
     refresh();
     addEventListener("focus", refresh);
     return () => removeEventListener("focus", refresh);
-  }, [catalogue, userId, onFailure]);
+  }, [catalogue, userId]);
 }
 
-/** Whoever comes back from a work finds the page where it was. */
+/** Whoever comes back from a work finds the page where it was, and goes on from that work. */
 function useScrollPlace(catalogue: Catalogue): void {
   useLayoutEffect(() => {
     scrollTo(0, catalogue.scrolledTo);
+    const link = document.querySelector<HTMLElement>(`.l-studio-work [href="${catalogue.leftFor}"]`);
+    link?.focus({ preventScroll: true });
     return () => {
       catalogue.scrolledTo = scrollY;
+      catalogue.leftFor = document.activeElement?.getAttribute("href") ?? "";
     };
   }, [catalogue]);
 }

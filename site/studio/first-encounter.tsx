@@ -1,6 +1,8 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
 import { returnToDesktop } from "../core/guest-window";
+import { recall, remember } from "../core/page-memory";
 import { describeRequestError, siteApi } from "../core/site-api";
 import { lines } from "./fields";
 
@@ -11,15 +13,13 @@ export function FirstEncounter() {
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
   useEffect(() => {
-    // What is written here isn't kept anywhere yet.
-    const object = (event: BeforeUnloadEvent) => {
-      if (form.current && hasText(form.current)) event.preventDefault();
-    };
-    addEventListener("beforeunload", object);
-    return () => removeEventListener("beforeunload", object);
+    const written = readKept();
+    for (const field of fieldsOf(form.current)) field.value = textOf(written[field.name]);
   }, []);
 
   function reconsider(): void {
+    const written = fieldsOf(form.current).map(({ name, value }) => [name, value]);
+    remember(KEPT, JSON.stringify(Object.fromEntries(written)));
     setPreview(null);
     setError("");
   }
@@ -34,7 +34,7 @@ export function FirstEncounter() {
     setError("");
     try {
       await siteApi.post("/my/encounter-template", readForm(written));
-      written.reset();
+      remember(KEPT, null);
       // The author goes on in the main window, which has opened it.
       returnToDesktop();
     } catch (error) {
@@ -118,9 +118,15 @@ const Sheet = ({ name, label, most, face }: FieldParts) => (
   </label>
 );
 
-const fieldsOf = (form: HTMLFormElement) => [...form.querySelectorAll<HTMLInputElement>("[name]")];
+/** What has been written and not saved, by the names of the fields. */
+const KEPT = "ltxy-studio-encounter-v1";
 
-const hasText = (form: HTMLFormElement): boolean => fieldsOf(form).some(field => field.value.trim());
+function readKept(): Fields {
+  const kept: unknown = JSON.parse(recall(KEPT) ?? "{}");
+  return isRecord(kept) ? kept : {};
+}
+
+const fieldsOf = (form: HTMLFormElement | null) => [...(form?.querySelectorAll<HTMLInputElement>("[name]") ?? [])];
 
 function readForm(form: HTMLFormElement): EncounterForm {
   const values = new Map(fieldsOf(form).map(({ name, value }) => [name, value]));

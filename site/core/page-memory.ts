@@ -1,0 +1,18 @@
+/** Nothing when the browser keeps nothing for this page. */
+export function recall(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** An absent value is forgotten. A page that can't remember works all the same. */
+export function remember(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    // The storage is full or switched off.
+  }
+}
