@@ -11,6 +11,7 @@ import { benchPages } from "./pages";
 import { benchPlay } from "./play";
 import { benchStart } from "./start";
 import { benchStoryPrompt } from "./story-prompt";
+import { benchStudio } from "./studio";
 
 const benches: Record<string, () => Promise<Figure[]>> = {
   start: benchStart,
@@ -24,6 +25,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   play: benchPlay,
   office: benchOffice,
   bonds: benchBonds,
+  studio: benchStudio,
   languages: benchLanguages,
 };
 

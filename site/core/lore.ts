@@ -22,5 +22,6 @@ export function loreKeywords({ keywords, keys }: WorldBookRow): string {
 export function loreMatches(row: WorldBookRow, folder: string, query: string): boolean {
   if (folder && loreCategory(row) !== folder) return false;
   const wanted = query.trim().toLowerCase();
+  if (!wanted) return true;
   return [row.name, loreKeywords(row), row.content].some(text => (text ?? "").toLowerCase().includes(wanted));
 }

@@ -12,14 +12,14 @@ export async function uploadMedia(file: File): Promise<string> {
 
 export async function uploadAudio(file: File): Promise<string> {
   if (file.size > 10 * MB) throw new Error("音频不能超过 10MB");
-  return upload(file);
+  return upload(file, "读取失败");
 }
 
 export const isVideoUrl = (address: string): boolean =>
   /^data:video\//i.test(address) || /\.(?:mp4|webm|mov)(?:$|[?#])/i.test(address.slice(0, 4096));
 
-async function upload(file: File): Promise<string> {
-  const { url } = await siteApi.post<{ url: string }>("/upload", { data_url: await readDataUrl(file) });
+async function upload(file: File, failure?: string): Promise<string> {
+  const { url } = await siteApi.post<{ url: string }>("/upload", { data_url: await readDataUrl(file, failure) });
   return url;
 }
 

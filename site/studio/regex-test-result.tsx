@@ -26,30 +26,28 @@ function syntaxFailure(pattern: string): string {
   }
 }
 
+type Outcome = RuleTrial | { failure: string };
+
 function Result({ pattern, replacement, text }: Trial) {
-  const [result, setResult] = useState<RuleTrial | { failure: string } | null>(null);
-  const [isBusy, setBusy] = useState(true);
+  const [shown, setShown] = useState<(Trial & { outcome: Outcome }) | null>(null);
   useEffect(() => {
     const changed = new AbortController();
-    const show = (result: RuleTrial | { failure: string }) => {
-      if (changed.signal.aborted) return;
-      setResult(result);
-      setBusy(false);
-    };
-    setBusy(true);
+    const show = (outcome: Outcome) => changed.signal.aborted || setShown({ pattern, replacement, text, outcome });
     tryRuleSafely(text, { pattern, replacement }, changed.signal).then(show, (error: Error) =>
       show({ failure: error.message }),
     );
     return () => changed.abort();
   }, [pattern, replacement, text]);
 
-  if (!result) return null;
-  if ("failure" in result) return <p className="ui-error">{result.failure}</p>;
-  const { matches, groups } = result;
+  if (!shown) return null;
+  const { outcome } = shown;
+  const isBusy = shown.pattern !== pattern || shown.replacement !== replacement || shown.text !== text;
+  if ("failure" in outcome) return <p className="ui-error">{outcome.failure}</p>;
+  const { matches, groups } = outcome;
   return (
     <dl className="st-result" aria-busy={isBusy}>
       <div className="found" role="status">
-        {matches > 0 ? `✅ 匹配 ${matches} 处` : "⚠️ 未匹配到内容（检查表达式或测试文本）"}
+        {matches > 0 ? `✅ 匹配 ${matches} 处` : "⚠ 未匹配到内容（检查表达式或测试文本）"}
       </div>
       {matches > 0 && (
         <>
@@ -58,7 +56,7 @@ function Result({ pattern, replacement, text }: Trial) {
         </>
       )}
       <dt>替换结果：</dt>
-      <dd translate="no">{result.text}</dd>
+      <dd translate="no">{outcome.text}</dd>
     </dl>
   );
 }

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
 import { loreCategory, loreKeywords } from "../core/lore";
 import { useEditor } from "./editor-context";
@@ -13,33 +13,52 @@ export interface LoreStyle {
   impact_scope?: string[];
 }
 
-interface EntryParts {
+/** An entry, and its place in the world book. */
+export interface PlacedEntry {
   entry: WorldBookRow;
   index: number;
-  /** One line each. */
-  folders: string;
 }
 
-/** An entry of the world book. Only those in view are drawn: there may be thousands. */
-export const WorldBookEntryCard = memo(function WorldBookEntryCard(parts: EntryParts) {
-  const place = useRef<HTMLElement>(null);
+interface PackParts {
+  entries: PlacedEntry[];
+  /** One line each. */
+  folders: string;
+  /** The author is at one of them, which may be out of view. */
+  isWritten: boolean;
+}
+
+/** A few entries of the world book that are drawn together, when they come into view: there may be thousands. */
+export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }: PackParts) {
+  const place = useRef<HTMLDivElement>(null);
   const [isSeen, setSeen] = useState(false);
   useEffect(() => {
-    const section = place.current;
+    const pack = place.current;
     const look = (event: Event) => {
       if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setSeen(true);
     };
-    section?.addEventListener("contentvisibilityautostatechange", look);
-    return () => section?.removeEventListener("contentvisibilityautostatechange", look);
+    pack?.addEventListener("contentvisibilityautostatechange", look);
+    return () => pack?.removeEventListener("contentvisibilityautostatechange", look);
   }, []);
   return (
-    <section ref={place} className="st-field st-entry">
-      {isSeen && <EntryFields {...parts} />}
-    </section>
+    <div ref={place} className="st-pack" style={{ "--entries": entries.length } as CSSProperties}>
+      {(isSeen || isWritten) && entries.map(({ entry, index }) => <Entry key={index} {...{ entry, index, folders }} />)}
+    </div>
   );
-});
+}, isSamePack);
 
-function EntryFields({ entry, index, folders }: EntryParts) {
+/** The list is made anew with every letter; the entries in it are the same records. */
+function isSamePack(a: PackParts, b: PackParts): boolean {
+  const isSame = ({ entry, index }: PlacedEntry, at: number) =>
+    entry === b.entries[at]?.entry && index === b.entries[at].index;
+  return (
+    a.folders === b.folders &&
+    a.isWritten === b.isWritten &&
+    a.entries.length === b.entries.length &&
+    a.entries.every(isSame)
+  );
+}
+
+const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<PackParts, "folders">) {
   const editor = useEditor();
   const set = (fields: WorldBookRow) =>
     setConfigField(editor, "world_book", editor.state.config.world_book.with(index, { ...entry, ...fields }));
@@ -50,7 +69,7 @@ function EntryFields({ entry, index, folders }: EntryParts) {
   };
   const probability = entry.probability ?? 100;
   return (
-    <>
+    <section className="st-field st-entry">
       <div className="st-label">
         <span className="st-no">No.{index + 1}</span>
         <select
@@ -117,9 +136,9 @@ function EntryFields({ entry, index, folders }: EntryParts) {
         </Pick>
         <span>{(entry.content ?? "").length} 字</span>
       </div>
-    </>
+    </section>
   );
-}
+});
 
 function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords: string): void }) {
   const [pending, setPending] = useState("");

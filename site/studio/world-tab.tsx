@@ -15,9 +15,11 @@ import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
 import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { readJson } from "./work-files";
-import { type LoreStyle, LoreStylePicks, WorldBookEntryCard } from "./world-book-entry";
+import { EntryPack, type LoreStyle, LoreStylePicks, type PlacedEntry } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
+/** Entries that are drawn together. */
+const PACK = 10;
 const TOO_MANY = "世界书最多可以保存 2,000 条。";
 
 /** What the world knows of itself: entries that the model is told when their words occur. */
@@ -68,13 +70,13 @@ export function WorldTab() {
     setConfig(editor, { world_categories: declaredFolders(editor.state.config), world_book: [] });
   }
 
-  const cards = book.map(
-    (entry, index) =>
-      (index === written || loreMatches(entry, activeLore, query)) && (
-        // biome-ignore lint/suspicious/noArrayIndexKey: entries have no id, and what they show comes from the list
-        <WorldBookEntryCard key={index} {...{ entry, index, folders }} />
-      ),
-  );
+  const packs: PlacedEntry[][] = [];
+  for (const [index, entry] of book.entries()) {
+    if (index !== written && !loreMatches(entry, activeLore, query)) continue;
+    const last = packs.at(-1);
+    if (last && last.length < PACK) last.push({ entry, index });
+    else packs.push([{ entry, index }]);
+  }
   return (
     <>
       <AiAssistCard />
@@ -139,10 +141,16 @@ export function WorldTab() {
             setWritten(number ? Number(number) - 1 : -1);
           }}
         >
-          {cards}
+          {packs.map(entries => (
+            <EntryPack
+              key={entries[0]?.index}
+              {...{ entries, folders }}
+              isWritten={entries.some(({ index }) => index === written)}
+            />
+          ))}
         </fieldset>
         {book.length === 0 && <p className="empty">尚无世界书条目，点击「＋ 新增」创建</p>}
-        {book.length > 0 && !cards.some(Boolean) && <p className="empty">没有符合筛选条件的条目</p>}
+        {book.length > 0 && packs.length === 0 && <p className="empty">没有符合筛选条件的条目</p>}
         {book.length > 0 && (
           <div className="st-row st-end">
             <button type="button" className="l-btn text" onClick={() => void removeAll()}>
