@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import type { Library, Settings } from "../contract/library";
 import { openLibrary } from "../desktop/storage";
@@ -9,6 +10,8 @@ import { type Figure, median } from "./figure";
 const TURNS = 2000;
 const OTHERS = 500;
 const ROUNDS = 9;
+/** A model never writes at once; by then the page has shown what was sent. */
+const THINKING_MS = 100;
 
 /**
  * Playing in a window of its own, from the guest page's request until the answer is there. The bare figure is the same
@@ -18,6 +21,7 @@ export async function benchPlay(): Promise<Figure[]> {
   const service = await startModelService();
   // The reply says when it was written.
   service.reply(async function* () {
+    await pause(THINKING_MS);
     yield `${Date.now()};`;
     yield "灯亮了。";
   });
@@ -176,7 +180,7 @@ async function playTurns(page: Page): Promise<{ piece: number; turn: number }> {
     }
     return times;
   }, ROUNDS);
-  return { piece: median(times.map(time => time.piece)), turn: median(times.map(time => time.turn)) };
+  return { piece: median(times.map(time => time.piece)), turn: median(times.map(time => time.turn)) - THINKING_MS };
 }
 
 async function bareReply(service: ModelService): Promise<number> {

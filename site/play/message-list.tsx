@@ -38,7 +38,7 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const unfinished = usePart(session, state => state.unfinished);
   const introDone = usePart(session, state => state.introDone);
   const showIntro = usePart(session, state => state.showIntro);
-  const follow = usePlace(session, list, room, messages[0]?.id);
+  const follow = usePlace(session, list, room, messages[0]?.id, messages.at(-1)?.id);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
@@ -143,11 +143,13 @@ function usePlace(
   list: RefObject<HTMLDivElement | null>,
   room: RefObject<HTMLDivElement | null>,
   first = "",
+  last = "",
 ): () => void {
   const landing = usePart(session, state => state.landing);
   const landed = useRef<typeof landing>(null);
   const isFollowing = useRef(false);
-  const before = useRef({ first, top: 0 });
+  const before = useRef({ first, last, top: 0 });
+  const isCarried = () => session.state.preferences.autoScroll && isFollowing.current;
 
   useEffect(() => {
     const box = list.current;
@@ -168,19 +170,20 @@ function usePlace(
       if (landing?.at === "start") box.scrollTop = 0;
       else if (landing?.at === "end") goToEnd(box, room.current);
       else if (landing) goToLatest(box, room.current);
-    } else keepPlace(box, room.current);
+    } else if (last !== before.current.last && isCarried()) goToEnd(box, room.current);
+    else keepPlace(box, room.current);
 
     // At the very top the browser doesn't hold the place when something comes in above.
     const top = (id: string) =>
       box.querySelector<HTMLElement>(`[data-session-message="${CSS.escape(id)}"]`)?.offsetTop ?? 0;
     if (before.current.first && before.current.first !== first && box.scrollTop === 0)
       box.scrollTop = Math.max(0, top(before.current.first) - before.current.top);
-    before.current = { first, top: first ? top(first) : 0 };
+    before.current = { first, last, top: first ? top(first) : 0 };
   });
 
   return () => {
     if (!list.current || !room.current) return;
-    if (session.state.preferences.autoScroll && isFollowing.current) goToEnd(list.current, room.current);
+    if (isCarried()) goToEnd(list.current, room.current);
     else keepPlace(list.current, room.current);
   };
 }
