@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { constants } from "node:fs";
 import { open, realpath } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import type { Permissions } from "./permissions";
@@ -24,7 +25,8 @@ export async function findInside(root: string, path: string): Promise<string | u
 
 /** The bytes of a regular file that holds no more than the limit. */
 export async function limitedRead(file: string, limit: number): Promise<Buffer> {
-  const handle = await open(file, "r");
+  // A pipe in somebody's project would otherwise be waited for without end.
+  const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const info = await handle.stat();
     if (!info.isFile() || info.size > limit) throw new Error("文件过大或不是普通文件");

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -83,6 +84,7 @@ test("nothing outside a granted folder is read: by links, renamed folders or abs
   const act = asking();
   const workspaceId = await grant(act);
   symlinkSync(join(folder, "secret.md"), join(project, "link.md"));
+  execFileSync("mkfifo", [join(project, "pipe.md")]);
   const outside = "材料需位于已授权的工作区目录内";
   for (const path of [join(project, "link.md"), join(folder, "secret.md")]) {
     answers.push([path]);
@@ -97,6 +99,7 @@ test("nothing outside a granted folder is read: by links, renamed folders or abs
       tests: [
         { name: "链接", file: "link.md", check: "contains", expected: "密" },
         { name: "绝对", file: join(folder, "secret.md"), check: "contains", expected: "密" },
+        { name: "管道", file: "pipe.md", check: "contains", expected: "密" },
         { name: "里面", file: join(project, "a.md"), check: "line-count", expected: 3 },
       ],
     }),
@@ -105,11 +108,26 @@ test("nothing outside a granted folder is read: by links, renamed folders or abs
   expect((await act("projectTests", { workspaceId })).rows.map(({ ok }: { ok: boolean }) => ok)).toEqual([
     false,
     false,
+    false,
     true,
   ]);
   renameSync(project, join(folder, "别处"));
   symlinkSync(join(folder, "别处"), project);
   await expect(act("gitInfo", { workspaceId })).rejects.toThrow("工作区不可用，请重新选择文件夹");
+});
+
+test("nothing is written through a link that has taken a file's place", async () => {
+  const act = asking();
+  const workspaceId = await grant(act);
+  const path = join(project, "a.md");
+  answers.push([path]);
+  const [{ token }] = await act("chooseSources", { workspaceId });
+  renameSync(path, join(folder, "a.md"));
+  symlinkSync(join(folder, "a.md"), path);
+  await expect(act("applyRevision", { workspaceId, token, text: "改" })).rejects.toThrow(
+    "仅支持工作区内的普通文本文件",
+  );
+  expect(readFileSync(path, "utf8")).toBe("潮水\n渡船\n");
 });
 
 test("a file is written back in its own form, and taken back", async () => {

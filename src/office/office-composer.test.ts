@@ -32,9 +32,11 @@ test("bots come with the connection that they run on, and with what they know of
   expect(() => inputs({ botIds: ["far"] })).toThrow("请为 远程 配置模型连接，或选择任务主模型");
 });
 
-test("a flow brings its plugins and who does what", () => {
+test("a flow brings its plugins, and who does what while the same bots take part", () => {
   const recipe = [{ botId: "research", instruction: "先看材料" }];
-  const { plugins, recipe: taught } = inputs({ flowId: "f" }, { pluginIds: ["stats", "gone"], recipe });
+  const flow = { pluginIds: ["stats", "gone"], recipe };
+  const { plugins, recipe: taught } = inputs({ flowId: "f", botIds: ["research"] }, flow);
   expect([plugins.map(({ id }) => id), taught]).toEqual([["stats"], recipe]);
+  expect(inputs({ flowId: "f", botIds: ["research", "editor"] }, flow).recipe).toBeUndefined();
   expect(inputs({ flowId: "f" }).plugins).toHaveLength(6);
 });

@@ -150,8 +150,21 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
     ...{ plugins: [], connectionId: "", enabled: true },
   };
   const bots = mode === "local" ? [] : mode === "direct" ? [direct] : chosenBots(store, draft);
+  // Where others take part than those who were taught, the lead hands out the work.
+  const isTaught =
+    flow?.recipe.length === bots.length && bots.every(({ id }) => flow.recipe.some(({ botId }) => botId === id));
   return {
-    ...{ mode, workspaceId, sources, budget, flowId, recipe: flow?.recipe, concurrency, minutes, maxTokens },
+    ...{
+      mode,
+      workspaceId,
+      sources,
+      budget,
+      flowId,
+      recipe: isTaught ? flow.recipe : undefined,
+      concurrency,
+      minutes,
+      maxTokens,
+    },
     prompt: draft.prompt
       .replaceAll("{{材料}}", () => sources.map(({ name }) => name).join("、") || "本次输入")
       .replaceAll("{{日期}}", calendarDay(Date.now())),
@@ -186,7 +199,8 @@ export function composerActs(page: OfficePage): Acts {
       ctx.root.querySelector<HTMLElement>("[name=prompt]")?.focus();
     },
     async attach() {
-      if (!store.workspaceId && !(await moveToFolder(page))) return;
+      const hasFolder = store.workspaceId !== "" && page.ui.lostSpaceId !== store.workspaceId;
+      if (!hasFolder && !(await moveToFolder(page))) return;
       const target = draft();
       const chosen = await ask("chooseSources", { workspaceId: store.workspaceId });
       const isKnown = (file: TaskSource) =>
@@ -246,7 +260,7 @@ async function launch({ ctx, store, runs, show }: OfficePage): Promise<void> {
 async function moveToFolder(page: OfficePage): Promise<boolean> {
   const { store, draft } = page;
   const before = structuredClone(draft());
-  if (!(await chooseSpace(page))) return false;
+  if (!(await chooseSpace(page, store.workspaceId))) return false;
   const there = draft();
   if (!there.prompt && there.sources.length === 0) await page.change(there, before);
   return store.workspaceId !== "";

@@ -309,16 +309,21 @@ export function taskActs(page: OfficePage): Acts {
       popup("复制任务", body, "打开新草稿", async form => {
         const last = form.has("draft") && versions.at(-1);
         const sources = structuredClone(task.sources);
-        if (last) sources.push({ name: "上一轮交付稿", text: last.text, path: "" });
+        // Everybody gets it, also those who see only some of the materials.
+        const key = crypto.randomUUID();
+        if (last) sources.push({ name: "上一轮交付稿", text: last.text, path: "", key });
         const own = task.bots.filter(({ id }) => store.bots.some(bot => bot.id === id));
         await ctx.writes.change(page.draft(), {
           sources: sourceBlock(sources),
           prompt: entry(form, "prompt"),
           master: task.master?.id ?? "",
           botIds: own.length > 0 ? own.map(({ id }) => id) : undefined,
-          sourceScopes: Object.fromEntries(own.flatMap(({ id, sourceIds }) => (sourceIds ? [[id, sourceIds]] : []))),
+          sourceScopes: Object.fromEntries(
+            own.flatMap(({ id, sourceIds }) => (sourceIds ? [[id, last ? [...sourceIds, key] : sourceIds]] : [])),
+          ),
           mode: task.mode,
           budget: task.budget,
+          flowId: task.flowId || undefined,
         });
         show({ page: "work", taskId: "" });
       });
