@@ -1,6 +1,7 @@
 import type { Library, Save } from "../../contract/library";
 import { element, html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { showTexts } from "../kit/reply-text";
 import { prepareTypefaces } from "../kit/typefaces";
 import { worldStyle } from "../kit/world-atmosphere";
 import { controls, pageState, paginate } from "../kit/world-pagination";
@@ -105,6 +106,7 @@ export function drawCatalogue({ db, root }: PageContext, shelf: BooksTab): void 
   const page = cataloguePage(db, shelf);
   const cards = page.items.map(book => {
     const drawn = shelf.cards.get(book.id) ?? element(card(book, lists.latestSaves.get(book.id), display));
+    if (!shelf.cards.has(book.id)) showTexts(drawn);
     shelf.cards.set(book.id, drawn);
     return drawn;
   });

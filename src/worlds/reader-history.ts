@@ -1,5 +1,6 @@
 import type { Save } from "../../contract/library";
 import { html, type Markup, nothing } from "../kit/markup";
+import { showTexts } from "../kit/reply-text";
 import { controls, type PageResult, pageState, paginate } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { button } from "../kit/world-ui";
@@ -66,6 +67,7 @@ export function drawTurns({ ctx, save, section, history }: HistoryPlace): void {
           : html`<ol class="rt-turns">${page.items.map(row => turnRow(ctx, save, row, timelines, make))}</ol>`
       }`,
   );
+  showTexts(section);
   if (isNew || page.page !== before.page) list.scrollTop = pageState(save).scroll ?? list.scrollHeight;
 }
 

@@ -2,6 +2,7 @@ import { studioRouteId } from "../../contract/guest";
 import type { Book, Library, Save } from "../../contract/library";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { showTexts } from "../kit/reply-text";
 import { pageActions, pageState } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { titleOf } from "../kit/world-titles";
@@ -80,6 +81,7 @@ export function worlds(ctx: PageContext): void {
     if (book) {
       const section = draw(ctx, `detail ${book.id}`, worldDetail(ctx, book, timelinesOf(db, book.id)));
       section.ariaLabel = titleOf(book);
+      showTexts(section);
       return;
     }
   }
