@@ -15,7 +15,9 @@ let outside: OutsideWorld;
 let driven: Driven;
 
 const cover = `data:image/png;base64,${"iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg".padEnd(8000, "A")}`;
-const book = smallBook({ cover, siteConfig: { bg_image: cover, pre_prompt: "雾港" } });
+/** Only the world's own page shows it. */
+const scene = cover.replace(/A$/, "B");
+const book = smallBook({ cover, siteConfig: { bg_image: scene, pre_prompt: "雾港" } });
 const play: ReplicaInput = { kind: "play", bookId: book.id };
 
 beforeAll(async () => {
