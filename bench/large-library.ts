@@ -2,8 +2,10 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { cloneTree } from "../contract/clone-tree";
 import type { Book, Library, Save, Settings } from "../contract/library";
+import type { OfficeTask } from "../contract/office";
 import { type LibraryStore, openLibrary } from "../desktop/storage";
 import { createWrites } from "../src/library/writes";
+import { officeStore } from "../src/office/office-store";
 import { createLibraryLink } from "../src/shell/library-link";
 import { createSaveQueue } from "../src/shell/save-queue";
 import { seedBooks } from "../src/story/seed";
@@ -39,10 +41,16 @@ async function benchSaves(): Promise<Figure[]> {
   const page = await openPage(store);
   const { db, writes } = page;
   const save = db.saves[7] as Save;
+  const task = officeStore(db).tasks[7] as OfficeTask;
   const edits: [name: string, edit: (round: number) => Promise<unknown>][] = [
     ["one more turn", round => writes.insert(save.turns, nextTurn(save, round))],
     ["a turn in a new list", round => writes.change(save, { turns: [...save.turns, nextTurn(save, round)] })],
+    [
+      "a piece of a reply",
+      round => page.save(() => (save.responseDraft = draftOf(save, round)), save, "responseDraft"),
+    ],
     ["a changed setting", round => writes.setSetting("fontScale", round)],
+    ["a line in the office's log", round => page.save(() => task.log.push({ time: round, message: "" }), task)],
     ["a change that isn't named", round => page.save(() => (save.input = String(round)))],
   ];
   const bare = timeWrite(profile, JSON.stringify(save.turns[1]));
@@ -78,9 +86,9 @@ export async function openPage(store: LibraryStore) {
   return {
     db,
     writes: createWrites(db, queue.save),
-    save(edit: () => unknown) {
+    save(edit: () => unknown, ...changed: [record?: object, ...members: string[]]) {
       edit();
-      return queue.save();
+      return queue.save(...changed);
     },
     /** How long an edit holds up the page, and how long the host. */
     async time(edit: (round: number) => Promise<unknown>) {
@@ -107,13 +115,17 @@ function illustratedLibrary(): Library {
   return libraryOf(Array.from({ length: 15 }, (_, at) => playedSave(book, at, 100)));
 }
 
-/** 500 saves, one of them with 5,000 turns, and 10 million characters of archived saves among the settings. */
+/**
+ * 500 saves, one of them with 5,000 turns, 10 million characters of archived saves among the settings, and 2,000 tasks of
+ * the office with their materials.
+ */
 function longLibrary(): Library {
   const book = largeBook();
   const saves = Array.from({ length: 500 }, (_, at) => playedSave(book, at, at === 7 ? 5000 : 30));
   const archives: unknown[] = Array.from({ length: 50 }, (_, at) => playedSave(book, at, 400));
   const library = libraryOf(saves);
   library.settings.archives = archives;
+  library.office.tasks = Array.from({ length: 2000 }, (_, at) => officeTask(at));
   return library;
 }
 
@@ -124,6 +136,20 @@ function largeBook(): Book {
   if (node) for (let at = 0; at < 100; at++) book.nodes.push({ ...node, id: `${node.id}+${at}` });
   return book;
 }
+
+const officeTask = (number: number) => ({
+  ...{
+    id: `task-${number}`,
+    title: "周报",
+    sources: [{ name: "潮位.csv", path: "", text: "雾散开了一点。".repeat(300) }],
+  },
+  log: Array.from({ length: 20 }, (_, time) => ({ time, message: "开始执行" })),
+});
+
+const draftOf = ({ turns }: Save, length: number) => ({
+  ...{ turnId: turns.at(-1)?.id ?? "", action: "往前走。" },
+  text: "雾散开了一点。".repeat(60 + length),
+});
 
 const libraryOf = (saves: Save[]): Library => ({
   books: saves[0] ? [saves[0].book] : [],

@@ -133,8 +133,10 @@ export function compareRows(stored: StoredLibrary, library: Library): RowChanges
     return joined(value, rows);
   };
 
-  // A save's own copy of its book is large and stays as it is, while the save changes with every turn.
-  for (const { book } of library.saves) if (!findReference(book)) addPart(book, rowOf(book));
+  // A save's own copy of its book stays as it is while the save grows, and so do its turns while a reply is written.
+  for (const save of library.saves)
+    if (!findReference(save))
+      for (const part of [save.book, save.turns]) if (!findReference(part)) addPart(part, rowOf(part));
   const changed = fields.filter(field => library[field] !== stored.written[field]);
   const sections = new Map(changed.map(field => [field, rowOf(library[field])]));
   return { library, sections, added, ...countUses(stored, sections, added) };

@@ -366,7 +366,7 @@ function keepDraft(view: View): void {
   clearTimeout(view.typing);
   view.typing = undefined;
   // The save queue tells the user of a failure.
-  view.ctx.save().catch(() => {});
+  view.ctx.save(view.ctx.db.bonds).catch(() => {});
 }
 
 function drawLetters({ section }: View, bond: Bond): void {

@@ -180,7 +180,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
     clearTimeout(timer);
     const saved = changes;
     try {
-      await ctx.save();
+      await ctx.save(ctx.db.drafts);
       if (saved === changes) say("草稿已保存");
     } catch (error) {
       say(failureText(error));

@@ -146,7 +146,7 @@ function changed(shop: Workshop, { isDrawn = false, isStep = true } = {}): void 
 async function save(shop: Workshop, number: number): Promise<void> {
   if (shop.editor) shop.editor.raised = undefined;
   try {
-    await shop.ctx.save();
+    await shop.ctx.save(shop.ctx.db.drafts);
     if (number === shop.saves) say(shop, "草稿已保存");
   } catch (error) {
     if (number === shop.saves) say(shop, "草稿保存失败");

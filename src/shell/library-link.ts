@@ -132,10 +132,11 @@ function onlyTouched(stored: Library | null, library: Library, touched: Touched)
   return mixed as Library | null;
 }
 
-/** Down to a single turn of a save, the nearest first. */
+/** Down to a single turn of a save, and a little deeper in the settings and the office; the nearest first. */
 function findPath(library: Library, part: object): string[] | null {
-  for (const depth of [1, 2, 3, 4]) {
-    const path = pathInto(library, part, depth);
+  const { settings, office } = library;
+  for (const depth of [1, 2, 3, 4, 5, 6]) {
+    const path = pathInto(depth > 4 ? { settings, office } : library, part, depth);
     if (path) return path;
   }
   return null;
@@ -158,7 +159,10 @@ function withPart(stored: unknown, now: unknown, path: string[], names: Readonly
   if (!isObject(stored) || !isObject(now) || stored.id !== now.id) return null;
   const [name, ...rest] = path;
   if (name === undefined) return names ? { ...stored, ...membersOf(now, names) } : now;
-  const part = withPart(stored[name], now[name], rest, names);
+  const next = now[name];
+  // An element without an id may have had another place.
+  if (Array.isArray(now) && isObject(next) && next.id === undefined) return null;
+  const part = withPart(stored[name], next, rest, names);
   return part && (Array.isArray(stored) ? stored.with(Number(name), part) : { ...stored, [name]: part });
 }
 

@@ -88,6 +88,10 @@ function roadsOf(page: Page, roll: (limit: number) => number): (() => unknown)[]
     () => play("POST /conversations/memory", { conversation_id: one(db.saves).id, summary: `${roll(99)}` }),
     () => play("POST /conversations/delete", { conversation_id: one(db.saves).id }),
     () => play("POST /archives", { conversation_id: one(db.saves).id }),
+    () =>
+      play("POST /archives/like", {
+        id: one(Object.values(db.settings.replicaPlayRecords ?? {})[0]?.archives ?? []).id,
+      }),
     () => play("POST /apps/rating", { rating: 1 + roll(10) }),
     () => ask("PUT /user/settings", { font_size: 1 + roll(5) }),
     () => ask("POST /my/apps", { name: "雾港", mode: "advanced" }),

@@ -80,7 +80,7 @@ export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTM
   dialog.addEventListener("change", event => {
     keep(ctx.db.settings, event.target as HTMLInputElement);
     // The save queue tells the user of a failure.
-    ctx.save().then(ctx.prefs, () => {});
+    ctx.save(ctx.db.settings).then(ctx.prefs, () => {});
   });
   return dialog;
 }
