@@ -4,7 +4,7 @@ import { ConfigTick } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, isWebAddress, MediumField, pictureFiles } from "./medium-field";
+import { AddressInput, isWebAddress, MediumField, pictureFiles, WebNote } from "./medium-field";
 import { SoundPlayer } from "./sound-player";
 import { setConfigField } from "./work-editor";
 
@@ -39,6 +39,7 @@ export function ChatMedia() {
           value={small}
           onChange={address => setConfigField(editor, "bg_mobile", address)}
         />
+        <WebNote address={small} />
       </Field>
       <Field id="bgm_url" name="背景音乐" note="（格式 MP3，大小 10M 以内）">
         <MediumField

@@ -11,7 +11,9 @@ import type { FormMessage } from "./work-editor";
 
 /** An author's form on the ground on which readers will see it. It runs, and what is entered goes nowhere. */
 export const FormPreview = ({ html, title }: { html: string; title: string }) => (
-  <OwnFrame className="st-form" html={buildFormFrame(html)} title={title} />
+  <div className="st-form">
+    <OwnFrame html={buildFormFrame(html)} title={title} />
+  </div>
 );
 
 /** A conversation about the form before the first turn, in which the model proposes whole documents. */

@@ -26,6 +26,9 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
 /** Windows of authors and readers load nothing from the web. */
 export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);
 
+export const WebNote = ({ address }: { address: string }) =>
+  isWebAddress(address) && <p className="l-muted">本机窗口不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>;
+
 export const pictureFiles = "image/png,image/jpeg,image/webp,image/gif";
 
 interface MediumParts extends AddressParts {
@@ -68,9 +71,7 @@ export function MediumField({ accept, upload, onUploaded, button, children, ...a
           </button>
         )}
       </div>
-      {isWebAddress(address.value) && (
-        <p className="l-muted">本机窗口不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>
-      )}
+      <WebNote address={address.value} />
     </>
   );
 }
