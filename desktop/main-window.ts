@@ -26,6 +26,7 @@ export interface MainWindow {
   open(): Promise<AppWindow>;
 }
 
+export const MAIN_WINDOW = { title: "澜庭汐屿", width: 1440, height: 940 };
 const CRASH_PAUSE_MS = 20_000;
 
 export function createMainWindow(platform: Platform): MainWindow {
@@ -106,11 +107,9 @@ export function createMainWindow(platform: Platform): MainWindow {
     whenPageGoes: listener => void goingListeners.push(listener),
     async open() {
       const window = await platform.open({
-        width: 1440,
-        height: 940,
+        ...MAIN_WINDOW,
         minWidth: 780,
         minHeight: 560,
-        title: "澜庭汐屿",
         bridge: channels.main,
         fullscreenKeys: true,
         // A page that hasn't started, or has crashed, can't be asked.

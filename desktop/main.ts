@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Application, startApplication } from "./application";
 import { findDataFolder, markPersonalLibrary, PRODUCT_NAME } from "./data-folder";
+import { MAIN_WINDOW } from "./main-window";
 import { openCredentials } from "./platform/credentials";
 import { systemDesktop } from "./platform/file-dialogs";
 import { findBrowser } from "./platform/find-browser.js";
@@ -37,18 +38,19 @@ async function run(): Promise<void> {
   if (!lock) return console.log("已经在运行，窗口已移到前面。");
 
   const platform = openPlatform(dataFolder);
-  await platform.start();
   const browserEnded = new Promise<void>(done => platform.onEnded(done));
   try {
     markPersonalLibrary(dataFolder, isPackaged);
-    application = await startApplication({
+    const parts = {
       appRoot,
       dataFolder,
       version,
       platform,
       desktop: systemDesktop(platform.pickFile),
       credentials: openCredentials("studio.lanting.xiyu"),
-    });
+    };
+    // The library opens while the browser starts.
+    [, application] = await Promise.all([platform.start(MAIN_WINDOW), startApplication(parts)]);
   } catch (error) {
     const box = { message: `${PRODUCT_NAME}未能启动`, detail: reasonOf(error), buttons: ["关闭"], cancel: 0 };
     // Without a browser the terminal still tells why.

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type Application, startApplication } from "../desktop/application";
+import { MAIN_WINDOW } from "../desktop/main-window";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
@@ -53,16 +54,16 @@ export async function drive({ profile = newProfile(), args = [] }: DriveOptions 
     extensionFolder: join(appRoot, "desktop", "extension"),
     appName: "澜庭汐屿",
   });
-  await platform.start();
   const { version } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
-  const application = await startApplication({
+  const parts = {
     appRoot,
     dataFolder: profile,
     version,
     platform,
     desktop: scriptedDesktop(answers, questions),
     credentials: plainCredentials,
-  });
+  };
+  const [, application] = await Promise.all([platform.start(MAIN_WINDOW), startApplication(parts)]);
   application.incoming(args, process.cwd());
   const browser = await attach(profile);
   const page = await findPage(browser, one => one.url().endsWith("/index.html"));

@@ -64,11 +64,13 @@ test("a second start hands its world books to the running window and ends", asyn
   const second = await start(["另一座港.LTWORLD", "没有.ltworld"], {}, folder).ended;
   expect(second.code).toBe(0);
   await page?.getByText("导入世界书").first().waitFor();
-  const box = browser
-    .contexts()[0]
-    ?.pages()
-    .find(one => one !== page);
-  expect(await box?.innerText("body")).toContain(join(folder, "没有.ltworld"));
+  const box = () =>
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find(one => one !== page)
+      ?.innerText("body");
+  await expect.poll(box, { timeout: 10_000 }).toContain(join(folder, "没有.ltworld"));
   await browser.close();
   running[0]?.kill();
   await removeProfile(profile);

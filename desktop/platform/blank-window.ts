@@ -1,44 +1,37 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Browser } from "./launch-browser";
+import type { TargetInfo } from "./protocol";
 
 const OPENING_TIME_MS = 10_000;
 
 export interface BlankWindow {
   targetId: string;
-  /** The title until a page is loaded; no other window has it. */
+  /** Part of its title until a page has loaded, unlike any other's. */
   title: string;
-  /** Both do nothing where extensions are forbidden. */
-  setZoom(factor: number): Promise<void>;
-  setMuted(muted: boolean): Promise<void>;
 }
 
-/** A minimised, blank window without tabs and address bar. */
-export async function openBlankWindow({ devtools, extension, command, flags }: Browser): Promise<BlankWindow> {
-  const title = randomUUID();
-  const worker = await extension;
-  const found = devtools.findTarget(({ type, url }) => type === "page" && url.endsWith(title), OPENING_TIME_MS);
-  if (!worker) {
-    const page = `data:text/html,<body bgcolor=%2315191c>#${title}`;
-    spawn(command, [...flags, `--app=${page}`], { stdio: "ignore" });
-    const nothing = async () => {};
-    return { targetId: await found, title, setZoom: nothing, setMuted: nothing };
+/** Dark, so that no white window flashes up. What stands at the end of its address finds it among the others. */
+export const blankPage = (name: string, title = ""): string =>
+  `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title><body bgcolor=#15191c>`)}#${name}`;
+
+/** A blank window without tabs and address bar: the one that the browser has opened by itself, or a minimised new one. */
+export async function openBlankWindow(browser: Browser): Promise<BlankWindow> {
+  const { devtools, command, flags, firstWindow } = browser;
+  const name = firstWindow || randomUUID();
+  const find = (isReady = (_info: TargetInfo) => true) =>
+    devtools.findTarget(info => info.type === "page" && info.url.endsWith(name) && isReady(info), OPENING_TIME_MS);
+  if (firstWindow) {
+    browser.firstWindow = "";
+    // Left before it has loaded, and with that got a title, the blank page would replace the one that comes.
+    return { targetId: await find(({ title }) => title !== ""), title: name };
   }
-  const shape = JSON.stringify({ type: "popup", state: "minimized", url: `about:blank#${title}` });
-  const tab = worker.evaluate(`chrome.windows.create(${shape}).then(window => window.tabs[0].id)`);
-  const [targetId, tabId] = await Promise.all([found, tab]);
-  return {
-    targetId,
-    title,
-    async setZoom(factor) {
-      // It lasts from one start to the next, and the browser announces even a call that changes nothing.
-      const isNew = await worker.evaluate(
-        `chrome.tabs.getZoom(${tabId}).then(zoom => Math.abs(zoom - ${factor}) > 0.01)`,
-      );
-      if (isNew) await worker.evaluate(`chrome.tabs.setZoom(${tabId}, ${factor})`);
-    },
-    async setMuted(muted) {
-      await worker.evaluate(`chrome.tabs.update(${tabId}, { muted: ${muted} }).then(() => 0)`);
-    },
-  };
+  const worker = await browser.extension();
+  if (!worker) {
+    spawn(command, [...flags, `--app=${blankPage(name)}`], { stdio: "ignore" });
+    return { targetId: await find(), title: name };
+  }
+  const shape = JSON.stringify({ type: "popup", state: "minimized", url: `about:blank#${name}` });
+  const [targetId] = await Promise.all([find(), worker.evaluate(`chrome.windows.create(${shape}).then(() => 0)`)]);
+  return { targetId, title: name };
 }

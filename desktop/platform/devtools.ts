@@ -48,8 +48,8 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
   let isOver = false;
 
   const child = spawn(browser, ["--remote-debugging-pipe", ...flags], {
-    // On Linux the language of the browser's own texts comes from here alone.
-    env: { ...process.env, ...findLocale(), LANGUAGE: "zh_CN" },
+    // On Linux the language of the browser's own texts, and the ground of a window without a page, come from here.
+    env: { ...process.env, ...findLocale(), LANGUAGE: "zh_CN", GTK_THEME: "Adwaita:dark" },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const exited = new Promise<number | null>(resolve => {

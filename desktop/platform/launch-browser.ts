@@ -1,9 +1,12 @@
+import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { blankPage } from "./blank-window";
 import { type Devtools, type Session, startDevtools } from "./devtools";
 import type { PlatformOptions } from "./platform";
-import type { TargetInfo } from "./protocol";
+import type { Bounds, TargetInfo } from "./protocol";
+import type { FirstWindow } from "./types";
 
 /** What would ask the world outside. The last one looks up names of the local network for any page that mentions one. */
 const QUIET_FEATURES = [
@@ -34,6 +37,8 @@ const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   browser: { enable_spellchecking: false },
+  // The colours of the user's desktop may be light, and show before the first page does.
+  extensions: { theme: { system_theme: 0 } },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   intl: { accept_languages: "zh-CN,zh", selected_languages: "zh-CN,zh" },
@@ -41,29 +46,47 @@ const PREFERENCES = {
 
 export interface Browser {
   devtools: Devtools;
-  /** The extension's worker, which opens, zooms and mutes windows; null where extensions are forbidden. */
-  extension: Promise<Session | null>;
+  /**
+   * The extension's worker, which opens, zooms and mutes windows; null where extensions are forbidden. It has a process
+   * of its own, so it is loaded when it is first asked for.
+   */
+  extension(): Promise<Session | null>;
+  /** The end of the address of a window that the browser has opened by itself; empty once it is taken. */
+  firstWindow: string;
   /** A second launch with this command and these flags reaches the same browser. */
   command: string;
   flags: string[];
 }
 
-export async function launchBrowser(options: PlatformOptions, proxyPort: number): Promise<Browser> {
+export async function launchBrowser(
+  options: PlatformOptions,
+  proxyPort: number,
+  first?: FirstWindow & Bounds,
+): Promise<Browser> {
   writePreferences(join(options.dataFolder, WEB_FOLDER, "Default"));
   const flags = browserFlags(options, proxyPort);
-  const startFlags = ["--no-startup-window", "--enable-unsafe-extension-debugging"];
+  const firstWindow = first ? randomUUID() : "";
+  const startFlags = first ? firstWindowFlags(first, firstWindow) : ["--no-startup-window"];
+  startFlags.push("--enable-unsafe-extension-debugging");
   if (options.debugPort) {
     startFlags.push("--remote-debugging-port=0");
     rmSync(join(options.dataFolder, WEB_FOLDER, "DevToolsActivePort"), { force: true }); // the number of an earlier start
   }
   const devtools = await startBrowser(options, [...flags, ...startFlags]);
   await devtools.send("Target.setDiscoverTargets", { discover: true });
+  let extension: Promise<Session | null> | undefined;
   return {
     devtools,
+    firstWindow,
     command: options.browser,
     flags,
-    extension: loadExtension(devtools, options.extensionFolder),
+    extension: () => (extension ??= loadExtension(devtools, options.extensionFolder)),
   };
+}
+
+function firstWindowFlags({ title, width, height, left, top }: FirstWindow & Bounds, name: string): string[] {
+  const flags = [`--app=${blankPage(name, title)}`, `--window-size=${width},${height}`];
+  return left === undefined ? flags : [...flags, `--window-position=${left},${top}`];
 }
 
 async function startBrowser(options: PlatformOptions, flags: string[]): Promise<Devtools> {

@@ -8,8 +8,10 @@ import { pickFile } from "./file-picker";
 import { type Browser, launchBrowser, WEB_FOLDER } from "./launch-browser";
 import { createMessageBoxes } from "./message-box";
 import { createParcels } from "./parcels";
+import { middleOfScreen } from "./placement";
+import type { Bounds } from "./protocol";
 import { createSchemes } from "./schemes";
-import type { Platform, WindowOptions } from "./types";
+import type { FirstWindow, Platform, WindowOptions } from "./types";
 import { type OpenWindow, openWindow } from "./window";
 
 export interface PlatformOptions {
@@ -36,16 +38,20 @@ export function createPlatform(options: PlatformOptions): Platform {
   const schemes = createSchemes(readSecret(dataFolder), parcels);
   const channels = createChannels(schemes, parcels);
   const windows = new Set<OpenWindow>();
+  const placeFile = join(dataFolder, WEB_FOLDER, "first-window.json");
   const ended: (() => void)[] = [];
-  let browser: Browser | null = null;
+  let started: Promise<Browser> | undefined;
   let opening = 0;
   let isMuted = false;
 
   async function open(windowOptions: WindowOptions): Promise<OpenWindow> {
-    if (!browser) throw new Error("浏览器还没有启动。");
+    if (!started) throw new Error("浏览器还没有启动。");
+    const browser = await started;
     opening++;
     try {
+      const isFirst = browser.firstWindow !== "";
       const window = await openWindow({ browser, schemes, channels }, windowOptions);
+      if (isFirst) await placeFirst(window, windowOptions);
       windows.add(window);
       window.once("closed", () => windows.delete(window));
       if (isMuted) await window.setMuted(true);
@@ -55,26 +61,44 @@ export function createPlatform(options: PlatformOptions): Platform {
     }
   }
 
+  /** It is in sight already. The next start puts it there at once. */
+  async function placeFirst({ page, placement }: OpenWindow, size: WindowOptions): Promise<void> {
+    const place = await middleOfScreen(page, size);
+    await placement.settle(place);
+    writeFileSync(placeFile, JSON.stringify(place));
+  }
+
+  async function launch(first?: FirstWindow): Promise<Browser> {
+    const browser = await launchBrowser(
+      options,
+      await schemes.listen(),
+      first && { ...first, ...readPlace(placeFile) },
+    );
+    const { devtools } = browser;
+    await receiveDownloads(
+      devtools,
+      join(dataFolder, WEB_FOLDER, "downloads"),
+      frameId => [...windows].find(window => window.isMainFrame(frameId))?.takeDownload,
+    );
+    devtools.onEnded(() => {
+      for (const listener of ended) listener();
+    });
+    // Opened from a menu of the browser or from the dock.
+    devtools.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
+      if (type !== "page" || opening || browser.firstWindow || url.startsWith("devtools:")) return;
+      devtools.send("Target.closeTarget", { targetId }).catch(() => {});
+    });
+    return browser;
+  }
+
   return {
     schemes,
-    async start() {
-      browser = await launchBrowser(options, await schemes.listen());
-      const { devtools } = browser;
-      await receiveDownloads(
-        devtools,
-        join(dataFolder, WEB_FOLDER, "downloads"),
-        frameId => [...windows].find(window => window.isMainFrame(frameId))?.takeDownload,
-      );
-      devtools.onEnded(() => {
-        for (const listener of ended) listener();
-      });
-      // Opened from a menu of the browser or from the dock.
-      devtools.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
-        if (type !== "page" || opening || url.startsWith("devtools:")) return;
-        devtools.send("Target.closeTarget", { targetId }).catch(() => {});
-      });
+    async start(first) {
+      started = launch(first);
+      await started;
     },
     async stop() {
+      const browser = await started?.catch(() => null);
       if (browser) {
         const { devtools } = browser;
         const timer = setTimeout(devtools.kill, CLOSING_TIME_MS);
@@ -103,6 +127,15 @@ export function createPlatform(options: PlatformOptions): Platform {
     },
     ask: createMessageBoxes({ schemes, channels, open, windows, appName, icon }),
   };
+}
+
+function readPlace(file: string): Bounds {
+  try {
+    const { left, top, width, height } = JSON.parse(readFileSync(file, "utf8"));
+    return [left, top, width, height].every(Number.isInteger) ? { left, top, width, height } : {};
+  } catch {
+    return {};
+  }
 }
 
 /** The pages' addresses follow from it: with another secret they would lose what they have stored. */

@@ -20,6 +20,7 @@ export interface Commands {
   "Page.close": Command;
   "Page.crash": Command;
   "Page.enable": Command;
+  "Page.getLayoutMetrics": Command<object, { cssVisualViewport: { zoom?: number } }>;
   "Page.handleJavaScriptDialog": Command<{ accept: boolean }>;
   "Page.navigate": Command<{ url: string }, { errorText?: string; loaderId?: string }>;
   "Page.resetNavigationHistory": Command;
@@ -74,6 +75,7 @@ interface Frame {
 export interface TargetInfo {
   targetId: string;
   type: string;
+  title: string;
   url: string;
 }
 

@@ -7,7 +7,11 @@ import type { Readable } from "node:stream";
  */
 export interface Platform {
   schemes: Schemes;
-  start(): Promise<void>;
+  /**
+   * With a first window the browser shows it at once, blank and dark, and the first call of open() takes it. Calls of
+   * open() wait until the browser has started.
+   */
+  start(first?: FirstWindow): Promise<void>;
   /** Ends the browser without asking the pages. */
   stop(): Promise<void>;
   /** The browser has gone: it crashed or the user quit it. */
@@ -25,6 +29,12 @@ export interface Platform {
   ask(box: MessageBox): Promise<number>;
   /** The browser's own dialog for opening a file; systemDesktop takes it for systems without one. */
   pickFile(extensions: string[]): Promise<string | null>;
+}
+
+export interface FirstWindow {
+  title: string;
+  width: number;
+  height: number;
 }
 
 export interface Schemes {

@@ -40,8 +40,8 @@ let lastId = 0;
 
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
-  const { devtools } = parts.browser;
-  const { targetId, title, setZoom, setMuted } = await openBlankWindow(parts.browser);
+  const { devtools, extension } = parts.browser;
+  const { targetId, title } = await openBlankWindow(parts.browser);
   if (options.onTop) await keepOnTop(title);
   const { windowId } = await devtools.send("Browser.getWindowForTarget", { targetId });
   const page = await devtools.attach(targetId);
@@ -57,10 +57,17 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   /** The host or the user has agreed to another document. */
   let isLeaving = false;
   let wasShown = false;
+  let isMuted = false;
   /** Further attempts to leave, while the user still thinks about the first one, are the same question. */
   let leavingQuestion: Promise<boolean> | undefined;
 
   const closePage = () => void page.send("Page.close").catch(() => {});
+
+  /** The browser gives windows the same numbers on both of its sides. */
+  async function changeTab(change: string): Promise<void> {
+    const worker = await extension();
+    await worker?.evaluate(`chrome.tabs.query({ windowId: ${windowId} }).then(([{ id }]) => ${change}).then(() => 0)`);
+  }
 
   async function mayLeave(): Promise<boolean> {
     if (!options.askBeforeLeaving) return true;
@@ -124,8 +131,16 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       if (on !== (await window.isFullscreen())) await placement.set({ windowState: on ? "fullscreen" : "normal" });
     },
     isFullscreen: async () => (await placement.read()).windowState === "fullscreen",
-    setZoom,
-    setMuted,
+    async setZoom(factor) {
+      const { cssVisualViewport } = await page.send("Page.getLayoutMetrics");
+      // It lasts from one start to the next, and the browser announces even a call that changes nothing.
+      if (Math.abs((cssVisualViewport.zoom ?? 1) - factor) > 0.01)
+        await changeTab(`chrome.tabs.setZoom(id, ${factor})`);
+    },
+    async setMuted(muted) {
+      if (muted !== isMuted) await changeTab(`chrome.tabs.update(id, { muted: ${muted} })`);
+      isMuted = muted;
+    },
   };
 
   const link: PageLink = {
