@@ -1,5 +1,6 @@
 // Gathers the typefaces that the application serves, and their sheet.
 import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
 import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { availableParallelism } from "node:os";
@@ -7,6 +8,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import subsetFont from "subset-font";
+import { joinSlices } from "./join-slices.mjs";
 import { MARKS, makeMarks } from "./mark-font.mjs";
 
 /**
@@ -32,6 +34,8 @@ const LATIN = "@fontsource-variable/noto-sans";
 const QUOTES = "‘’“”";
 /** The weights that texts are set in. */
 const WEIGHTS = [400, 500, 600, 700];
+/** The most frequent ones of the language, and those of the application's own texts and worlds. */
+const COMMON = readFileSync(new URL("common-characters.txt", import.meta.url), "utf8").replaceAll("\n", "");
 const EMOJI = "noto-emoji";
 /** The signs of fixed texts that the emoji lack. Beside letters the branch is small. */
 const SIGNS = [
@@ -71,7 +75,7 @@ export async function buildFonts(outFolder) {
 
 async function fingerprint() {
   const hash = createHash("sha256");
-  for (const script of ["fonts.mjs", "mark-font.mjs"])
+  for (const script of ["fonts.mjs", "mark-font.mjs", "join-slices.mjs", "common-characters.txt"])
     hash.update(await readFile(fileURLToPath(new URL(script, import.meta.url))));
   for (const name of packages) hash.update(await readFile(path.join(folderOf(name), "package.json")));
   return hash.digest("hex").slice(0, 16);
@@ -87,17 +91,26 @@ async function makeFonts(folder) {
   /** @type {Face[]} */
   const faces = [];
   for (const [name, wanted] of SLICED) faces.push(...(await copySlices(name, wanted, unfinished)));
-  const slicesOf = (/** @type {string} */ name) => faces.filter(face => face.file.startsWith(`${name}-`));
-  const book = slicesOf("noto-serif-sc");
+  const filesOf = (/** @type {string} */ name) =>
+    faces.filter(({ file, range }) => range && file.startsWith(`${name}-`));
+  const book = filesOf("noto-serif-sc");
+  const tool = filesOf("noto-sans-sc");
   faces.push(
-    ...(await sliceHand(book, unfinished)),
     ...(await joinMarks("UI Book Marks", book, unfinished)),
-    ...(await joinMarks("UI Tool Marks", slicesOf("noto-sans-sc"), unfinished)),
+    ...(await joinMarks("UI Tool Marks", tool, unfinished)),
     ...(await cutSigns(unfinished)),
     ...(await inkSigns(unfinished)),
+    await joinCommon("noto-serif-sc", book, unfinished),
+    await joinCommon("noto-sans-sc", tool, unfinished),
   );
+  // A character that two files are for would fetch both.
+  for (const face of [...book, ...tool])
+    face.range = rangeOf(characters(face.range).filter(sign => !COMMON.includes(sign)));
+  faces.push(...(await sliceHand(filesOf("noto-serif-sc"), unfinished)));
+  const used = faces.filter(({ range }) => range);
+  for (const { file, range } of faces) if (!range) await rm(path.join(unfinished, file));
   await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
-  await writeFile(path.join(unfinished, "fonts.css"), faces.map(rule).join("\n"));
+  await writeFile(path.join(unfinished, "fonts.css"), used.map(rule).join("\n"));
   await rename(unfinished, folder).catch(async error => {
     // Another build at the same time was faster.
     await readFile(path.join(folder, "fonts.css")).catch(() => Promise.reject(error));
@@ -116,7 +129,9 @@ async function makeFonts(folder) {
 async function joinMarks(family, slices, folder) {
   const cuts = new Map();
   for (const { file, range } of slices) {
-    const held = [...characters(range)].filter(sign => MARKS.includes(sign)).join("");
+    const held = characters(range)
+      .filter(sign => MARKS.includes(sign))
+      .join("");
     if (!held) continue;
     const cut = await subsetFont(await readFile(path.join(folder, file)), held, { targetFormat: "sfnt" });
     for (const sign of held) cuts.set(sign, cut);
@@ -128,6 +143,27 @@ async function joinMarks(family, slices, folder) {
       return { family, weight: `${weight}`, file, range: rangeOf(MARKS) };
     }),
   );
+}
+
+/**
+ * A page of ordinary Chinese has characters from twenty slices of each typeface, so the common ones lie in one file.
+ * @param {string} name
+ * @param {Face[]} slices
+ * @param {string} folder
+ * @returns {Promise<Face>}
+ */
+async function joinCommon(name, slices, folder) {
+  const parts = [];
+  for (const { file, range } of slices) {
+    const text = characters(range)
+      .filter(sign => COMMON.includes(sign))
+      .join("");
+    if (text) parts.push({ font: await readFile(path.join(folder, file)), text });
+  }
+  const { family = "", weight = "" } = slices[0] ?? {};
+  const file = `${name}-common.woff2`;
+  await writeFile(path.join(folder, file), await joinSlices(parts));
+  return { family, weight, file, range: rangeOf(COMMON) };
 }
 
 const fileName = (/** @type {string} */ family) => family.toLowerCase().replaceAll(" ", "-");
@@ -190,7 +226,7 @@ async function sliceHand(pattern, folder) {
     file: file.replace("noto-serif-sc", "lxgw-wenkai").replace("wght", "500"),
     range,
   }));
-  const slices = faces.map(({ file, range }) => ({ file: path.join(folder, file), text: characters(range) }));
+  const slices = faces.map(({ file, range }) => ({ file: path.join(folder, file), text: characters(range).join("") }));
   const threads = Math.min(availableParallelism(), slices.length);
   await Promise.all(
     Array.from({ length: threads }, (_, thread) =>
@@ -218,23 +254,34 @@ function runSlicer(font, slices) {
   });
 }
 
-const rangeOf = (/** @type {string} */ text) =>
-  [...text].map(sign => `U+${sign.codePointAt(0)?.toString(16).toUpperCase()}`).join(",");
+/** @param {Iterable<string>} signs */
+function rangeOf(signs) {
+  const codes = Array.from(signs, sign => sign.codePointAt(0) ?? 0).sort((a, b) => a - b);
+  /** @type {{ first: number, last: number }[]} */
+  const parts = [];
+  for (const code of codes) {
+    const part = parts.at(-1);
+    if (part?.last === code - 1) part.last = code;
+    else parts.push({ first: code, last: code });
+  }
+  const hex = (/** @type {number} */ code) => code.toString(16).toUpperCase();
+  return parts.map(({ first, last }) => `U+${hex(first)}${first === last ? "" : `-${hex(last)}`}`).join(",");
+}
 
 /**
  * The characters of a range such as "U+0-FF,U+2026".
  * @param {string} range
  */
 function characters(range) {
-  let text = "";
+  const signs = [];
   for (const part of range.split(",")) {
     const [first = 0, last = first] = part
       .replace("U+", "")
       .split("-")
       .map(code => Number.parseInt(code, 16));
-    for (let code = first; code <= last; code++) text += String.fromCodePoint(code);
+    for (let code = first; code <= last; code++) signs.push(String.fromCodePoint(code));
   }
-  return text;
+  return signs;
 }
 
 /**

@@ -40,7 +40,7 @@ export async function makeMarks(sourceOf, axes) {
  * @param {Buffer} font
  * @returns {Map<string, Buffer<ArrayBuffer>>}
  */
-function readTables(font) {
+export function readTables(font) {
   const tables = new Map();
   for (let at = 12, left = font.readUInt16BE(4); left > 0; at += 16, left--) {
     const start = font.readUInt32BE(at + 8);
@@ -49,7 +49,7 @@ function readTables(font) {
   return tables;
 }
 
-const table = (/** @type {Map<string, Buffer>} */ tables, /** @type {string} */ name) => {
+export const table = (/** @type {Map<string, Buffer>} */ tables, /** @type {string} */ name) => {
   const found = tables.get(name);
   if (!found) throw new Error(`The typeface has no table "${name}".`);
   return found;
@@ -75,12 +75,12 @@ function readGlyph(tables, sign) {
   return { code: sign.codePointAt(0) ?? 0, width, side: outline.readInt16BE(2), outline };
 }
 
-const words = (/** @type {number[]} */ ...values) => {
+export const words = (/** @type {number[]} */ ...values) => {
   const bytes = Buffer.alloc(values.length * 2);
   for (const [at, value] of values.entries()) bytes.writeUInt16BE(value & 0xffff, at * 2);
   return bytes;
 };
-const long = (/** @type {number} */ value) => words(value >>> 16, value);
+export const long = (/** @type {number} */ value) => words(value >>> 16, value);
 
 /**
  * @param {Map<string, Buffer>} model Its general tables are taken over.
@@ -120,8 +120,8 @@ function writeTables(model, glyphs) {
   );
 }
 
-/** @param {Glyph[]} glyphs */
-function characterMap(glyphs) {
+/** @param {{ code: number }[]} glyphs In the order of their codes, behind the empty one. */
+export function characterMap(glyphs) {
   const codes = [...glyphs.map(({ code }) => code), 0xffff];
   const power = 2 ** Math.floor(Math.log2(codes.length));
   const body = words(
@@ -185,7 +185,7 @@ function positions(glyphs, em) {
 }
 
 /** @param {Map<string, Buffer>} tables In the order of their names. */
-function joinTables(tables) {
+export function joinTables(tables) {
   const power = 2 ** Math.floor(Math.log2(tables.size));
   /** @type {Uint8Array[]} */
   const parts = [long(0x00010000), words(tables.size, power * 16, Math.log2(power), (tables.size - power) * 16)];

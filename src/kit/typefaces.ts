@@ -16,6 +16,10 @@ export async function showWhenTypeset(area: HTMLElement): Promise<void> {
 /** Fetches what a story needs of its typefaces before it is opened, so that all its words are there at once. */
 export function prepareTypefaces(story: string, actions: string): void {
   const texts = { '1em "Noto Serif SC Variable"': story, '500 1em "LXGW WenKai"': actions };
-  // What doesn't arrive now is asked for once more when it is shown.
-  for (const [face, text] of Object.entries(texts)) document.fonts.load(face, text).catch(() => {});
+  // The page on the screen comes first: once it is laid out, it waits for its own typefaces.
+  requestAnimationFrame(async () => {
+    await document.fonts.ready;
+    // What doesn't arrive now is asked for once more when it is shown.
+    for (const [face, text] of Object.entries(texts)) document.fonts.load(face, text).catch(() => {});
+  });
 }
