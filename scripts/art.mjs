@@ -51,11 +51,13 @@ async function drawScenes(scenes) {
       height: height * scale,
       samples: isDraft ? 1 : 2,
     });
-    const file = path.join(isDraft ? tmpdir() : assets, `${name}.webp`);
-    await sharp(Buffer.from(picture.slice(picture.indexOf(",") + 1), "base64"))
-      .webp({ quality: isSea ? 96 : 92, effort: 6, smartSubsample: true })
-      .toFile(file);
-    console.log(file);
+    const file = path.join(isDraft ? tmpdir() : assets, name);
+    const drawn = sharp(Buffer.from(picture.slice(picture.indexOf(",") + 1), "base64"));
+    const packing = { quality: isSea ? 96 : 92, effort: 6, smartSubsample: true };
+    await drawn.clone().webp(packing).toFile(`${file}.webp`);
+    // Covers are mostly shown small, and a picture takes memory by its own size.
+    if (!isSea) await drawn.clone().resize({ width: 800 }).webp(packing).toFile(`${file}-half.webp`);
+    console.log(`${file}.webp`);
   }
   await browser.close();
 }

@@ -1,4 +1,5 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
+import { calendarDay } from "../kit/dates";
 import { html, type Markup, nothing, trusted } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
 import { avatar, bookArt, mediaUrl } from "../kit/world-ui";
@@ -55,11 +56,9 @@ export function desk(drafts: Draft[], books: Book[], icon: Icon): Markup {
     }`;
 }
 
-const dateFormat = new Intl.DateTimeFormat("zh-CN");
-
 function draftRow({ id, book, updatedAt }: Draft): Markup {
   const date = new Date(updatedAt);
-  const day = Number.isNaN(date.getTime()) ? "" : ` · ${dateFormat.format(date)}`;
+  const day = Number.isNaN(date.getTime()) ? "" : ` · ${calendarDay(date)}`;
   return html`
     <article class="l-studio-work" data-status="draft" data-key="${id}">
       <button type="button" class="cover" data-act="edit" data-id="${id}" tabindex="-1" aria-hidden="true">${bookArt(book, true)}</button>

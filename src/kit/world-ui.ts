@@ -1,5 +1,6 @@
 import { readDataAddress } from "../../contract/data-address";
 import type { Book, Character } from "../../contract/library";
+import { dayAndTime } from "./dates";
 import { openDialog, SENT, whileResting } from "./dialogs";
 import { showFailure } from "./failures";
 import { html, type Markup, nothing, trusted } from "./markup";
@@ -48,14 +49,21 @@ function isShowable(address: string, base64: string): boolean {
   return isValid;
 }
 
+/** The application's own covers, which also lie there at half their size. */
+const OWN_COVER = /^(.*assets\/(?:dunes|mist-harbor|observatory))\.webp$/;
+
 /** A book's jacket with its cover over it. A cover that doesn't load gives way to the jacket. */
 export function bookArt(book: Pick<Book, "id" | "title" | "tags" | "art" | "cover">, lazy = false): Markup {
   const { art, position } = worldJacket(book);
   const style = ["harbor", "mountain", "space"].includes(book.art ?? "") ? book.art : "unknown";
+  const jacket = `image-set(url(/assets/${art}-half.webp) 1x, url(/assets/${art}.webp) 2x)`;
   const cover = pictureAddress(mediaUrl(book.cover));
+  const [, own] = OWN_COVER.exec(cover) ?? [];
+  // No cover takes more than half of the window.
+  const sizes = own ? html`srcset="${own}-half.webp 800w, ${own}.webp 1600w" sizes="50vw"` : nothing;
   const loading = lazy ? trusted('loading="lazy" decoding="async"') : nothing;
-  return html`<span class="wr-art wr-bound ${style}" aria-hidden="true" style="--jacket-image:url(/assets/${art}.webp);--jacket-position:${position}">${
-    cover && html`<img src="${cover}" alt="" draggable="false" ${loading}>`
+  return html`<span class="wr-art wr-bound ${style}" aria-hidden="true" style="--jacket-image:${jacket};--jacket-position:${position}">${
+    cover && html`<img src="${cover}" ${sizes} alt="" draggable="false" ${loading}>`
   }<i></i></span>`;
 }
 
@@ -65,17 +73,9 @@ export function avatar(character: Pick<Character, "name" | "avatar">): Markup {
   return html`<span class="wr-avatar" aria-hidden="true" translate="no">${inside}</span>`;
 }
 
-const timeFormat = new Intl.DateTimeFormat("zh-CN", {
-  month: "short",
-  day: "numeric",
-  hour: "2-digit",
-  minute: "2-digit",
-  hourCycle: "h23",
-});
-
 export function when(time: string | number | undefined): string {
   const date = new Date(time ?? Number.NaN);
-  return Number.isNaN(date.getTime()) ? "" : timeFormat.format(date);
+  return Number.isNaN(date.getTime()) ? "" : dayAndTime(date);
 }
 
 export function versionLabel(version: string | number | undefined): string {

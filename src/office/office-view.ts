@@ -7,6 +7,8 @@ import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { statusText } from "./office-engine";
 
+export { calendarDay } from "../kit/dates";
+
 /** How a task is done, in the order in which it is offered. */
 export const modeName: Record<TaskMode, string> = {
   team: "多 Agent 协作",
@@ -28,12 +30,6 @@ export function date(time: number): string {
     moment.getMinutes(),
   ].map(number => String(number).padStart(2, "0"));
   return `${month}/${day} ${hour}:${minute}`;
-}
-
-/** Year, month and day, as a person writes them. */
-export function calendarDay(time: number): string {
-  const day = new Date(time);
-  return `${day.getFullYear()}/${day.getMonth() + 1}/${day.getDate()}`;
 }
 
 const tints: Partial<Record<string, string>> = {
