@@ -1,14 +1,6 @@
-import { expect, test, vi } from "vitest";
-import type { DraftView } from "../../contract/studio";
+import { expect, test } from "vitest";
 import { applySuggestion, type TalkField } from "./assist";
-import { createEditor, type WorkEditor } from "./work-editor";
-
-vi.stubGlobal("localStorage", { getItem: () => null });
-
-function editorWith(config: object, app: object = {}): WorkEditor {
-  const work = { app: { id: "w", name: "雾港", tags: [], ...app }, config: { world_book: [], ...config } };
-  return createEditor("u", work as unknown as DraftView, undefined);
-}
+import { editorWith } from "./test-editor";
 
 const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
 const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));

@@ -1,7 +1,7 @@
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
-import { siteApi } from "../core/site-api";
+import { describeRequestError, siteApi } from "../core/site-api";
 import { change } from "../core/store";
 import { appFieldLabels } from "../core/studio-choices";
 import { changeAssist, type EditorState, setAppField, setConfig, setConfigField, type WorkEditor } from "./work-editor";
@@ -22,7 +22,7 @@ export async function askAssist<Answer>(
   try {
     answer = await request();
   } catch (failure) {
-    error = (failure instanceof Error && failure.message) || "暂时无法完成，请稍后重试。";
+    error = describeRequestError(failure);
   }
   changeAssist(editor, { isBusy: false, error });
   return answer;
