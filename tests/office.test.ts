@@ -80,9 +80,11 @@ test("a folder, a goal and materials become a document whose citations can be fo
   app.answers.push(folder, [path("潮位记录.csv"), path("巡查日志.md")]);
   await act("attach").click();
   await page.getByText("2 / 10 份").waitFor();
+  await page.getByText("预计调用 4 次").waitFor();
   await app.screenshot("office-composer");
   await act("launch").click();
   await finished();
+  await page.getByText("4 / 8").waitFor();
   await app.screenshot("office-steps");
   await tab("交付草稿");
   await page.locator(".of-output h3", { hasText: "先看风险" }).waitFor();

@@ -1,5 +1,13 @@
 import type { Settings } from "../../contract/library";
-import type { Office, OfficeBot, OfficeTask, TaskDraft, TaskMode, TaskSource } from "../../contract/office";
+import type {
+  BotAssignment,
+  Office,
+  OfficeBot,
+  OfficeTask,
+  TaskDraft,
+  TaskMode,
+  TaskSource,
+} from "../../contract/office";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { controls, pageActions } from "../kit/world-pagination";
 import { button, dotted } from "../kit/world-ui";
@@ -82,11 +90,25 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
       ${
         !isLocal && connections.length === 0
           ? button("settings", "配置模型连接", "", "")
-          : html`<span class="l-muted">${isLocal ? "无需模型连接" : "仅向参与的模型发送本任务材料"}</span>`
+          : html`<span class="l-muted">${isLocal ? "无需模型连接" : dotted(html`<span>仅向参与的模型发送本任务材料</span>`, costNote(store, draft))}</span>`
       }
       <button type="button" class="wr-btn primary" data-act="launch"><span>开始执行</span>${ctx.icon("arrow-right", 16)}</button>
     </div>
   </section>`;
+}
+
+/** Each bot is asked once, and the lead hands out the work and puts it together. */
+function costNote(store: Office, draft: TaskDraft): string {
+  const bots = chosenBots(store, draft);
+  const calls = draft.mode === "team" ? bots.length + (taughtRecipe(store, draft, bots) ? 1 : 2) : 1;
+  return calls > draft.budget ? `预计调用 ${calls} 次，超过上限` : `预计调用 ${calls} 次`;
+}
+
+/** Who does what in the draft's flow. Where others take part than those who were taught, the lead hands out the work. */
+function taughtRecipe({ flows }: Office, { flowId }: TaskDraft, bots: OfficeBot[]): BotAssignment[] | undefined {
+  const recipe = flows.find(({ id }) => id === flowId)?.recipe ?? [];
+  const isForAll = recipe.length === bots.length && bots.every(({ id }) => recipe.some(({ botId }) => botId === id));
+  return isForAll && bots.length > 0 ? recipe : undefined;
 }
 
 function participants(store: Office, draft: TaskDraft): Markup {
@@ -150,9 +172,6 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
     ...{ plugins: [], connectionId: "", enabled: true },
   };
   const bots = mode === "local" ? [] : mode === "direct" ? [direct] : chosenBots(store, draft);
-  // Where others take part than those who were taught, the lead hands out the work.
-  const isTaught =
-    flow?.recipe.length === bots.length && bots.every(({ id }) => flow.recipe.some(({ botId }) => botId === id));
   return {
     ...{
       mode,
@@ -160,7 +179,7 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
       sources,
       budget,
       flowId,
-      recipe: isTaught ? flow.recipe : undefined,
+      recipe: taughtRecipe(store, draft, bots),
       concurrency,
       minutes,
       maxTokens,
