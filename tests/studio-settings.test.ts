@@ -96,7 +96,7 @@ test("what an author sets is tried, saved and published", async () => {
   const code = page.getByLabel("完整 HTML");
   await code.fill((await code.inputValue()).replace("✨ 开始 ✨", "报到"));
   await button("👁 整页预览").click();
-  await page.frameLocator(".st-form").getByRole("button", { name: "报到" }).waitFor();
+  await page.frameLocator(".st-form iframe").getByRole("button", { name: "报到" }).waitFor();
   await page.fill("#custom_css", ".chat-head { letter-spacing: 3px }");
 
   await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
