@@ -206,7 +206,9 @@ export async function openConversation(
     if (session.state.draft && session.state.draft === answer.items.findLast(row => row.query)?.query)
       setDraft(session, "");
   } catch (error) {
-    if (holds()) change(session, { messages: [], opening: { state: "failed", message: describeRequestError(error) } });
+    if (!holds()) return;
+    const opening = { state: "failed", message: describeRequestError(error) } as const;
+    change(session, { messages: [], opening, landing: { at: "start" } });
   }
 }
 

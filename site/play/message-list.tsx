@@ -148,6 +148,8 @@ function usePlace(
   const landing = usePart(session, state => state.landing);
   const landed = useRef<typeof landing>(null);
   const isFollowing = useRef(false);
+  /** Where the list stood when it was last seen. */
+  const place = useRef(0);
   const before = useRef({ first, last, top: 0 });
   const isCarried = () => session.state.preferences.autoScroll && isFollowing.current;
 
@@ -156,7 +158,8 @@ function usePlace(
     if (!box) return;
     const look = () => {
       isFollowing.current = isAtEnd(box);
-      if (room.current?.offsetHeight) keepPlace(box, room.current);
+      place.current = box.scrollTop;
+      if (room.current?.offsetHeight) keepPlace(box, room.current, place.current);
     };
     box.addEventListener("scroll", look, { passive: true });
     return () => box.removeEventListener("scroll", look);
@@ -171,7 +174,7 @@ function usePlace(
       else if (landing?.at === "end") goToEnd(box, room.current);
       else if (landing) goToLatest(box, room.current);
     } else if (last !== before.current.last && isCarried()) goToEnd(box, room.current);
-    else keepPlace(box, room.current);
+    else keepPlace(box, room.current, place.current);
 
     // At the very top the browser doesn't hold the place when something comes in above.
     const top = (id: string) =>
@@ -179,11 +182,13 @@ function usePlace(
     if (before.current.first && before.current.first !== first && box.scrollTop === 0)
       box.scrollTop = Math.max(0, top(before.current.first) - before.current.top);
     before.current = { first, last, top: first ? top(first) : 0 };
+    place.current = box.scrollTop;
   });
 
   return () => {
     if (!list.current || !room.current) return;
     if (isCarried()) goToEnd(list.current, room.current);
-    else keepPlace(list.current, room.current);
+    else keepPlace(list.current, room.current, place.current);
+    place.current = list.current.scrollTop;
   };
 }

@@ -7,6 +7,7 @@ import type {
   RefreshStatus,
   TurnEnd,
 } from "../../contract/play";
+import { choiceList } from "../../src/story/world-scene";
 import { copy } from "../core/copy";
 import { remember } from "../core/page-memory";
 import { describeRequestError, siteApi, streamPost } from "../core/site-api";
@@ -18,6 +19,7 @@ import {
   chosenModel,
   endIntro,
   type PlaySession,
+  type PlayState,
   type PlayTask,
   type RefreshNote,
   sameView,
@@ -51,7 +53,8 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const pending = pendingRow(openId, query, again?.images ?? []);
   if (holds()) {
     endIntro(session);
-    change(session, { values: inputs, messages: [...session.state.messages, pending], landing: { at: "end" } });
+    const messages = [...withoutChoices(session.state), pending];
+    change(session, { values: inputs, messages, landing: { at: "end" } });
   }
 
   const attempt = again?.id ?? openId;
@@ -74,6 +77,14 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
     if (!again) setDraft(session, [words, session.state.draft].filter(Boolean).join("\n"));
   }
   endWork(session, task);
+}
+
+/** With the choice the list of choices goes, as it does in the record. Later it would move what is being read. */
+function withoutChoices({ messages, config }: PlayState): MessageRow[] {
+  const last = messages.at(-1);
+  const list = choiceList(config?.suggested_questions ?? []);
+  if (!list || !last?.answer.endsWith(list)) return messages;
+  return messages.with(-1, { ...last, answer: last.answer.slice(0, -list.length) });
 }
 
 /** Writes one reply anew, in its place. */

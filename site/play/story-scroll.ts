@@ -3,13 +3,20 @@
  * what goes leaves its room behind.
  */
 
-/** Keeps the lines in place when less stands below them than before. `room` is the last thing in the list. */
-export function keepPlace(list: HTMLElement, room: HTMLElement): void {
-  // With room for a whole window the list can't give way while it is being measured.
-  room.style.blockSize = "100cqb";
+/**
+ * Keeps the lines in place when less stands below them than before. `room` is the last thing in the list, and `top` is
+ * where the list stood when it was last seen.
+ */
+export function keepPlace(list: HTMLElement, room: HTMLElement, top: number): void {
   const { scrollTop, clientHeight, scrollHeight } = list;
-  const missing = scrollTop + clientHeight - (scrollHeight - room.offsetHeight);
-  room.style.blockSize = `${Math.max(0, missing)}px`;
+  const roomHeight = room.offsetHeight;
+  // Measured, a list that is too short for its place has already moved to its new end.
+  const hasGivenWay = scrollTop < top && scrollTop + clientHeight >= scrollHeight - 1;
+  const place = hasGivenWay ? top : scrollTop;
+  const missing = Math.round(place + clientHeight - (scrollHeight - roomHeight));
+  const needed = Math.min(Math.max(0, missing), clientHeight);
+  if (needed !== roomHeight) room.style.blockSize = `${needed}px`;
+  if (hasGivenWay) list.scrollTop = top;
 }
 
 const NEAR_END = 48;

@@ -4,7 +4,7 @@ import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../../contr
 import type { FormField, WorkConfig } from "../../contract/site-config";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
-import { sceneEnded } from "../story/world-scene";
+import { choiceList, sceneEnded } from "../story/world-scene";
 
 /** What the play page reads, made from the library's books and saves with each request. Nothing here changes them. */
 
@@ -164,8 +164,7 @@ export function replyText(save: Save, index: number): string {
   const text = tellingOf(save, index);
   const isPlain = turn.replicaEditedAnswer || turn.replicaExactTranscript;
   if (!text || isPlain || index < save.turns.length - 1 || sceneEnded(nodeAt(save))) return text;
-  const choices = availableChoices(save).map(({ label }, number) => `${number + 1}. ${label}`);
-  return choices.length > 0 ? `${text}\n\n${choices.join("\n")}` : text;
+  return text + choiceList(availableChoices(save).map(({ label }) => label));
 }
 
 /** The reply alone. A greeting, even an empty one, stands in the place of the opening's text. */

@@ -15,6 +15,10 @@ export const sceneEnded = (node: { ending?: unknown }): boolean => node.ending =
 export const hasFreeAction = (book: Narrated, node: Narrated & { ending?: unknown }): boolean =>
   !sceneEnded(node) && sceneMode(book, node) !== "choice";
 
+/** What follows the latest reply: the open choices, which can be taken by their numbers. */
+export const choiceList = (labels: string[]): string =>
+  labels.length > 0 ? `\n\n${labels.map((label, index) => `${index + 1}. ${label}`).join("\n")}` : "";
+
 /** The turn on which a story stands. */
 export function latestTurn(save: Pick<Save, "turns">): Turn {
   const turn = save.turns.at(-1);
