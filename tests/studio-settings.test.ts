@@ -9,6 +9,7 @@ import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
 let driven: Driven;
+let page: Page;
 
 const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
 
@@ -21,6 +22,9 @@ beforeAll(async () => {
   library.save({ books: [book], saves: [], bonds: [], drafts: [], office: {}, settings });
   library.close();
   driven = await drive({ profile });
+  await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), book.id);
+  page = await driven.guestPage("/studio/");
+  await button("其他设置").click();
 });
 afterAll(async () => {
   await driven?.remove();
@@ -31,8 +35,9 @@ afterAll(async () => {
 const frame = Buffer.concat([Buffer.from([0xff, 0xfb, 0x90, 0x64]), Buffer.alloc(413)]);
 const music = Buffer.concat(Array(40).fill(frame));
 
+const button = (name: string) => page.getByRole("button", { name, exact: true });
 /** What stands under a heading in the margin. */
-const field = (page: Page, name: string) =>
+const field = (name: string) =>
   page.locator(".st-field").filter({ has: page.locator(".st-label b", { hasText: new RegExp(`^${name}$`) }) });
 
 /** What a model may propose in place of a whole page. */
@@ -41,15 +46,10 @@ const fields = [
   { key: "原籍", type: "select", options: ["白礁", "<灯塔>岛"] },
 ];
 
-test("what an author sets is tried, saved and published", async () => {
-  await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), book.id);
-  const page = await driven.guestPage("/studio/");
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  await button("其他设置").click();
-
+test("pictures, music and rules are tried where they are set", async () => {
   const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });
-  await field(page, "背景图").locator("[type=file]").setInputFiles(image("海"));
-  await field(page, "背景音乐").locator("[type=file]").setInputFiles({
+  await field("背景图").locator("[type=file]").setInputFiles(image("海"));
+  await field("背景音乐").locator("[type=file]").setInputFiles({
     name: "潮.mp3",
     mimeType: "audio/mpeg",
     buffer: music,
@@ -78,7 +78,9 @@ test("what an author sets is tried, saved and published", async () => {
   await page.getByLabel("替换文本").fill("〔$1〕座");
   await page.getByLabel("测试文本").fill("36座岛");
   await page.getByText("〔36〕座岛").waitFor();
+});
 
+test("a model writes the opening form, and everything is published", async () => {
   await page.getByLabel("温度（0-2）").fill("0.4");
   await button("添加指令（0/10）").click();
   await page.getByLabel("指令", { exact: true }).fill("潮簿");
@@ -109,9 +111,9 @@ test("what an author sets is tried, saved and published", async () => {
   await page.evaluate(() => location.assign("/__return"));
 });
 
-test("and holds in play", async () => {
+test("what was set holds in play", async () => {
   await driven.page.evaluate(bookId => desktop.openReplica({ kind: "play", bookId }), book.id);
-  const page = await driven.guestPage("/play/");
+  page = await driven.guestPage("/play/");
   const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
   await page.getByText("你的桌子靠窗。").waitFor();
   const style = await page.locator(".chat-head").evaluate(head => getComputedStyle(head).letterSpacing);
