@@ -69,8 +69,15 @@ test("closing asks once for all windows that hold something unsaved, and staying
   expect(questions()).toBe(1);
   await stay.click();
   await until(() => questions() === 0);
+
+  // What the user says of one window holds for no other.
+  const [one] = platform.windows().slice(2) as OpenWindow[];
+  void one?.page.send("Page.close").catch(() => {});
+  const first = await driven.otherPage("这个窗口里有未保存的内容");
   await closeWindow();
-  await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "离开" }).click();
+  await first.getByRole("button", { name: "离开" }).click();
+  await until(() => first.isClosed());
+  await (await driven.otherPage("这个窗口里有未保存的内容")).getByRole("button", { name: "离开" }).click();
   await driven.application.ended;
   expect(platform.windows()).toEqual([]);
 });

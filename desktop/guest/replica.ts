@@ -137,17 +137,24 @@ export function registerReplica(parts: ReplicaParts): void {
     await owner.show();
   }
 
-  let question: Promise<boolean> | undefined;
+  let question: { unsaved: GuestWindow[]; answer: Promise<boolean> } | undefined;
 
-  /** One question at a time, however often the user tries. */
+  /** One question at a time, however often the user tries. What it isn't about is asked after it. */
   async function mayLeave(leaving: GuestWindow[]): Promise<boolean> {
     const answers = await Promise.all(leaving.map(({ window }) => window.hasUnsavedWork()));
     const unsaved = leaving.filter((_, index) => answers[index]);
     if (unsaved.length === 0) return true;
-    question ??= askToLeave(unsaved).finally(() => {
-      question = undefined;
-    });
-    return question;
+    if (question && !unsaved.every(guest => question?.unsaved.includes(guest))) {
+      await question.answer;
+      return mayLeave(leaving);
+    }
+    question ??= {
+      unsaved,
+      answer: askToLeave(unsaved).finally(() => {
+        question = undefined;
+      }),
+    };
+    return question.answer;
   }
 
   async function askToLeave(unsaved: GuestWindow[]): Promise<boolean> {
@@ -158,6 +165,7 @@ export function registerReplica(parts: ReplicaParts): void {
       detail: "离开后，这些内容可能会丢失。",
       buttons: ["留下", "离开"],
       cancel: STAY,
+      over: first?.window,
     });
     return answer !== STAY;
   }

@@ -111,7 +111,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     maximize: () => placement.set({ windowState: "maximized" }),
     isMaximized: async () => (await placement.read()).windowState === "maximized",
     normalSize: placement.normalSize,
-    hasUnsavedWork: async () => !window.isClosed && (await objectsToLeaving(page)),
+    hasUnsavedWork: async () => !window.isClosed && (await objectsToLeaving(page)) && !isClosing,
     async close() {
       if ((await window.hasUnsavedWork()) && !(await mayLeave())) return false;
       await window.destroy();

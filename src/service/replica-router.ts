@@ -10,7 +10,7 @@ import { appView } from "./replica-play-data";
 import type { PlayContext } from "./replica-play-saves";
 import { studioRequest } from "./replica-studio";
 import { ensureStudioDraft, replicaDraft } from "./replica-studio-drafts";
-import { startStudioSchedules } from "./replica-studio-publish";
+import { startStudioSchedules, whenPublished } from "./replica-studio-publish";
 import { studioDraftView } from "./replica-studio-views";
 import {
   type GuestSession,
@@ -79,6 +79,7 @@ export function connectReplica(ctx: PageContext, native: Native, refresh: () => 
     guests.delete(windowId);
     refresh();
   });
+  whenPublished(ctx.db, refresh);
   startStudioSchedules(ctx).catch(error => showFailure(ctx, error));
   // The browser looks for its voices only once somebody has asked, and the first answer is empty.
   globalThis.speechSynthesis?.getVoices();

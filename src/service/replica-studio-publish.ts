@@ -3,6 +3,7 @@ import type { Book, Draft, Library, StudioJob, StudioRecord } from "../../contra
 import { validBook } from "../../contract/library-check";
 import type { Fields } from "../../contract/loose-values";
 import type { PublishAnswer } from "../../contract/studio";
+import { failureText } from "../kit/failures";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
@@ -32,19 +33,24 @@ export async function publish(
     throw new Error("预约发布时间必须是未来的有效时间。");
 
   const job = makeJob(draft, version, at);
-  if (at > 0) {
-    const { published_version } = app;
-    const replicaStudio = { ...draft.replicaStudio, version, publishedVersion: published_version, scheduled: job };
-    await writes.change(draft, { replicaStudio });
-  } else await writes.saveOrUndo(materialize(ctx, draft, job));
-  arm(ctx);
-  return {
+  const saving =
+    at > 0
+      ? writes.change(draft, {
+          replicaStudio: { ...draft.replicaStudio, version, publishedVersion: app.published_version, scheduled: job },
+        })
+      : writes.saveOrUndo(materialize(ctx, draft, job));
+  // What the main window's own editor writes during the save is a later version, which the page hasn't seen.
+  const answer: PublishAnswer = {
     app: studioDraftView(ctx, draft, routeId).app,
     status: at > 0 ? "approved_scheduled" : "published",
     version,
     revision_id: job.id,
     scheduled_at: at,
   };
+  await saving;
+  arm(ctx);
+  if (at === 0) scheduleOf(ctx.db).onPublished?.();
+  return answer;
 }
 
 function makeJob(draft: Draft, version: number, at: number): StudioJob {
@@ -67,6 +73,7 @@ function checkFinished(book: Book): void {
 /** Puts a job's book onto the shelf, in memory. Gives the way back. */
 export function materialize({ db }: Pick<Context, "db">, draft: Draft, job: StudioJob): () => void {
   const { book, replicaStudio } = draft;
+  const { version: oldVersion } = book;
   const version = shelfVersion(db.books, job.book);
   const edition = { ...cloneTree(job.book), version };
   draft.replicaStudio = {
@@ -76,11 +83,13 @@ export function materialize({ db }: Pick<Context, "db">, draft: Draft, job: Stud
     scheduled: null,
     releases: [...(replicaStudio?.releases ?? []), String(version)],
   };
-  draft.book = { ...book, version };
+  // Another editor may be open on this very book.
+  book.version = version;
   db.books.push(edition);
   return () => {
     putBack(db.books, edition);
-    Object.assign(draft, { book, replicaStudio });
+    book.version = oldVersion;
+    draft.replicaStudio = replicaStudio;
   };
 }
 
@@ -101,6 +110,8 @@ interface Schedule {
   timer?: ReturnType<typeof setTimeout>;
   /** By job: how often it has failed, and when it is tried again. */
   retries: Map<string, { failures: number; at: number }>;
+  /** Told when a work has come onto the shelf. */
+  onPublished?(): void;
 }
 
 const schedules = new WeakMap<Library, Schedule>();
@@ -117,6 +128,10 @@ const LONGEST_WAIT_MS = 2_147_483_647;
 
 const dueTime = (db: Library, job: StudioJob): number => scheduleOf(db).retries.get(job.id)?.at ?? job.at;
 
+export function whenPublished(db: Library, listener: () => void): void {
+  scheduleOf(db).onPublished = listener;
+}
+
 /** Publishes what is due, and waits for the rest. A failure is told once everything has had its turn. */
 export async function startStudioSchedules(ctx: Context): Promise<void> {
   try {
@@ -129,8 +144,9 @@ export async function startStudioSchedules(ctx: Context): Promise<void> {
 /** Each publication is saved by itself, so that one which can't be keeps no other from the shelf. */
 export async function flushSchedules(ctx: Context, writes: Writes): Promise<void> {
   const { db } = ctx;
-  const { retries } = scheduleOf(db);
+  const { retries, onPublished } = scheduleOf(db);
   const problems: unknown[] = [];
+  let hasPublished = false;
   for (const draft of [...db.drafts]) {
     const job = draft.replicaStudio?.scheduled;
     if (!job || dueTime(db, job) > now()) continue;
@@ -138,12 +154,14 @@ export async function flushSchedules(ctx: Context, writes: Writes): Promise<void
       checkFinished(job.book);
       await writes.saveOrUndo(materialize(ctx, draft, job));
       retries.delete(job.id);
+      hasPublished = true;
     } catch (error) {
       const failures = (retries.get(job.id)?.failures ?? 0) + 1;
       retries.set(job.id, { failures, at: now() + FIRST_RETRY_S * 2 ** (failures - 1) });
-      problems.push(error);
+      problems.push(new Error(`《${draft.book.title}》没有按时发布：${failureText(error)}`, { cause: error }));
     }
   }
+  if (hasPublished) onPublished?.();
   if (problems.length > 0) throw problems[0];
 }
 

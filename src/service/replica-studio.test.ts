@@ -63,6 +63,26 @@ test("what a save sends back as it was keeps the version, and a failed save leav
   expect(await service.ask(`GET /my/apps/${id}`)).toEqual(view);
 });
 
+test("what another editor writes during a save isn't overwritten by the next one", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const [draft] = service.db.drafts as [Draft];
+  const write = (title: string) => () => {
+    draft.book.title = title;
+    draft.replicaStudio = { ...draft.replicaStudio, version: (draft.replicaStudio?.version ?? 1) + 1 };
+  };
+  for (const [line, title] of [
+    [`PUT /my/apps/${id}`, "灯塔"],
+    [`POST /my/apps/${id}/publish`, "长夜"],
+  ] as const) {
+    service.duringSave(write(title));
+    const { app } = await service.ask<DraftView>(line, { summary: title });
+    const next = service.ask(`PUT /my/apps/${id}`, { name: "潮声", expected_version: app.draft_version });
+    await expect(next).rejects.toThrow("另一窗口已保存修改");
+    expect(draft.book.title).toBe(title);
+  }
+});
+
 test("a native story keeps its own narrator and form as long as only its prompt changes", async () => {
   const identityFields = [{ id: "name", label: "姓名" }];
   const service = testService({ books: [smallBook({ identityFields })] });

@@ -131,11 +131,13 @@ const saveWork = (ctx: ServiceContext, id: string, routeId: string, body: Fields
   ctx.writes.turn(async writes => {
     const draft = await openDraft(ctx, writes, id);
     const changed = updateDraft(ctx, draft, body);
+    // What the main window's own editor writes during the save is a later version, which the page hasn't seen.
+    const view = studioDraftView(ctx, changed ?? draft, routeId);
     if (changed) {
       const { book, updatedAt, replicaStudio } = changed;
       await writes.change(draft, { book, updatedAt, replicaStudio });
     }
-    return studioDraftView(ctx, draft, routeId);
+    return view;
   });
 
 /** The file holds what readers have, not what the author is writing. */

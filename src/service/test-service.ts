@@ -13,6 +13,8 @@ export interface TestService {
   saves(): number;
   /** Makes every save fail until it is called again without a message. */
   failSaves(message?: string): void;
+  /** Does something else while the next save is under way. */
+  duringSave(task: () => void): void;
   opened: Draft[];
   /** Asks as a guest page does; a streamed answer's steps stand in `events`. */
   ask<Answer = Record<string, unknown>>(
@@ -34,9 +36,12 @@ export function testService(changes: Partial<Library> = {}, chat: Chat = async (
     ...changes,
   };
   let failure: string | undefined;
+  let meanwhile = () => {};
   let count = 0;
   const save = async () => {
     await Promise.resolve();
+    meanwhile();
+    meanwhile = () => {};
     if (failure) throw new Error(failure);
     validate(db);
     count++;
@@ -57,6 +62,9 @@ export function testService(changes: Partial<Library> = {}, chat: Chat = async (
     saves: () => count,
     failSaves(message) {
       failure = message;
+    },
+    duringSave(task) {
+      meanwhile = task;
     },
     async ask<Answer>(
       line: string,
