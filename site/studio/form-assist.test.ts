@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { AssistChatAnswer, AssistChatRequest } from "../../contract/studio";
-import { applyFormCode, changeFormTalk, sendFormAssistMessage } from "./form-assist";
+import { applyFormCode, changeFormTalk, sendFormAssistMessage, takeBackFormCode } from "./form-assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { editorWith } from "./test-editor";
 import { type FormMessage, setConfigField } from "./work-editor";
@@ -42,6 +42,8 @@ test("the model always works on the form as it stands, and the author decides wh
   expect((await ask("换个颜色")).content).toBe("⚠ 模型未返回内容。");
   expect(said()).toContain("```html\n<p>手写</p>\n```");
   expect(said()).not.toContain("再加一行");
+  applyFormCode(editor, first);
+  takeBackFormCode(editor);
   expect(editor.state.config.form_html).toBe("<p>手写</p>");
 });
 

@@ -17,7 +17,7 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
   const { formTalk, config } = editor.state;
   const wish = formTalk.text.trim();
   if (!wish) return;
-  say(editor, { role: "user", content: wish }, { text: "", notice: "", error: "" });
+  say(editor, { role: "user", content: wish }, { text: "", replaced: null, notice: "", error: "" });
   const form_html = startOf(config.form_html ?? "", FORM_LENGTH);
   const before = form_html
     ? `这是我当前的「对话前设置」完整 HTML 代码，请以此为基础做修改：\n\`\`\`html\n${form_html}\n\`\`\`\n`
@@ -36,8 +36,14 @@ export async function sendFormAssistMessage(editor: WorkEditor): Promise<void> {
 
 /** The work takes the proposed document; the author saves it. */
 export function applyFormCode(editor: WorkEditor, { html = "" }: FormMessage): void {
+  const replaced = editor.state.config.form_html ?? "";
   setConfigField(editor, "form_html", html);
-  changeFormTalk(editor, { notice: "✅ 已应用到对话前设置（记得点右上角「保存」）" });
+  changeFormTalk(editor, { replaced, notice: "✅ 已应用到对话前设置（记得点右上角「保存」）", error: "" });
+}
+
+export function takeBackFormCode(editor: WorkEditor): void {
+  setConfigField(editor, "form_html", editor.state.formTalk.replaced ?? "");
+  changeFormTalk(editor, { replaced: null, notice: "已换回原来的代码" });
 }
 
 function say(editor: WorkEditor, message: FormMessage, fields: Partial<FormTalk>): void {

@@ -4,7 +4,7 @@ import { OwnFrame } from "../core/own-frame";
 import { buildFormFrame } from "../core/pre-chat-document";
 import { AiModelSelect, AssistWords } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
-import { applyFormCode, changeFormTalk, sendFormAssistMessage } from "./form-assist";
+import { applyFormCode, changeFormTalk, sendFormAssistMessage, takeBackFormCode } from "./form-assist";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
 import type { FormMessage } from "./work-editor";
@@ -71,6 +71,7 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
   const editor = useEditor();
   const { role, content, html } = message;
   const isApplied = useWork(({ config }) => !!html && config.form_html === html);
+  const canTakeBack = useWork(({ formTalk }) => formTalk.replaced !== null);
   return (
     <article>
       <small className="l-muted">
@@ -92,6 +93,11 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
             >
               {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
             </button>
+            {isApplied && canTakeBack && (
+              <button type="button" className="l-btn text" onClick={() => takeBackFormCode(editor)}>
+                撤销
+              </button>
+            )}
             <button type="button" className="l-btn text" onClick={() => changeFormTalk(editor, { preview: html })}>
               🔍 放大预览
             </button>

@@ -47,6 +47,8 @@ export interface FormTalk {
   text: string;
   /** The proposed document that is shown large. */
   preview: string;
+  /** The form that has just given way to a proposal; the author can have it back. */
+  replaced: string | null;
   notice: string;
   error: string;
 }
@@ -106,7 +108,7 @@ export function createEditor(userId: string, { app, config }: DraftView, offer: 
       tagGroups: [],
       cgStyle: { match_mode: "or", region: "chat" },
       trial: null,
-      formTalk: { messages: [], text: "", preview: "", notice: "", error: "" },
+      formTalk: { messages: [], text: "", preview: "", replaced: null, notice: "", error: "" },
     },
   };
 }
