@@ -162,6 +162,20 @@ function ParamsPage({ session, onClose }: SettingsParts) {
 }
 
 function StylePage({ session, reader, css, onCss, onClose }: SettingsParts) {
+  async function save(): Promise<void> {
+    reader.change({ css });
+    onCss(null);
+    onClose();
+    try {
+      await reader.whenKept();
+      change(session, { info: "个人 CSS 已保存并生效" });
+    } catch (error) {
+      // The next reading of the settings would take it away.
+      onCss(css);
+      change(session, { alert: (error as Error).message });
+    }
+  }
+
   return (
     <>
       <h3>自定义配置（个人 CSS，仅本作品、仅本设备生效）</h3>
@@ -176,16 +190,7 @@ function StylePage({ session, reader, css, onCss, onClose }: SettingsParts) {
         onChange={event => onCss(event.target.value)}
       />
       <div className="ui-actions">
-        <button
-          type="button"
-          className="wr-btn primary"
-          onClick={() => {
-            reader.change({ css });
-            onCss(null);
-            change(session, { info: "个人 CSS 已保存并生效" });
-            onClose();
-          }}
-        >
+        <button type="button" className="wr-btn primary" onClick={() => void save()}>
           保存并应用
         </button>
         <button

@@ -46,7 +46,7 @@ test("what can't be kept stays on the page, with the reason", async () => {
   const store = createStore("book");
   isDown = true;
   store.change({ toolbar: false });
-  await vi.waitFor(() => expect(store.read().error).toBe("无法保存阅读设置，请重试。"));
+  await expect(store.whenKept()).rejects.toThrow("无法保存阅读设置，请重试。");
   expect(store.read().value.toolbar).toBe(false);
   isDown = false;
   await store.load();

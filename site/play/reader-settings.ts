@@ -13,6 +13,8 @@ export interface ReaderPreferences {
   error: string;
   /** Shows at once, and is kept for every window of the book. */
   change(fields: ReaderChange): void;
+  /** Settles when what was changed has been kept, and fails when it couldn't be. */
+  whenKept(): Promise<void>;
 }
 
 /** The settings of a book, by the id in the address of its play page. The play page calls this once and hands it on. */
@@ -28,7 +30,7 @@ export function useSettings(book: string): ReaderPreferences {
       removeEventListener("pagehide", store.sendAll);
     };
   }, [store]);
-  return { value, error, change: store.change };
+  return { value, error, change: store.change, whenKept: store.whenKept };
 }
 
 export function createStore(book: string) {
@@ -39,7 +41,7 @@ export function createStore(book: string) {
   let shown = { value: readReaderSettings({}), error: "" };
   let changes = 0;
   let sent = 0;
-  let isSending = false;
+  let sending: Promise<void> | null = null;
 
   function show(next: Partial<typeof shown>): void {
     shown = { ...shown, ...next };
@@ -47,7 +49,7 @@ export function createStore(book: string) {
   }
 
   async function load(): Promise<void> {
-    if (isSending) return;
+    if (sending) return;
     const before = changes;
     try {
       const value = await ask();
@@ -64,11 +66,10 @@ export function createStore(book: string) {
     // A slider moves many times while one request is under way.
     if (last && !isAboutCommand(last) && !isAboutCommand(fields)) Object.assign(last, fields);
     else waiting.push({ ...fields });
-    if (!isSending) void send();
+    sending ??= send();
   }
 
   async function send(): Promise<void> {
-    isSending = true;
     for (let next = waiting.shift(); next; next = waiting.shift())
       try {
         const value = await ask(next);
@@ -76,7 +77,12 @@ export function createStore(book: string) {
       } catch {
         show({ error: "无法保存阅读设置，请重试。" });
       }
-    isSending = false;
+    sending = null;
+  }
+
+  async function whenKept(): Promise<void> {
+    await sending;
+    if (shown.error) throw new Error(shown.error);
   }
 
   async function ask(fields?: ReaderChange): Promise<ReaderSettings> {
@@ -103,6 +109,7 @@ export function createStore(book: string) {
     },
     load,
     change,
+    whenKept,
     /** Without waiting for answers, since the page is going. */
     sendAll() {
       for (const fields of waiting.splice(0)) ask(fields).catch(() => {});
