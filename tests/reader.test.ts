@@ -118,7 +118,7 @@ test("after a break the words are still there, with what had arrived, and a seco
   await read("断线");
   service.reply({ fault: "cut" });
   await act("举灯");
-  await page.getByText("与服务的连接中断").waitFor();
+  await page.locator(".wr-draft").getByText("与服务的连接中断").waitFor();
   await page.getByText("上次未完成的模型草稿").waitFor();
   expect(await draft().inputValue()).toBe("举灯");
 
