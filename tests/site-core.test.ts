@@ -107,6 +107,6 @@ describe("the window", () => {
     await site.page.locator(".app").waitFor();
     await site.page.evaluate(way);
     await site.page.waitForTimeout(leaves ? 0 : 150);
-    await expect.poll(() => site.page.url().endsWith("/__return")).toBe(leaves);
+    await expect.poll(() => site.page.url().endsWith("/__return"), { timeout: 20_000 }).toBe(leaves);
   });
 });

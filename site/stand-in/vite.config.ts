@@ -24,6 +24,8 @@ const built = join(root, "node_modules", ".cache", "stand-in");
 export default defineConfig({
   root: join(root, "site"),
   publicDir: false,
+  // A package that is found only while a page runs loads that page anew.
+  optimizeDeps: { entries: ["main.tsx"] },
   cacheDir: join(built, "vite"),
   plugins: [standIn()],
   server: { fs: { allow: [root] } },
