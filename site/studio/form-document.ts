@@ -13,10 +13,10 @@ export const preChatDocumentFromFields = (fields: FormField[]): string => `<!DOC
   body { margin: 0; padding: 32px 20px; background: #15191c; color: #ece5d6; font: 16px/1.7 system-ui, sans-serif; }
   .card { box-sizing: border-box; max-width: 620px; margin: 0 auto; padding: 28px 32px; background: #1c2226; }
   h1 { margin: 0 0 24px; font-size: 22px; text-align: center; }
-  .field { display: block; margin-bottom: 18px; }
+  .field { display: block; margin-bottom: 18px; color: inherit; font-size: 16px; }
   .field b { display: block; margin-bottom: 6px; font-weight: 400; }
   .field i { color: #f1937f; font-style: normal; }
-  input, select { box-sizing: border-box; width: 100%; padding: 10px 12px; border: 1px solid #6b7276; border-radius: 3px; background: #0f1315; color: inherit; font: inherit; }
+  input, select, textarea { box-sizing: border-box; width: 100%; padding: 10px 12px; border: 1px solid #6b7276; border-radius: 3px; background: #0f1315; color: inherit; font: inherit; }
   :focus-visible { outline: 2px solid #97c5c7; outline-offset: 1px; }
   #submitBtn { width: 100%; margin-top: 10px; padding: 12px; border: 0; border-radius: 999px; background: linear-gradient(90deg, #e3b873, #d99a6c); color: #1d1710; font: inherit; font-weight: 600; cursor: pointer; }
 </style>
