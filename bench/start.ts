@@ -4,7 +4,8 @@ import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "../desktop/platform/find-browser.js";
-import { drive, newProfile, removeProfile } from "../tests/harness";
+import type { OpenWindow } from "../desktop/platform/window";
+import { newProfile, removeProfile, startHeadless } from "../tests/harness";
 import { type Figure, median } from "./figure";
 
 const ROUNDS = 5;
@@ -12,15 +13,14 @@ const ROUNDS = 5;
 /** From nothing to a window that can be used, and what it weighs, beside the same browser with one empty page. */
 export async function benchStart(): Promise<Figure[]> {
   const profile = newProfile();
-  const first = await drive({ profile });
-  await first.close();
+  await (await startShown(profile)).end();
   const ours: Measured[] = [];
   const bare: Measured[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     const started = performance.now();
-    const driven = await drive({ profile });
+    const { end } = await startShown(profile);
     ours.push({ ms: performance.now() - started, mb: memoryOf(profile) });
-    await driven.close();
+    await end();
     bare.push(await emptyBrowser());
   }
   await removeProfile(profile);
@@ -28,6 +28,26 @@ export async function benchStart(): Promise<Figure[]> {
     { name: "second start to a usable window", unit: "ms", ours: middle(ours, "ms"), bare: middle(bare, "ms") },
     { name: "memory of the browser's processes", unit: "MB", ours: middle(ours, "mb"), bare: middle(bare, "mb") },
   ];
+}
+
+/** Settles when the library is on the screen. */
+async function startShown(profile: string): Promise<{ end(): Promise<void> }> {
+  const { platform, application } = await startHeadless(profile);
+  const { page } = application.window as OpenWindow;
+  await page.evaluate(`new Promise(done => {
+    const look = () => {
+      const isShown = document.querySelector(".rail-link") && getComputedStyle(document.querySelector("#stage")).opacity === "1";
+      requestAnimationFrame(isShown ? done : look);
+    };
+    look();
+  }).then(() => 0)`);
+  return {
+    async end() {
+      await application.window.destroy();
+      await application.ended;
+      await platform.stop();
+    },
+  };
 }
 
 interface Measured {

@@ -46,24 +46,7 @@ export interface DriveOptions {
 export async function drive({ profile = newProfile(), args = [] }: DriveOptions = {}): Promise<Driven> {
   const answers: Driven["answers"] = [];
   const questions: Driven["questions"] = [];
-  const platform = createPlatform({
-    browser: findBrowser() ?? "",
-    dataFolder: profile,
-    headless: true,
-    debugPort: true,
-    extensionFolder: join(appRoot, "desktop", "extension"),
-    appName: "澜庭汐屿",
-  });
-  const { version } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
-  const parts = {
-    appRoot,
-    dataFolder: profile,
-    version,
-    platform,
-    desktop: scriptedDesktop(answers, questions),
-    credentials: plainCredentials,
-  };
-  const [, application] = await Promise.all([platform.start(MAIN_WINDOW), startApplication(parts)]);
+  const { platform, application } = await startHeadless(profile, scriptedDesktop(answers, questions));
   application.incoming(args, process.cwd());
   const browser = await attach(profile);
   const page = await findPage(browser, one => one.url().endsWith("/index.html"));
@@ -97,6 +80,32 @@ export async function drive({ profile = newProfile(), args = [] }: DriveOptions 
       await removeProfile(profile);
     },
   };
+}
+
+/** The built application by itself, as `npm start` would start it. */
+export async function startHeadless(
+  profile: string,
+  desktop = scriptedDesktop([], []),
+): Promise<Pick<Driven, "platform" | "application">> {
+  const platform = createPlatform({
+    browser: findBrowser() ?? "",
+    dataFolder: profile,
+    headless: true,
+    debugPort: true,
+    extensionFolder: join(appRoot, "desktop", "extension"),
+    appName: "澜庭汐屿",
+  });
+  const { version } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
+  const parts = {
+    appRoot,
+    dataFolder: profile,
+    version,
+    platform,
+    desktop,
+    credentials: plainCredentials,
+  };
+  const [, application] = await Promise.all([platform.start(MAIN_WINDOW), startApplication(parts)]);
+  return { platform, application };
 }
 
 /** The browser's last helpers may still write while their folder goes. */
