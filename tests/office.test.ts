@@ -27,6 +27,7 @@ beforeAll(async () => {
   writeFileSync(path("潮位记录.csv"), "日期,潮位\n一月三日,4.1\n一月四日,1.2\n");
   writeFileSync(path("巡查日志.md"), "K3+120 新增裂缝。\r\n护脚完好。\r\n");
   writeFileSync(path("下周潮位.csv"), "日期,潮位\n一月十日,3.8\n");
+  writeFileSync(path("潮位.test.js"), 'import test from "node:test";\ntest("求和", () => {});\n');
   service = await startModelService();
   const profile = newProfile();
   const library = openLibrary(profile);
@@ -182,6 +183,18 @@ test("somebody from a story is hired, and works by the rules of the post on what
   const { body, prompt } = service.requests.at(-1) as ServiceRequest;
   expect(JSON.stringify(body.messages)).toMatch(/守灯人.*先列风险。/);
   expect(JSON.parse(prompt).materials).toBe("巡查日志.md\n[S1:L1] K4 新增裂缝。");
+});
+
+test("a project's tests run in their sandbox, and what they found is material for the next task", async () => {
+  await page.getByRole("button", { name: "项目工具" }).click();
+  app.answers.push([path("潮位.test.js")]);
+  await act("project-js").click();
+  await submit();
+  await agree("在受限环境执行已预览的测试？", "运行已预览的测试");
+  // What has just been found stands open.
+  await page.getByText("通过\u3000求和").waitFor();
+  await act("use-record").click();
+  await page.getByText("1 / 10 份").waitFor();
 });
 
 test("the small window hands a task to the post, and shows it", async () => {

@@ -29,7 +29,7 @@ const documents: [what: string, body: string, text: string][] = [
   ],
   [
     "a tab and a line break",
-    `<w:p><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
+    `<w:p><w:pPr><w:tabs><w:tab w:pos="720"/></w:tabs></w:pPr><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
     "12\t34\n五",
   ],
 ];

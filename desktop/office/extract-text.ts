@@ -50,8 +50,9 @@ async function readDocument(bytes: Buffer): Promise<string> {
     if (paragraph) paragraph.text += text;
   };
   await readXml(xml, {
-    // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words.
-    skip: ["mc:Fallback", "w:rt"],
+    // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words, and a paragraph's
+    // properties name places for tabs.
+    skip: ["mc:Fallback", "w:rt", "w:pPr"],
     open({ name }) {
       if (name === "w:p") {
         const paragraph = { text: "" };

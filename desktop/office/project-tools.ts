@@ -173,7 +173,7 @@ async function runCheck(root: string, test: Check): Promise<Row> {
 function evaluate({ check, expected }: Check, text: string): Pick<Row, "ok" | "line" | "detail"> {
   const lines = text.split(/\r?\n/);
   if (check === "json-valid") {
-    JSON.parse(text);
+    parseJson(text, "文件");
     return { ok: true, detail: "有效 JSON" };
   }
   if (check === "line-count")

@@ -115,7 +115,7 @@ export function parseJson(text: string, what: string): unknown {
   try {
     return JSON.parse(text);
   } catch (cause) {
-    throw new Error(`${what}不是有效的 JSON：${(cause as Error).message}`, { cause });
+    throw new Error(`${what}不是有效的 JSON，请检查括号、引号和逗号。`, { cause });
   }
 }
 
