@@ -8,6 +8,7 @@ import { seedBooks } from "../src/story/seed";
 import { advance, availableChoices, startSave } from "../src/story/world-engine";
 import { type Driven, drive, newProfile, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
+import { siteBook } from "./site-book";
 
 const profile = newProfile();
 let service: ModelService;
@@ -26,7 +27,7 @@ beforeAll(async () => {
     }
   const library = openLibrary(profile);
   library.save({
-    books: seedBooks,
+    books: [...seedBooks, siteBook()],
     saves,
     bonds: [],
     drafts: [],
@@ -139,4 +140,13 @@ test("the conversation opens as a novel", async () => {
   await picture("play-novel");
   await page.keyboard.press("Escape");
   await until(async () => (await page.locator(".novel-editor").count()) === 0);
+});
+
+test("an author's form hands over what was entered, also without a script of its own", async () => {
+  await driven.page.evaluate(id => desktop.openReplica({ kind: "play", bookId: id }), siteBook().id);
+  const page = await driven.guestPage(`/play/${siteBook().id}`);
+  const form = page.frameLocator("iframe[title=对话前设置]");
+  await form.locator("[name=name]").fill("林舟");
+  await form.getByRole("button", { name: "登记" }).click();
+  await until(async () => (await page.inputValue("#l-draft")) === "name：林舟");
 });

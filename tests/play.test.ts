@@ -49,6 +49,10 @@ test("a story is played by numbers without a model, and by words with one", asyn
   await send("2");
   await says("等潮退后踏上栈道");
   expect((await messages())[0]).toBe("2");
+  // The beginning stays above it, and neither is said to be a model's.
+  expect(await page.locator(".chat-body").innerText()).toMatch(/^雨停时[^]*\n2\n[^]*等潮退后踏上栈道/);
+  const byModel = page.getByText("AI 生成");
+  expect(await byModel.count()).toBe(0);
 
   await send("问她昨夜的潮位");
   await page.getByRole("alert").getByText("请先在澜庭汐屿的设置中连接文本模型").waitFor();
@@ -58,6 +62,7 @@ test("a story is played by numbers without a model, and by words with one", asyn
   await page.press("#l-draft", "Enter");
   await says("她翻开潮汐簿。");
   await until(async () => (await messages()).length === 4);
+  await byModel.waitFor();
   await page.screenshot({ path: "tests/screenshots/play-turns.png" });
 });
 
