@@ -50,7 +50,7 @@ test("a story is played by numbers without a model, and by words with one", asyn
   await says("等潮退后踏上栈道");
   expect((await messages())[0]).toBe("2");
   // The beginning stays above it, and neither is said to be a model's.
-  expect(await page.locator(".chat-body").innerText()).toMatch(/^雨停时[^]*\n2\n[^]*等潮退后踏上栈道/);
+  expect(await page.locator(".chat-body").innerText()).toMatch(/^雨停时.*\n2\n.*等潮退后踏上栈道/s);
   const byModel = page.getByText("AI 生成");
   expect(await byModel.count()).toBe(0);
 

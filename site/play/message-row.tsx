@@ -102,7 +102,10 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
     <>
       {note?.state === "busy" && note.preview ? (
         <div className="bubble wr-prose" aria-busy="true" translate="no">
-          {note.preview}
+          {note.preview.split(/\n+/).map((line, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
+            <p key={at}>{line}</p>
+          ))}
         </div>
       ) : (
         <MessageText text={answer} texts={texts} isPlain={plain_text} isEdited={row.edited} />
