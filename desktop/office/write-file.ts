@@ -30,8 +30,9 @@ export async function replaceFile(
   const temporary = join(dirname(target), `.lt-${id}.tmp`);
   try {
     await createFile(temporary, async file => {
-      await file.writeFile(bytes);
+      // First, so that nobody else can ever read what is private.
       if (mode !== undefined) await file.chmod(mode);
+      await file.writeFile(bytes);
     });
     await check?.();
     await rename(temporary, target);
