@@ -2,6 +2,7 @@ import { writeSync } from "node:fs";
 import { join } from "node:path";
 import { createBackups, createRecovery } from "../desktop/backups";
 import { openLibrary } from "../desktop/storage";
+import { createLibraryLink } from "../src/shell/library-link";
 import { numberedLibrary } from "./numbered-library";
 
 // Saves, backs up and restores without end, and says before and after each change which library it stores.
@@ -23,16 +24,25 @@ const backups = createBackups({
   catalogRevision: "",
 });
 
-function save(number: number): void {
+/** Sends only what is different, as the main window's page does. */
+const link = createLibraryLink({
+  load: async () => ({ db: null, path: "", version: "" }),
+  save: async (...message) => {
+    const [change, common = { revision: "", texts: {} }] = JSON.parse(JSON.stringify(message));
+    return library.saveChange(change, common);
+  },
+});
+
+async function save(number: number): Promise<void> {
   say("begins", number);
-  library.save(numberedLibrary(number));
+  await link.save(numberedLibrary(number));
   say("ends", number);
 }
 
 for (let number = Number(first); ; number += 2) {
-  save(number);
+  await save(number);
   await backups.export();
-  save(number + 1);
+  await save(number + 1);
   const preview = await backups.preview();
   say("begins", number);
   await backups.restore(preview?.token);
