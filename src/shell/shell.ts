@@ -1,6 +1,7 @@
 import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Save, Settings } from "../../contract/library";
+import { isRecords } from "../../contract/loose-values";
 import { modal, returnFocus, toast } from "../kit/dialogs";
 import { failureText, markShown, showFailure } from "../kit/failures";
 import { icon } from "../kit/icons";
@@ -151,6 +152,8 @@ async function openLibrary({ desktop, seedBooks }: ShellParts) {
   const { db: stored, initialCatalog, ...info } = await link.load();
   const db = stored ?? firstLibrary(seedBooks, initialCatalog);
   db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;
+  // Nothing has checked it, and every reply is booked in it.
+  if (!isRecords(db.settings.usage)) db.settings.usage = [];
   const queue = createSaveQueue(
     async touched => {
       await link.save(db, touched);
