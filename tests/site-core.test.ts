@@ -36,6 +36,18 @@ describe("messages", () => {
     expect(await render(source)).toContain(html);
   });
 
+  test("whatever a model writes, the page goes on", async () => {
+    const endless = ["<b>雾\n".repeat(33_000), ">".repeat(20_000), "雾\n".repeat(100_000)];
+    for (const text of endless) {
+      const message = await render(text);
+      const pieces = await site.page.evaluate(html => {
+        document.body.innerHTML = `<div class="bubble">${html}</div>`;
+        return document.body.offsetHeight && document.querySelectorAll(".md-piece").length;
+      }, message);
+      expect(pieces).toBeGreaterThan(1);
+    }
+  });
+
   test("a style sheet reaches only its own message", async () => {
     const message = await render(
       `<style>p { color: rgb(1, 2, 3) } body { color: rgb(4, 5, 6) }

@@ -1,16 +1,33 @@
 import createDOMPurify from "dompurify";
 import { Marked, type Token, type Tokens } from "marked";
+import { cutLongText } from "../../src/kit/text-pieces";
 import "./rich-message.css";
 
 /** The HTML of a message: Markdown where it is prose, the card where an author or a model wrote one. */
 export function renderRichMessage(text = ""): string {
   const source = unwrapHtmlFences(text);
-  if (!isHtmlCard(source)) return sanitised(markdown.parse(source, { async: false }));
+  if (!isHtmlCard(source)) return prose(source);
   const end = endOfDocument(source);
   if (!end) return sanitised(source);
   const rest = source.slice(end).trim();
   const card = `<div class="md-html-card">${sanitised(source.slice(0, end))}</div>`;
-  return rest ? `${card}<div class="md-after-html">${sanitised(markdown.parse(rest, { async: false }))}</div>` : card;
+  return rest ? `${card}<div class="md-after-html">${prose(rest)}</div>` : card;
+}
+
+/** A long text in pieces, each by itself: what is never closed in one would hold up the page for minutes. */
+function prose(source: string): string {
+  const pieces = cutLongText(source).map(piece => sanitised(readMarkdown(piece)));
+  return pieces.length > 1 ? pieces.map(piece => `<div class="md-piece">${piece}</div>`).join("") : pieces.join("");
+}
+
+function readMarkdown(text: string): string {
+  try {
+    return markdown.parse(text, { async: false });
+  } catch (error) {
+    // Thousands of quotes within one another.
+    console.warn(error);
+    return `<pre>${text.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</pre>`;
+  }
 }
 
 /** The HTML of a text that isn't Markdown. */

@@ -21,7 +21,7 @@ export interface ReaderPlace {
 }
 
 /** The save queue tells the user of a failure. The change stays, and goes out with the next save. */
-const keepChange = (ctx: PageContext): void => void ctx.save().catch(() => {});
+const keepChange = (ctx: PageContext, save: Save): void => void ctx.save(save).catch(() => {});
 
 const readText = (form: FormData, name: string): string => textOf(form.get(name)).trim();
 
@@ -61,7 +61,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
       extend(save, readText(form, "action"), readText(form, "result"), "handwritten", turn.id);
       delete save.responseDraft;
       delete save.handwritten;
-      keepChange(ctx);
+      keepChange(ctx, save);
       nav.redraw();
     },
     "写入存档",
@@ -91,7 +91,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
     form => {
       const text = (name: string) => readText(form, name);
       registerPerson(save, turn.id, text("name"), text("quote"), text("description"));
-      keepChange(ctx);
+      keepChange(ctx, save);
       nav.redraw();
     },
     "确认相遇",
