@@ -212,6 +212,26 @@ test("the line that is being read stays, whatever changes around it", async () =
   expect(await line()).toBe(reading);
 });
 
+test("in a narrow window the sessions lie over the story until one turns back to it", async () => {
+  await read("近岸");
+  await driven.resize(780);
+  const other = page.locator(".wr-session", { hasText: "远岸" });
+  const turnBack = [
+    () => page.keyboard.press("Escape"),
+    () =>
+      turns()
+        .last()
+        .click({ position: { x: 420, y: 5 } }),
+  ];
+  for (const back of turnBack) {
+    await page.getByRole("button", { name: "会话列表" }).click();
+    await other.waitFor();
+    await back();
+    await other.waitFor({ state: "hidden" });
+  }
+  await driven.resize(1440);
+});
+
 test("quotes close up with the signs beside them, and are narrow in other languages", async () => {
   await read("引号");
   /** In ems. */

@@ -116,9 +116,12 @@ function openReader(place: ReaderPlace): Reader {
   section.addEventListener("focus", () => newestTurn(section)?.focus({ preventScroll: true }));
   section.addEventListener("keydown", event => {
     sendByEnter(reader, event);
-    if (event.key === "Escape") section.querySelector<HTMLElement>("[data-act=stop]")?.click();
+    if (event.key === "Escape") (section.querySelector<HTMLElement>("[data-act=stop]") ?? sideOver(section))?.click();
   });
-  section.addEventListener("click", event => unfold(reader, event));
+  section.addEventListener("click", event => {
+    unfold(reader, event);
+    if ((event.target as Element).closest(".ordinary-record, .ordinary-compose")) sideOver(section)?.click();
+  });
   section.addEventListener("beforeinput", () =>
     section.addEventListener("input", holdEnd(reader.section), { once: true }),
   );
@@ -311,6 +314,12 @@ function sendByEnter(reader: Reader, event: KeyboardEvent): void {
   if (!isOrdinary(save) || !save.book.source) return;
   event.preventDefault();
   if (canModel(ctx) && save.input?.trim()) section.querySelector<HTMLElement>("[data-act=generate]")?.click();
+}
+
+/** The button of the side column while that lies over the story. Whoever turns to the story again is done with it. */
+function sideOver(section: HTMLElement): HTMLElement | undefined {
+  const toggle = section.querySelector<HTMLElement>(".wr-side-toggle[aria-expanded=true]");
+  return toggle?.checkVisibility() ? toggle : undefined;
 }
 
 /** Whoever unfolds the draft goes on writing. */
