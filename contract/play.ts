@@ -6,12 +6,20 @@ export type { RefreshStatus };
 /** What the pages of guest windows and the local service say to each other about playing. */
 
 /** A work as the play page shows it. */
+/** Custom properties for the jacket that stands in for a missing picture. */
+export type JacketStyle = Record<
+  "--jacket-image" | "--jacket-position" | "--jacket-accent" | "--jacket-ground",
+  string
+>;
+
 export interface WorldApp {
   id: string;
   name: string;
   summary: string;
   description: string;
   cover: string;
+  /** What the world wears where it has no picture, as on the shelf. */
+  jacket: JacketStyle;
   creator_name: string;
   author_name: string;
   creator: { id: string; name: string };

@@ -1,3 +1,4 @@
+import type { JacketStyle } from "./play";
 import type { WorkConfig } from "./site-config";
 
 /**
@@ -101,8 +102,8 @@ export interface DraftView {
 export interface CatalogueWork extends StudioApp {
   /** The book's picture, when it has one. */
   jacket_poster: string;
-  /** Custom properties for the jacket that stands in for a missing picture. */
-  jacket: Record<"--jacket-image" | "--jacket-position" | "--jacket-accent" | "--jacket-ground", string>;
+  /** What it wears where it has no picture. */
+  jacket: JacketStyle;
 }
 
 /** The body of POST "/my/apps"; the answer has id, name and mode. */

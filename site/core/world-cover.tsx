@@ -1,5 +1,5 @@
 import { type CSSProperties, useRef, useState } from "react";
-import type { CatalogueWork } from "../../contract/studio";
+import type { JacketStyle } from "../../contract/play";
 import { isVideoUrl } from "./uploads";
 import { WorldIcon } from "./world-icon";
 import type { WorldLooks } from "./world-palette";
@@ -7,8 +7,7 @@ import { WorldScene } from "./world-scene";
 import "./world-cover.css";
 
 interface CoveredWorld extends WorldLooks {
-  /** Style of the jacket of a work in the studio's catalogue. */
-  jacket?: CatalogueWork["jacket"];
+  jacket?: JacketStyle;
   /** The picture that stands for a moving cover. */
   jacket_poster?: string;
 }

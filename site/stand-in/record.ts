@@ -1,4 +1,5 @@
 import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../../contract/play";
+import { jacketStyle } from "../../src/kit/world-atmosphere";
 
 /** What the stand-in service answers from. It lives as long as the service, so that pages can change it. */
 export interface Record {
@@ -33,6 +34,7 @@ export const app: WorldApp = {
   description:
     "退信簿第五行是空的，北堤的摆渡人说，那是用海水写的。\n\n你是雾港邮局的代班邮差，只做一个冬天。这里的信会迟到，会走错年份，偶尔也会比写信的人先到。",
   cover: "/assets/mist-harbor.webp",
+  jacket: jacketStyle({ title: "雾港来信" }),
   creator_name: "林舟",
   author_name: "林舟",
   creator: { id: "local", name: "林舟" },

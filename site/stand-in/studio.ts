@@ -14,7 +14,7 @@ import type {
   UploadAnswer,
   WorkChange,
 } from "../../contract/studio";
-import { worldJacket } from "../../src/kit/world-atmosphere";
+import { jacketStyle } from "../../src/kit/world-atmosphere";
 import type { Routes } from "./service";
 
 /** The studio: a world that is being written, a character card, and others. All stay as they were saved last. */
@@ -343,15 +343,9 @@ const others = written.map(
 );
 
 function catalogueWork({ app }: DraftView): CatalogueWork {
-  const { art, position, accent, ground } = worldJacket({ title: app.name, tags: app.tags.map(tag => tag.name) });
   return {
     ...app,
     jacket_poster: app.cover,
-    jacket: {
-      "--jacket-image": `url('/assets/${art}.webp')`,
-      "--jacket-position": position,
-      "--jacket-accent": accent,
-      "--jacket-ground": ground,
-    },
+    jacket: jacketStyle({ title: app.name, tags: app.tags.map(tag => tag.name) }),
   };
 }

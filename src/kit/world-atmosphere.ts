@@ -1,4 +1,5 @@
 import type { Book } from "../../contract/library";
+import type { JacketStyle } from "../../contract/play";
 import { coverHues } from "./world-cover-hues";
 
 /** What the looks of a book are derived from. The same book always looks the same. */
@@ -80,6 +81,18 @@ export function worldPalette(book: BookLooks): Palette {
 export function worldStyle(book: BookLooks): string {
   const { accent, ground } = worldPalette(book);
   return `--world-accent:${accent};--world-ground:${ground}`;
+}
+
+/** The jacket for a page of a guest window. */
+export function jacketStyle(book: BookLooks): JacketStyle {
+  const { art, position } = worldJacket(book);
+  const { accent, ground } = worldPalette(book);
+  return {
+    "--jacket-image": `url('/assets/${art}.webp')`,
+    "--jacket-position": position,
+    "--jacket-accent": accent,
+    "--jacket-ground": ground,
+  };
 }
 
 const findEdition = (text = "") => EDITIONS.find(edition => edition.keywords.test(text));

@@ -2,6 +2,7 @@ import type { Book, ReplyMedia, Save, Turn } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField, WorkConfig } from "../../contract/site-config";
+import { jacketStyle } from "../kit/world-atmosphere";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
 import { choiceList, sceneEnded } from "../story/world-scene";
@@ -17,6 +18,7 @@ export function appView(book: Book, draftVersion?: number): WorldApp {
     summary: book.summary || "",
     description: config?.source_description || book.instructions || book.summary || "",
     cover: localMedia(book.cover),
+    jacket: jacketStyle(book),
     creator_name: author,
     author_name: author,
     creator: { id: "local", name: author },

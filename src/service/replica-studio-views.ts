@@ -10,7 +10,7 @@ import type {
   StudioTag,
   TagGroup,
 } from "../../contract/studio";
-import { worldJacket, worldPalette } from "../kit/world-atmosphere";
+import { jacketStyle } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo, libraryPath } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
 import { safeImage } from "../story/package-world";
@@ -112,17 +112,10 @@ export function studioApp(
 
 export function catalogueWork(shelf: Shelf, work: StudioWork): CatalogueWork {
   const { book } = work;
-  const { art, position } = worldJacket(book);
-  const { accent, ground } = worldPalette(book);
   return {
     ...studioApp(shelf, work, siteConfig(book) ?? {}),
     jacket_poster: webPath(book.cover),
-    jacket: {
-      "--jacket-image": `url('/assets/${art}.webp')`,
-      "--jacket-position": position,
-      "--jacket-accent": accent,
-      "--jacket-ground": ground,
-    },
+    jacket: jacketStyle(book),
   };
 }
 
