@@ -103,8 +103,8 @@ export interface MessagesAnswer {
   items: MessageRow[];
   /** There are older messages than these. */
   more: boolean;
-  /** The story begins with the opening statement of its settings, which is no message. */
-  has_statement: boolean;
+  /** The statement with which the story begins, and which is no message. Empty where a message begins it. */
+  statement: string;
   /** The picture behind the story, also when its message isn't among the items. */
   backdrop: { message: string; item: string } | null;
 }

@@ -182,6 +182,7 @@ export async function openConversation(
     ...(isAnother && {
       messages: [],
       hasOlder: false,
+      statement: "",
       backdrop: null,
       unfinished: "",
       refreshed: null,
@@ -225,10 +226,10 @@ async function showable(texts: DisplayTexts, rows: MessageRow[]): Promise<void> 
   await Promise.race([Promise.all(slow), new Promise(done => setTimeout(done, LONGEST_WAIT_MS))]);
 }
 
-const shownMessages = ({ items, more, has_statement, backdrop }: MessagesAnswer): Partial<PlayState> => ({
+const shownMessages = ({ items, more, statement, backdrop }: MessagesAnswer): Partial<PlayState> => ({
   messages: items,
   hasOlder: more,
-  hasStatement: has_statement,
+  statement,
   backdrop,
 });
 
@@ -320,8 +321,9 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;
     endTask(session);
-    const { openId, opening, messages, hasOlder, backdrop, draft, unfinished, editing } = newState;
-    change(session, { conversations, openId, opening, messages, hasOlder, backdrop, draft, unfinished, editing });
+    const { openId, opening, messages, hasOlder, statement, backdrop, draft, unfinished, editing } = newState;
+    const nothing = { openId, opening, messages, hasOlder, statement, backdrop, draft, unfinished, editing };
+    change(session, { conversations, ...nothing });
   } catch (error) {
     if (session.visit === visit) change(session, { alert: describeRequestError(error) });
   }

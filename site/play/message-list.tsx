@@ -31,7 +31,7 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const messages = usePart(session, state => state.messages);
   const texts = usePart(session, state => state.texts);
   const hasOlder = usePart(session, state => state.hasOlder);
-  const hasStatement = usePart(session, state => state.hasStatement);
+  const hasStatement = usePart(session, state => !!state.statement);
   const opening = usePart(session, state => state.opening);
   const world = usePart(session, state => state.world);
   const work = usePart(session, state => state.work);

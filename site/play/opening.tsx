@@ -19,11 +19,12 @@ const RANDOM = 2;
 /** What stands on the page before the first message: how the story begins, and what could be said to it. */
 export function Opening({ session, config, texts, hasBegun }: OpeningParts) {
   const canAnswer = usePart(session, state => !!state.openId) && !hasBegun;
-  const { opening_statement, preset_chats, preset_type, suggested_questions } = config;
+  const statement = usePart(session, state => state.statement) || config.opening_statement;
+  const { preset_chats, preset_type, suggested_questions } = config;
   return (
     <section className="l-opening">
-      {opening_statement ? (
-        <MessageText text={opening_statement} texts={texts} />
+      {statement ? (
+        <MessageText text={statement} texts={texts} />
       ) : (
         <p className="l-muted">点击左侧「新对话」开始吧～</p>
       )}

@@ -48,8 +48,8 @@ export interface PlayState {
   opening: Opening;
   messages: MessageRow[];
   hasOlder: boolean;
-  /** The opening statement stands before the first message. */
-  hasStatement: boolean;
+  /** What stands before the first message. */
+  statement: string;
   /** The picture behind the story, and the message that brought it. */
   backdrop: MessagesAnswer["backdrop"];
   /** Where the messages are to stand. Each new record moves them once. */
@@ -124,7 +124,7 @@ export const newState: PlayState = {
   opening: { state: "none" },
   messages: [],
   hasOlder: false,
-  hasStatement: false,
+  statement: "",
   backdrop: null,
   landing: null,
   draft: "",

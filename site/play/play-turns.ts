@@ -231,13 +231,16 @@ function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void
   void addNotes(session).catch(() => {});
 }
 
-/** The end of a reply doesn't say who wrote it, nor what the world remembered for it; the stored rows do. */
+/**
+ * The end of a reply doesn't say who wrote it, what the world remembered for it, nor that the opening names the player
+ * now; the stored record does.
+ */
 export async function addNotes(session: PlaySession): Promise<void> {
   const holds = sameView(session);
-  const { items } = await getMessages(session, { turns: 1 });
+  const { items, statement } = await getMessages(session, { turns: 1 });
   if (!holds()) return;
   const stored = new Map(items.map(row => [row.id, row]));
-  change(session, { messages: session.state.messages.map(row => stored.get(row.id) ?? row) });
+  change(session, { messages: session.state.messages.map(row => stored.get(row.id) ?? row), statement });
 }
 
 function showRefreshed(session: PlaySession, end: RefreshEnd): void {

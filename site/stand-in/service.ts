@@ -127,7 +127,8 @@ function latestMessages(record: Record, { conversation_id, turns, before }: Mess
   const rows = record.messages.get(conversation_id) ?? [];
   const end = before ? rows.findIndex(row => row.id === before) : rows.length;
   const start = turns ? Math.max(0, end - 2 * Number(turns)) : 0;
-  return { items: rows.slice(start, end), more: start > 0, has_statement: !rows[0]?.answer, backdrop: null };
+  const statement = rows[0]?.answer ? "" : record.config.opening_statement;
+  return { items: rows.slice(start, end), more: start > 0, statement, backdrop: null };
 }
 
 /** An action that contains "失败" fails, so that pages can show it. */

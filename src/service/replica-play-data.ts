@@ -49,7 +49,7 @@ export function configView(book: Book, save?: Save): PlayConfig {
   const extraSteps = countExtraSteps(own);
   return {
     ...own,
-    opening_statement: readableOpening(openingText(book, own, save), book, save?.identityFields),
+    opening_statement: openingStatement(book, save),
     suggested_questions: own.suggested_questions ?? book.suggestedActions ?? [],
     ...(isScripted(book) && { suggested_questions: openLabels(book, save), suggest_after_answer: true }),
     pre_chat_form: config ? (config.pre_chat_form ?? []) : identityForm(book),
@@ -68,13 +68,18 @@ export function configView(book: Book, save?: Save): PlayConfig {
   };
 }
 
-/** A save can have begun with another opening than its book does. */
-const openingText = (book: Book, own: WorkConfig, save?: Save): string =>
-  own.opening_statement || save?.turns[0]?.text || openingOf(book)?.text || book.summary || book.title;
+/** How the story begins. A save can have begun with another opening than its book does. */
+function openingStatement(book: Book, save?: Save): string {
+  const text = siteConfig(book)?.opening_statement || save?.turns[0]?.text || openingOf(book)?.text;
+  return readableOpening(text || book.summary || book.title, book, save?.identityFields);
+}
 
-/** The page's own opening statement begins the story: there is no greeting, and no transcript with a beginning of its own. */
-export const beginsWithStatement = ({ replicaOpening, turns }: Save): boolean =>
-  replicaOpening === "" && !turns[0]?.replicaHideAnswer && turns[1]?.kind !== "import";
+/** The opening of a save that has no greeting, unless a transcript brought a beginning of its own. */
+export function statementOf(save: Save): string {
+  const { replicaOpening, turns, book } = save;
+  const isMessage = replicaOpening !== "" || turns[0]?.replicaHideAnswer || turns[1]?.kind === "import";
+  return isMessage ? "" : openingStatement(book, save);
+}
 
 const isScripted = (book: Book): boolean => book.nodes.some(node => node.choices?.length);
 

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { StreamEvent } from "../../contract/guest";
 import type { Save } from "../../contract/library";
 import type { Conversation, FailedEnd, MessagesAnswer, RefreshEnd, TurnEnd } from "../../contract/play";
+import { smallBook } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
 import { playWindow } from "./test-play";
 
@@ -37,6 +38,18 @@ test("an authored choice is played by its number, without a model", async () => 
   expect(names(again)).toBe("message_end");
   expect(end(again)).toEqual(end(events));
   expect(save.turns).toHaveLength(2);
+});
+
+test("the opening names the player as soon as the player has said who that is", async () => {
+  const { nodes } = smallBook();
+  const book = smallBook({
+    identityFields: [{ id: "f", label: "姓名", sourceKey: "name" }],
+    nodes: nodes.map(node => ({ ...node, text: `{{name}}，${node.text}` })),
+  });
+  const { save, send } = await begin(playWindow({ books: [book] }));
+  expect(save.turns[0]?.text).toBe("{{name}}，闻舟把一件蓑衣递给你。");
+  await send("1", { inputs: { name: "林舟" } });
+  expect(save.turns[0]?.text).toBe("林舟，闻舟把一件蓑衣递给你。");
 });
 
 test("a model's reply passes piece by piece and then takes its place in the save", async () => {

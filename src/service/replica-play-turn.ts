@@ -18,7 +18,7 @@ import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
 import { clamp, type StoryPreferences, siteConfig } from "../story/site-story";
-import { advance, extend, generateStory, stamp } from "../story/world-engine";
+import { advance, extend, generateStory, stamp, withOpeningFilled } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
 import {
   canRefreshReply,
@@ -164,6 +164,8 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   const working = contextBefore(save, index);
   if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
   updateInputs(working, body.inputs);
+  if (save.replicaIntro === false) working.turns = withOpeningFilled(working);
+  const earlier = [...working.turns];
   const choice = localAction(working, action);
   const images = replaced ? (replaced.replicaImages ?? []) : readImages(body.images);
   const written = choice ? undefined : await narrate(play, working, action);
@@ -194,7 +196,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
     const recording = recordTurn(save, turn, replaced);
     stopMemory(save);
     await writes.change(save, {
-      turns: [...turns.slice(0, index), turn],
+      turns: [...earlier, turn],
       updatedAt: replaced ? stamp() : turn.createdAt,
       identity: working.identity,
       identityFields: working.identityFields,

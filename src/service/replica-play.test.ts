@@ -57,18 +57,14 @@ test("the shelf's latest edition is played, and one that has left it from its sa
 
 test("a new conversation greets the player, or leaves the opening to the page", async () => {
   const greeted: Partial<Book> = { siteConfig: { ai_opening_statements: " 来了？\r\n\n" } };
-  for (const [book, texts, hasStatement] of [
-    [{}, [], true],
-    [greeted, ["来了？\n\n1. 上船"], false],
+  for (const [book, texts, statement] of [
+    [{}, [], "闻舟把一件蓑衣递给你。"],
+    [greeted, ["来了？\n\n1. 上船"], ""],
   ] as const) {
     const window = playWindow({ books: [smallBook(book)] });
     const { id, intro_done } = await window.post<Conversation>("/apps/conversations");
     const answer = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
-    expect([answer.items.map(row => row.answer), answer.has_statement, intro_done]).toEqual([
-      texts,
-      hasStatement,
-      false,
-    ]);
+    expect([answer.items.map(row => row.answer), answer.statement, intro_done]).toEqual([texts, statement, false]);
   }
 });
 

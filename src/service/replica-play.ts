@@ -33,12 +33,12 @@ import {
 } from "./replica-play-codes";
 import {
   appView,
-  beginsWithStatement,
   configView,
   messageId,
   messageRows,
   modeOf,
   picturePlacement,
+  statementOf,
   unixSeconds,
   validBookId,
 } from "./replica-play-data";
@@ -284,7 +284,7 @@ function readMessages(asked: Asked): MessagesAnswer {
   return {
     items: messageRows(save, from, to),
     more: from > 0,
-    has_statement: beginsWithStatement(save),
+    statement: statementOf(save),
     backdrop: findBackdrop(save),
   };
 }

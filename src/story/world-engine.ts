@@ -63,6 +63,10 @@ export function startSave(
   return save;
 }
 
+/** The turns of a save whose player has said more of themselves since it began: the opening speaks of them now. */
+export const withOpeningFilled = (save: Save): Turn[] =>
+  save.turns.map((turn, index) => (index ? turn : { ...turn, text: interpolate(turn.text, openingInputs(save)) }));
+
 /** The answers that the opening text may use. Without an answer its place stays as the author wrote it. */
 function openingInputs(save: Save): Map<string, string> {
   const inputs = new Map<string, string>();
