@@ -5,6 +5,7 @@ import { BrowserRouter, Route, Routes } from "react-router";
 import { enterWindow } from "./core/guest-window";
 import { SessionProvider } from "./core/session";
 import { SiteLayout } from "./core/site-layout";
+import { keepTextFaces } from "./core/text-faces";
 import { PlayPage } from "./play/play-page";
 import { StudioCatalogue } from "./studio/catalogue";
 import { createCatalogue } from "./studio/catalogue-works";
@@ -13,7 +14,9 @@ import { StudioEditorPage } from "./studio/studio-editor-page";
 enterWindow();
 const catalogue = createCatalogue();
 
-createRoot(document.getElementById("root") as HTMLElement).render(
+const root = document.getElementById("root") as HTMLElement;
+keepTextFaces(root);
+createRoot(root).render(
   <StrictMode>
     <BrowserRouter>
       <SessionProvider>

@@ -1,5 +1,6 @@
 import { fill, html, type Markup, trusted } from "./markup";
 import { messageWidget, type WidgetSource } from "./site-widget";
+import { languageOf } from "./text-language";
 import { type CodeBlock, cutAtCode, cutLongText } from "./text-pieces";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
@@ -130,14 +131,6 @@ function paragraph(text: string, content: unknown): Markup {
 
 /** Letters that a line can't end within. Where they begin a new one, the full line before would be pulled apart. */
 const longWord = /[\p{Script=Latin}\d][^\s\p{Script=Han}、。，：；！？「」“”—…-]{7}/u;
-
-/** As far as typefaces care; a text without letters has none. */
-function languageOf(text: string): string | undefined {
-  const start = text.slice(0, 2000);
-  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(start)) return "ja";
-  if (/\p{Script=Han}/u.test(start)) return "zh-CN";
-  return /\p{L}/u.test(start) ? "und" : undefined;
-}
 
 /** Whichever language it is, its quotes are narrower than the Chinese ones. */
 const isForeign = (line: string): boolean => /\p{Script=Latin}/u.test(line) && !/\p{Script=Han}/u.test(line);
