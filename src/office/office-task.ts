@@ -162,9 +162,7 @@ const exportList = ({ exports }: OfficeTask): Markup | false =>
 
 /** Each step and the log are drawn by themselves: a run changes one of them at a time, every moment. */
 const stepList = ({ steps }: OfficeTask): Markup =>
-  html`<div class="of-steps">${steps.map(
-    ({ id, status }) => html`<details data-key="${id}" data-status="${status}" data-part="${id}"></details>`,
-  )}</div>`;
+  html`<div class="of-steps">${steps.map(({ id }) => html`<details data-key="${id}" data-part="${id}"></details>`)}</div>`;
 
 function stepPart(task: OfficeTask, step: OfficeStep): Markup {
   const { id, name, instruction, depends, status, error, tools = [], model, started = 0, ended, output } = step;
@@ -219,6 +217,7 @@ function sourcesTab({ prompt, master, bots, sources }: OfficeTask): Markup {
 export function drawParts(area: ParentNode, task: OfficeTask): void {
   for (const place of area.querySelectorAll<HTMLElement>("[data-part]")) {
     const step = task.steps.find(({ id }) => id === place.dataset.part);
+    if (step) place.dataset.status = step.status;
     redraw(place, step ? stepPart(task, step) : logPart(task));
   }
   drawLongTexts(area, task);
