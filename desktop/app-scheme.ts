@@ -5,6 +5,7 @@ import type { SchemeHandler } from "./platform/types";
 
 const types = new Map([
   [".woff2", "font/woff2"],
+  [".ttf", "font/ttf"],
   [".html", "text/html; charset=utf-8"],
   [".css", "text/css; charset=utf-8"],
   [".js", "text/javascript; charset=utf-8"],

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { prepare, root } from "./prepare.mjs";
 
-prepare();
+prepare({ withTools: true });
 const { runnerImport } = await import("vite");
 const { module: development } = await runnerImport(join(root, "tests", "development.ts"), { root, logLevel: "warn" });
 

@@ -6,4 +6,4 @@ import subsetFont from "subset-font";
 /** @type {{ font: Uint8Array, slices: { file: string, text: string }[] }} */
 const { font, slices } = workerData;
 for (const { file, text } of slices)
-  await writeFile(file, await subsetFont(Buffer.from(font.buffer), text, { targetFormat: "woff2" }));
+  await writeFile(file, await subsetFont(Buffer.from(font.buffer), text, { targetFormat: "sfnt" }));

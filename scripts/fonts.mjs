@@ -36,6 +36,7 @@ const QUOTES = "‘’“”";
 const WEIGHTS = [400, 500, 600, 700];
 /** The most frequent ones of the language, and those of the application's own texts and worlds. */
 const COMMON = readFileSync(new URL("common-characters.txt", import.meta.url), "utf8").replaceAll("\n", "");
+const SLICES_TOGETHER = 5;
 const EMOJI = "noto-emoji";
 /** The signs of fixed texts that the emoji lack. Beside letters the branch is small. */
 const SIGNS = [
@@ -91,23 +92,21 @@ async function makeFonts(folder) {
   /** @type {Face[]} */
   const faces = [];
   for (const [name, wanted] of SLICED) faces.push(...(await copySlices(name, wanted, unfinished)));
-  const filesOf = (/** @type {string} */ name) =>
-    faces.filter(({ file, range }) => range && file.startsWith(`${name}-`));
-  const book = filesOf("noto-serif-sc");
-  const tool = filesOf("noto-sans-sc");
-  faces.push(
-    ...(await joinMarks("UI Book Marks", book, unfinished)),
-    ...(await joinMarks("UI Tool Marks", tool, unfinished)),
-    ...(await cutSigns(unfinished)),
-    ...(await inkSigns(unfinished)),
-    await joinCommon("noto-serif-sc", book, unfinished),
-    await joinCommon("noto-sans-sc", tool, unfinished),
-  );
-  // A character that two files are for would fetch both.
-  for (const face of [...book, ...tool])
-    face.range = rangeOf(characters(face.range).filter(sign => !COMMON.includes(sign)));
-  faces.push(...(await sliceHand(filesOf("noto-serif-sc"), unfinished)));
-  const used = faces.filter(({ range }) => range);
+  const slicesOf = (/** @type {string} */ name) => faces.filter(({ file }) => file.startsWith(`${name}-`));
+  const book = slicesOf("noto-serif-sc");
+  const tool = slicesOf("noto-sans-sc");
+  const made = await Promise.all([
+    // The longest work begins first, in threads of its own.
+    sliceHand(book, unfinished),
+    joinMarks("UI Book Marks", book, unfinished),
+    joinMarks("UI Tool Marks", tool, unfinished),
+    cutSigns(unfinished),
+    inkSigns(unfinished),
+    joinCommon("noto-serif-sc", book, unfinished),
+    joinCommon("noto-sans-sc", tool, unfinished),
+  ]);
+  for (const face of [...book, ...tool]) face.range = rareOf(face.range);
+  const used = [...faces, ...made.flat()].filter(({ range }) => range);
   for (const { file, range } of faces) if (!range) await rm(path.join(unfinished, file));
   await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
   await writeFile(path.join(unfinished, "fonts.css"), used.map(rule).join("\n"));
@@ -161,19 +160,23 @@ async function joinCommon(name, slices, folder) {
     if (text) parts.push({ font: await readFile(path.join(folder, file)), text });
   }
   const { family = "", weight = "" } = slices[0] ?? {};
-  const file = `${name}-common.woff2`;
+  const file = `${name}-common.ttf`;
   await writeFile(path.join(folder, file), await joinSlices(parts));
   return { family, weight, file, range: rangeOf(COMMON) };
 }
 
+/** What is left of a slice. A character that two files are for would fetch both. */
+const rareOf = (/** @type {string} */ range) => rangeOf(characters(range).filter(sign => !COMMON.includes(sign)));
+
 const fileName = (/** @type {string} */ family) => family.toLowerCase().replaceAll(" ", "-");
 
 /**
+ * What is cut here isn't packed: it never travels, and both packing and unpacking take longer than reading it.
  * `block` keeps a text invisible for the moment that its slice takes to arrive, instead of showing another face.
  * @param {Face} face
  */
 const rule = ({ family, weight, file, range, size = "100%" }) =>
-  `@font-face{font-family:"${family}";font-weight:${weight};font-display:block;size-adjust:${size};src:url(${file})format("woff2");unicode-range:${range}}`;
+  `@font-face{font-family:"${family}";font-weight:${weight};font-display:block;size-adjust:${size};src:url(${file})format("${file.endsWith(".ttf") ? "truetype" : "woff2"}");unicode-range:${range}}`;
 
 /**
  * @param {string} name
@@ -209,7 +212,8 @@ function readFaces(css) {
 }
 
 /**
- * The hand face comes as one file of 7 MB. It is cut like the book face, so that a page asks for few slices of either.
+ * The hand face comes as one file of 7 MB. It is cut like the book face, but in larger slices: each takes as long as the
+ * whole file does.
  * @param {Face[]} pattern
  * @param {string} folder
  * @returns {Promise<Face[]>}
@@ -220,10 +224,14 @@ async function sliceHand(pattern, folder) {
   const shared = new Uint8Array(new SharedArrayBuffer(font.length));
   shared.set(font);
 
-  const faces = pattern.map(({ file, range }) => ({
+  const ranges = pattern.map(({ range }) => rareOf(range)).filter(range => range);
+  const parts = new Map([["common", rangeOf(COMMON)]]);
+  for (let at = 0; at < ranges.length; at += SLICES_TOGETHER)
+    parts.set(`${at}`, ranges.slice(at, at + SLICES_TOGETHER).join());
+  const faces = Array.from(parts, ([name, range]) => ({
     family: "LXGW WenKai",
     weight: "500",
-    file: file.replace("noto-serif-sc", "lxgw-wenkai").replace("wght", "500"),
+    file: `lxgw-wenkai-${name}.ttf`,
     range,
   }));
   const slices = faces.map(({ file, range }) => ({ file: path.join(folder, file), text: characters(range).join("") }));

@@ -18,7 +18,7 @@ test("every slice that the sheet names is there, under a name that can be served
   const files = [...sheet.matchAll(/url\(([^)]+)\)/g)].map(match => match[1] ?? "");
   assert.ok(files.length > 300);
   assert.deepEqual(
-    files.filter(file => !/^[\w-]+\.woff2$/.test(file) || !existsSync(join(folder, "fonts", file))),
+    files.filter(file => !/^[\w-]+\.(?:woff2|ttf)$/.test(file) || !existsSync(join(folder, "fonts", file))),
     [],
   );
 });

@@ -24,7 +24,7 @@ export async function joinSlices(slices) {
   const [model = new Map()] = cuts;
   const glyphs = cuts.flatMap(readGlyphs).sort((a, b) => a.code - b.code);
   const joined = joinTables(writeTables(model, [emptyGlyph, ...glyphs], cuts));
-  return subsetFont(joined, undefined, { targetFormat: "woff2", keepAllGlyphs: true });
+  return subsetFont(joined, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
 }
 
 /** What every typeface begins with. @type {Glyph} */

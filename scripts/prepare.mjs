@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 
+const WITHOUT_TOOLS = "without-tools";
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const sources = [
   "contract",
@@ -20,9 +21,10 @@ const sources = [
   "package.json",
 ];
 
-export function prepare() {
+/** @param {{ withTools?: boolean }} [options] The tools test and draw; a third of all files, and a start needs none. */
+export function prepare({ withTools = false } = {}) {
   checkNode();
-  installPackages();
+  installPackages(withTools);
   buildWhenStale();
   installBrowser();
 }
@@ -33,21 +35,25 @@ function checkNode() {
     fail(`需要 Node.js 20.19 或更新版本，当前是 ${process.versions.node}。`);
 }
 
-function installPackages() {
+/** @param {boolean} withTools */
+function installPackages(withTools) {
   const lock = join(root, "package-lock.json");
   const stamp = join(root, "node_modules", ".installed");
   const wanted = createHash("sha256").update(readFileSync(lock)).digest("hex");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  const [present, extent] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : ["", WITHOUT_TOOLS];
+  if (present === wanted && (!withTools || extent !== WITHOUT_TOOLS)) return;
+  // Who has the tools keeps them.
+  const isPart = !withTools && extent === WITHOUT_TOOLS;
   console.log("正在安装依赖…");
   const npm = process.env.npm_execpath;
   // "ci" begins by removing everything, which only a fresh checkout can afford.
   const command = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
-  const args = [...command, "--no-audit", "--no-fund"];
+  const args = [...command, "--no-audit", "--no-fund", ...(isPart ? ["--omit=dev"] : [])];
   const done = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: "inherit" })
     : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
   if (done.status !== 0) fail("依赖未能安装，请检查网络和上面的说明。");
-  writeFileSync(stamp, wanted);
+  writeFileSync(stamp, isPart ? `${wanted} ${WITHOUT_TOOLS}` : wanted);
 }
 
 function buildWhenStale() {

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { prepare, root } from "./prepare.mjs";
 
-prepare();
+prepare({ withTools: true });
 const steps = [
   ["typescript/bin/tsc", "--noEmit"],
   ["@biomejs/biome/bin/biome", "check"],

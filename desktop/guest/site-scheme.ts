@@ -37,6 +37,7 @@ const types = new Map([
   [".gif", "image/gif"],
   [".ico", "image/x-icon"],
   [".woff2", "font/woff2"],
+  [".ttf", "font/ttf"],
   [".woff", "font/woff"],
   [".wav", "audio/wav"],
   [".ogg", "audio/ogg"],

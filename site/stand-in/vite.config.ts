@@ -84,6 +84,7 @@ const types: Record<string, string> = {
   ".css": "text/css; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".woff2": "font/woff2",
+  ".ttf": "font/ttf",
   ".webp": "image/webp",
   ".png": "image/png",
 };
