@@ -82,7 +82,7 @@ async function makePresentation(text: string, title: string): Promise<Uint8Array
         ...{ fontFace: FONT, fontSize: 20, color: "203638", valign: "top", fit: "shrink" },
       });
     }
-  return (await deck.write({ outputType: "nodebuffer" })) as Uint8Array;
+  return (await deck.stream({ compression: true })) as Uint8Array;
 }
 
 interface Section {
