@@ -159,8 +159,10 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--deny-permission-prompts",
     "--enable-unsafe-swiftshader",
     ...(headless ? ["--headless=new", "--screen-info={1920x1200}"] : []),
+    // Without it a bar in the first window warns of "--host-resolver-rules".
+    "--test-type",
     // The browser refuses to start as root with its sandbox on.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ...extraFlags,
   ];
 }
