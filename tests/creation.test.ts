@@ -62,6 +62,14 @@ test("a branching story is written from the starter, tried, undone and published
   await saved();
   expect((await stored()).book.nodes[1]?.text).toBe("汽笛响过三声，船离了岸。");
 
+  const named = () => page.locator(".la-nodes span").allTextContents();
+  await field("节点标题").fill("末班船");
+  await press(/^旧渡口/);
+  expect(await named()).toEqual(["旧渡口", "末班船", "岸上"]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(named).toEqual(["旧渡口", "登船", "岸上"]);
+  await press(/^登船/);
+
   await press("节点调试");
   await press("接过旧票");
   await page.getByText("已抵达结局").waitFor();
@@ -113,6 +121,8 @@ test("a reader's view of the draft leaves nothing in the library", async () => {
   await page.getByRole("dialog").getByRole("button", { name: "进入故事" }).last().click();
   await page.getByText("玩家视角试玩").waitFor();
   await driven.screenshot("create-reader");
+  const choices = await page.getByText("下一步行动").boundingBox();
+  expect(choices?.y).toBeLessThan(900);
   await page.getByRole("dialog").getByRole("button", { name: "关闭" }).first().click();
   expect(await page.evaluate(async () => (await desktop.load()).db?.saves.length)).toBe(0);
   await press(/我的草稿/);

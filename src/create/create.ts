@@ -1,5 +1,5 @@
 import { cloneTree } from "../../contract/clone-tree";
-import type { Book, Draft, StoryNode } from "../../contract/library";
+import type { Book, Draft } from "../../contract/library";
 import { failureText, showFailure } from "../kit/failures";
 import { html, nothing, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -41,7 +41,7 @@ import {
   stepBack,
   touchDraft,
 } from "./draft-editor";
-import { desk, editor as editorView, isOrdinary } from "./draft-views";
+import { desk, editor as editorView, isOrdinary, nodeTitle, personName, titleOf } from "./draft-views";
 import { preview } from "./playtest";
 import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
 import { readerPreview } from "./reader-playtest";
@@ -78,6 +78,7 @@ export function create(ctx: PageContext): void {
     shop.isComposing = false;
     onInput(shop, event);
   });
+  shop.section.addEventListener("keydown", event => stepByKey(shop.section, event));
   shop.section.addEventListener("change", event => void onChange(shop, event.target as HTMLInputElement));
   const { authorEditor } = ctx.db.settings;
   const draft = ctx.db.drafts.find(({ id, book }) => id === authorEditor?.draftId && isOrdinary(book));
@@ -97,13 +98,16 @@ function render(shop: Workshop): void {
   const { db } = ctx;
   if (editor) meetNewBook(editor);
   const status = section.querySelector(".st-state [role=status]")?.textContent;
+  const hadFocus = section.contains(document.activeElement);
   section.classList.toggle("la-editor", !!editor);
   redraw(
     section,
     editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : desk(db.drafts, db.books, ctx.icon),
   );
   showValues(section);
+  if (editor) showNames(section, editor.draft.book);
   if (editor && status) say(shop, status);
+  if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
   const cards = section.querySelector<HTMLElement>(".la-cards");
   if (cards) ctx.mountCharacterStudio(cards);
   db.settings.authorEditor = editor ? { draftId: editor.draft.id, tab: editor.tab, node: editor.nodeId } : undefined;
@@ -119,6 +123,22 @@ function showValues(section: HTMLElement): void {
   }
   for (const option of section.querySelectorAll<HTMLOptionElement>("[data-path] > option"))
     if (option.defaultSelected) option.selected = true;
+}
+
+/** The names of the work, its nodes and people follow what is typed, without a look at the rest of the page. */
+function showNames(section: HTMLElement, book: Book): void {
+  const show = (label: Element | null, name: string) => {
+    // The text stays the one that was drawn, or the next drawing would set its own beside it.
+    const text = label?.firstChild;
+    if (text && text.nodeValue !== name) text.nodeValue = name;
+  };
+  show(section.querySelector("[data-title]"), titleOf(book));
+  const names = new Map([
+    ...book.nodes.map((node): [string, string] => [`node.${node.id}`, nodeTitle(node)]),
+    ...book.characters.map((person): [string, string] => [`person.${person.id}`, personName(person)]),
+  ]);
+  for (const label of section.querySelectorAll<HTMLElement>("[data-name]"))
+    show(label, names.get(label.dataset.name ?? "") ?? "");
 }
 
 function say({ section }: Workshop, text: string): void {
@@ -158,18 +178,21 @@ type Target = [record: Record<string, unknown>, property: string];
 
 /** What a field edits: "book.title", "node.<id>.text", "person.<id>.name", "asset.<id>.name", "choice.<node>.<place>.to". */
 export function targetOf(book: Book, path: string): Target | undefined {
-  const [kind, id = "", ...rest] = path.split(".");
+  // Ids of imported works may hold dots.
+  const [, kind = "", id = "", property = ""] = /^([a-z]+)(?:\.(.+))?\.(\w+)$/.exec(path) ?? [];
   const named = (records: { id: string }[] = []) => records.find(one => one.id === id);
   const places: Record<string, () => object | undefined> = {
-    book: () => book,
+    book: () => (id ? undefined : book),
     node: () => named(book.nodes),
     person: () => named(book.characters),
     asset: () => named(book.assets),
-    choice: () => (named(book.nodes) as StoryNode | undefined)?.choices[Number(rest[0])],
+    choice() {
+      const [, nodeId, place] = /^(.+)\.(\d+)$/.exec(id) ?? [];
+      return book.nodes.find(one => one.id === nodeId)?.choices[Number(place)];
+    },
   };
-  const record = places[kind ?? ""]?.();
-  const property = kind === "book" ? id : rest.at(-1);
-  return record && property ? [record as Record<string, unknown>, property] : undefined;
+  const record = Object.hasOwn(places, kind) ? places[kind]?.() : undefined;
+  return record && [record as Record<string, unknown>, property];
 }
 
 function onInput(shop: Workshop, event: Event): void {
@@ -184,11 +207,8 @@ function onInput(shop: Workshop, event: Event): void {
   const { book } = editor.draft;
   if (path.startsWith("site.")) updateSiteField(book, path.slice("site.".length), field);
   else if (!writeField(book, path, field)) return;
-  const title = path === "book.title" && section.querySelector("[data-title]");
-  if (title) title.textContent = field.value || "未命名世界";
-  const [kind, id = "", name] = path.split(".");
-  const label = kind === "node" && name === "title" && section.querySelector(`[data-node-title="${CSS.escape(id)}"]`);
-  if (label) label.textContent = field.value || "未命名节点";
+  const name = path.split(".").at(-1);
+  if (name === "title" || name === "name") showNames(section, book);
   changed(shop, { isDrawn: isNew || name === "ending" });
 }
 
@@ -211,6 +231,17 @@ export function writeField(
   if (isStatement && (!config.opening_statement || config.opening_statement === before))
     config.opening_statement = next;
   return true;
+}
+
+/** Text fields have their own way back through what was typed. */
+function stepByKey(section: HTMLElement, event: KeyboardEvent): void {
+  const { ctrlKey, metaKey, shiftKey, target } = event;
+  const key = event.key.toLowerCase();
+  const isForth = key === "y" || (key === "z" && shiftKey);
+  if (!(ctrlKey || metaKey) || (key !== "z" && key !== "y")) return;
+  if ((target as Element).matches("input:not([type=checkbox]), textarea")) return;
+  event.preventDefault();
+  section.querySelector<HTMLElement>(`[data-act=${isForth ? "redo" : "undo"}]`)?.click();
 }
 
 function filterEntries(section: HTMLElement, { worldEntries = [] }: Book, text: string): void {
@@ -276,13 +307,18 @@ function actsOf(shop: Workshop) {
     enter(draft);
     changed(shop);
   };
+  const beginEmpty = async (mode: Draft["mode"]) => {
+    await begin(ordinaryDraft(mode));
+    writeIn(shop.section, "book.title");
+  };
   const withEditor = (act: (editor: DraftEditor, id: string) => unknown) => (id: string) =>
     shop.editor && act(shop.editor, id);
-  /** For what changes the book and has to be seen. */
+  /** For what changes the book and has to be seen. An act that makes something gives the field to go on with. */
   const edit = (act: (book: Book, id: string, editor: DraftEditor) => unknown) =>
-    withEditor(async (editor, id) => {
-      if ((await act(editor.draft.book, id, editor)) === false) return;
+    withEditor((editor, id) => {
+      const path = act(editor.draft.book, id, editor);
       changed(shop, { isDrawn: true });
+      if (typeof path === "string") writeIn(shop.section, path);
     });
   const removal = (key: keyof typeof removals, remove: (book: Book, id: string) => unknown) =>
     withEditor(async (editor, id) => {
@@ -343,8 +379,8 @@ function actsOf(shop: Workshop) {
   };
 
   return {
-    new: () => begin(ordinaryDraft("simple")),
-    "new-advanced": () => begin(ordinaryDraft("advanced")),
+    new: () => beginEmpty("simple"),
+    "new-advanced": () => beginEmpty("advanced"),
     template: () => begin(starterDraft()),
     async "site-import"() {
       const file = await ctx.api.openText({ extensions: ["json"] });
@@ -398,15 +434,19 @@ function actsOf(shop: Workshop) {
     }),
     "add-node": edit((book, _id, editor) => {
       editor.nodeId = addNode(book).id;
+      return `node.${editor.nodeId}.title`;
     }),
     "add-path": edit((book, id, editor) => {
       const node = nodeOf(book, id);
       if (node) editor.nodeId = addNext(book, node).id;
+      return `node.${editor.nodeId}.title`;
     }),
     "del-node": removal("del-node", removeNode),
     "add-choice": edit((book, id) => {
       const node = nodeOf(book, id);
-      if (node) addChoice(node);
+      if (!node) return "";
+      addChoice(node);
+      return `choice.${node.id}.${node.choices.length - 1}.label`;
     }),
     "del-choice": edit((book, place, { nodeId }) => {
       nodeOf(book, nodeId)?.choices.splice(Number(place), 1);
@@ -420,7 +460,7 @@ function actsOf(shop: Workshop) {
       editFlags(ctx, choiceNow, redrawn);
     }),
 
-    "add-person": edit(addPerson),
+    "add-person": edit(book => `person.${addPerson(book).id}.name`),
     "del-person": removal("del-person", removePerson),
     "clear-avatar": edit((book, id) => {
       delete book.characters.find(one => one.id === id)?.avatar;
@@ -493,6 +533,13 @@ const ruleTools = [
   ...["openings", "identity", "entry", "panel", "narration", "batch", "compare", "legacy"].map(name => `rules-${name}`),
   ...["identity", "entry", "panel"].map(name => `rules-remove-${name}`),
 ];
+
+/** Goes on in a field; a proposed name gives way to what is typed. */
+function writeIn(section: HTMLElement, path: string): void {
+  const field = section.querySelector<HTMLInputElement>(`[data-path="${CSS.escape(path)}"]`);
+  field?.focus();
+  field?.select();
+}
 
 /** Shows a new or moved row, ready to be written in. */
 function openRow(section: HTMLElement, id: string): void {

@@ -94,6 +94,10 @@ test("fields write to what they name, also when it has moved, and to nothing tha
   writeField(book, "choice.opening.1.label", text("离开"));
   expect([book.tags, book.nodes.at(-1)?.choices[1]?.label]).toEqual([["雾", "港"], "离开"]);
   expect(writeField(book, "person.gone.name", text("甲"))).toBe(false);
+  Object.assign(book.nodes[0] as object, { id: "ch1.end.2", choices: [{ label: "", to: "boat" }] });
+  writeField(book, "node.ch1.end.2.title", text("尾声"));
+  writeField(book, "choice.ch1.end.2.0.label", text("回头"));
+  expect(book.nodes[0]).toMatchObject({ title: "尾声", choices: [{ label: "回头" }] });
 });
 
 test("settings of the studio keep their types, the opening and the identity form in step", () => {

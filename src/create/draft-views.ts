@@ -17,8 +17,9 @@ type Icon = (name: string, size?: number) => Markup;
 const images = "image/png,image/jpeg,image/webp,image/gif";
 const media = `${images},audio/mpeg,audio/wav,audio/ogg,audio/mp4,.m4a,video/mp4,video/webm`;
 
-const titleOf = ({ title }: Pick<Book, "title">): string => title || "未命名世界";
-const nodeTitle = ({ title }: StoryNode): string => title || "未命名节点";
+export const titleOf = ({ title }: Pick<Book, "title">): string => title || "未命名世界";
+export const nodeTitle = ({ title }: StoryNode): string => title || "未命名节点";
+export const personName = ({ name }: Character): string => name || "新角色";
 const summaryOf = ({ nodes, characters }: Book): string => `${nodes.length} 个节点 · ${characters.length} 位角色`;
 
 /** A card that is made elsewhere; older ones carry the mark of the web studio. */
@@ -163,7 +164,7 @@ function person(one: Character): Markup {
   const path = (field: string) => `person.${id}.${field}`;
   return html`
     <section class="la-card" data-key="${id}">
-      <div class="la-section"><h3 data-person="${id}" translate="no">${name || "新角色"}</h3>
+      <div class="la-section"><h3 data-name="person.${id}" translate="no">${personName(one)}</h3>
         <div class="ui-actions">${act("ai-person", "辅助写作", id)}${act("del-person", "移除角色", id)}</div></div>
       <div class="st-field">
         <div class="st-label">${avatar(one)}</div>
@@ -234,7 +235,7 @@ function scene({ draft, nodeId }: DraftEditor): Markup {
         <nav class="la-nodes" aria-label="剧情节点">${book.nodes.map(
           one => html`
             <button type="button" data-key="${one.id}" data-act="select-node" data-id="${one.id}" aria-current="${one === node}">
-              <span data-node-title="${one.id}" translate="no">${nodeTitle(one)}</span>${marks(one) && html`<small>${marks(one)}</small>`}
+              <span data-name="node.${one.id}" translate="no">${nodeTitle(one)}</span>${marks(one) && html`<small>${marks(one)}</small>`}
             </button>`,
         )}</nav>
       </aside>

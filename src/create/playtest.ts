@@ -1,10 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
-import type { Choice, Draft, Flags, Save } from "../../contract/library";
-import { openDialog } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
-import { fill, html, type Markup, runActs } from "../kit/markup";
+import type { Choice, Draft, Flags, Save, Turn } from "../../contract/library";
+import { openDialog, showInDialog } from "../kit/dialogs";
+import { element, html, type Markup, runActs } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { plainProse } from "../kit/reply-text";
+import { plainProse, showTexts } from "../kit/reply-text";
+import { redraw } from "../kit/world-redraw";
 import { parseFlagText } from "../story/author-model";
 import { matchedEntries } from "../story/author-rules";
 import { publicWorld } from "../story/package-world";
@@ -32,21 +32,33 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   const box = openDialog(html`
     <dialog class="l-dialog la-playtest" aria-labelledby="playtest-title" tabindex="-1">
       <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
-      <div class="dlg-body"></div>
+      <div class="dlg-body"><div></div></div>
     </dialog>`);
   const body = box.querySelector(".dlg-body") as HTMLElement;
+  const scene = body.firstElementChild as HTMLElement;
+  let shown: Turn | undefined;
   const field = (name: string) => body.querySelector<HTMLTextAreaElement>(`[name=${name}]`)?.value.trim() ?? "";
   box.addEventListener("close", () => test.call?.abort());
 
-  const draw = (problem = "") =>
-    fill(body, html`${view(test, draft)}${problem && html`<p class="ui-error" role="alert">${problem}</p>`}`);
-  /** Whatever goes wrong leaves the test where it is. */
+  /** Opened folds stay open; what was tried is done with. */
+  function draw(): void {
+    const turn = latestTurn(test.save);
+    if (turn !== shown) body.scrollTop = 0;
+    shown = turn;
+    redraw(scene, view(test, draft));
+    for (const one of scene.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea"))
+      one.value = one.defaultValue;
+    showTexts(box);
+    if (!box.contains(document.activeElement)) box.focus();
+  }
+  /** Whatever goes wrong leaves the test where it is, with all that was typed. */
   const step = (run: (id: string) => unknown) => async (id: string) => {
+    body.querySelector(".dlg-alert")?.remove();
     try {
       await run(id);
       draw();
     } catch (error) {
-      if (box.open) draw(failureText(error));
+      if (box.open) showInDialog(box, error);
     }
   };
 
@@ -60,9 +72,17 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
     if (kind === "model") {
       test.call?.abort();
       const { signal } = (test.call = new AbortController());
-      for (const button of body.querySelectorAll<HTMLButtonElement>("[data-act]")) button.disabled = true;
+      const buttons = [...body.querySelectorAll<HTMLButtonElement>("[data-act]:not([data-act=end])")];
+      const tide = element(html`<div class="ui-tide"></div>`);
+      body.before(tide);
+      for (const button of buttons) button.disabled = true;
       const { connections } = ctx.db.settings;
-      result = await generateStory(save, action, {}, { chat: ctx.api.chat, connections, signal });
+      try {
+        result = await generateStory(save, action, {}, { chat: ctx.api.chat, connections, signal });
+      } finally {
+        tide.remove();
+        for (const button of buttons) button.disabled = false;
+      }
       if (!box.open) return;
     } else if (config) action = siteAction(config, action);
     test.steps.push(save.turns.length);
@@ -119,13 +139,13 @@ function view({ save, steps }: Playtest, draft: Draft): Markup {
     ${ways}
     ${
       hasFreeAction(book, node) &&
-      html`<details class="la-fold"><summary>测试自由行动</summary><div class="la-form">
+      html`<details class="la-fold" data-key="free"><summary>测试自由行动</summary><div class="la-form">
         <label class="ui-field"><span>你的行动</span><input name="action" translate="no"></label>
         <label class="ui-field"><span>手写结果</span><textarea class="st-sheet book" name="result" style="--rows:2" translate="no"></textarea></label>
         <div class="ui-actions">${act("play-manual", "推进手写回合", "", "")}${act("play-model", "测试模型叙事", "", "")}</div>
       </div></details>`
     }
-    <details class="la-fold"><summary>试玩变量</summary>${inside(save)}</details>
+    <details class="la-fold" data-key="flags"><summary>试玩变量</summary>${inside(save)}</details>
     <div class="ui-actions la-publish">
       ${steps.length > 0 && act("rewind", "返回上一步")}${draft.testSession && act("resume", "继续测试档")}${act("keep", "保存测试档")}${act("restart", "重新试玩")}${act("end", "结束试玩", "", "gold")}
     </div>`;

@@ -93,6 +93,7 @@ export function aiHelp(
       choice.append(new Option(`候选 ${candidates.length}`, String(candidates.length - 1), false, true));
       text.value = reply;
       answer.hidden = false;
+      answer.scrollIntoView({ block: "end" });
       const current = target.read();
       const isSame = current === start || (current === undefined && !start);
       say(isSame ? "草稿尚未变更。" : "生成期间原稿有改动，请对照后采纳。");
@@ -132,6 +133,9 @@ export function aiHelp(
       return undefined;
     }),
   );
+  box.addEventListener("keydown", event => {
+    if (event.key === "Escape" && !event.isComposing) box.close();
+  });
   choice.addEventListener("change", () => void (text.value = candidates[Number(choice.value)] ?? ""));
   text.addEventListener("input", () => void (candidates[Number(choice.value)] = text.value));
 
