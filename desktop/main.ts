@@ -103,5 +103,6 @@ function openPlatform(dataFolder: string): Platform {
     extensionFolder: join(appRoot, "desktop", "extension"),
     appName: PRODUCT_NAME,
     icon: join(appRoot, "assets", "app.png"),
+    fontFolder: join(appRoot, "assets", "fonts"),
   });
 }

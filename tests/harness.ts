@@ -94,6 +94,7 @@ export async function startHeadless(
     debugPort: true,
     extensionFolder: join(appRoot, "desktop", "extension"),
     appName: "澜庭汐屿",
+    fontFolder: join(appRoot, "assets", "fonts"),
   });
   const { version } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
   const parts = {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Channels } from "./channels";
 import { middleOfScreen } from "./placement";
 import type { Bounds } from "./protocol";
@@ -20,16 +21,22 @@ interface MessageBoxParts {
   windows: ReadonlySet<OpenWindow>;
   appName: string;
   icon?: string;
+  fontFolder?: string;
 }
 
+const fileTypes: Record<string, string> = { css: "text/css", woff2: "font/woff2" };
+
 /** Message boxes are windows with a page of their own: the same on every system. */
-export function createMessageBoxes({ schemes, channels, open, windows, appName, icon }: MessageBoxParts) {
+export function createMessageBoxes({ schemes, channels, open, windows, appName, icon, fontFolder }: MessageBoxParts) {
   const pages = new Map<string, string>();
   const answers = new Map<AppWindow, (index: number) => void>();
 
   schemes.handle(ORIGIN, async ({ url }) => {
     if (url.pathname === "/icon.png" && icon)
       return { headers: { "Content-Type": "image/png" }, body: await readFile(icon) };
+    const [, font, ending = ""] = /^\/fonts\/([\w-]+\.(css|woff2))$/.exec(url.pathname) ?? [];
+    if (fontFolder && font)
+      return { headers: { "Content-Type": fileTypes[ending] ?? "" }, body: await readFile(join(fontFolder, font)) };
     const page = pages.get(url.pathname);
     return page === undefined
       ? { status: 404 }
@@ -74,7 +81,8 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
 
 /** As high as its text, over the middle of its owner or of the screen. */
 async function showFitting(window: OpenWindow, owner?: OpenWindow): Promise<void> {
-  const content = Number(await window.page.evaluate("document.querySelector('main').offsetHeight"));
+  const height = "document.fonts.ready.then(() => document.querySelector('main').offsetHeight)";
+  const content = Number(await window.page.evaluate(height));
   const size = { width: WIDTH, height: Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT) };
   const around = await owner?.placement.read();
   const isSeen = around && around.windowState !== "minimized";
@@ -101,18 +109,20 @@ function pageOf({ message, detail = "", buttons, cancel }: MessageBox, title: st
 <meta charset="utf-8">
 <title>${asText(title)}</title>
 <link rel="icon" href="/icon.png">
+<link rel="stylesheet" href="/fonts/fonts.css">
 <style>
   :root { color-scheme: dark }
   body { display: grid; align-content: center; min-height: 100vh; margin: 0; background: #15191c; color: #ece5d6;
-    font: 15px/1.7 "Noto Sans SC", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", system-ui, sans-serif }
+    font: 15px/1.7 "UI Tool Marks", "Noto Sans SC Variable", "Noto Sans SC", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", system-ui, sans-serif }
   main { box-sizing: border-box; width: ${WIDTH}px; max-width: 100vw; padding: 24px 28px }
-  h1 { margin: 0; font-size: 17px; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere }
+  h1 { margin: 0; font: 600 18px/1.6 "UI Book Marks", "Noto Serif SC Variable", "Noto Serif SC", "Songti SC", "SimSun", serif;
+    white-space: pre-wrap; overflow-wrap: anywhere }
   p { margin: 8px 0 0; color: #ece5d6b8; white-space: pre-wrap; overflow-wrap: anywhere }
   footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px; margin-top: 24px }
-  button { min-width: 88px; padding: 7px 18px; border: 1px solid #ece5d63d; border-radius: 8px;
+  button { min-width: 88px; padding: 7px 18px; border: 1px solid #ece5d63d; border-radius: 3px;
     background: none; color: inherit; font: inherit; cursor: pointer }
-  button:hover { border-color: #e3b873 }
-  button:focus-visible { outline: 2px solid #e3b873; outline-offset: 2px }
+  button:hover { border-color: #ece5d6 }
+  button:focus-visible { outline: 2px solid #97c5c7; outline-offset: 2px }
 </style>
 <main>
   <h1>${asText(message)}</h1>

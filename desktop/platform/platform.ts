@@ -24,6 +24,8 @@ export interface PlatformOptions {
   appName: string;
   /** Path of a PNG file. */
   icon?: string;
+  /** A folder with "fonts.css" and its typefaces, in which message boxes are set. */
+  fontFolder?: string;
   headless?: boolean;
   /** Lets other programs of this machine drive the windows; for tests and development only. */
   debugPort?: boolean;
@@ -33,7 +35,7 @@ export interface PlatformOptions {
 const CLOSING_TIME_MS = 5000;
 
 export function createPlatform(options: PlatformOptions): Platform {
-  const { dataFolder, appName, icon } = options;
+  const { dataFolder, appName, icon, fontFolder } = options;
   const parcels = createParcels();
   const schemes = createSchemes(readSecret(dataFolder), parcels);
   const channels = createChannels(schemes, parcels);
@@ -125,7 +127,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       const [window] = windows;
       return window ? pickFile(window.page, extensions) : null;
     },
-    ask: createMessageBoxes({ schemes, channels, open, windows, appName, icon }),
+    ask: createMessageBoxes({ schemes, channels, open, windows, appName, icon, fontFolder }),
   };
 }
 
