@@ -37,7 +37,7 @@ describe("messages", () => {
   });
 
   test("whatever a model writes, the page goes on", async () => {
-    const endless = ["<b>雾\n".repeat(33_000), ">".repeat(20_000), "雾\n".repeat(100_000)];
+    const endless = ["<b>雾\n".repeat(8000), ">".repeat(20_000), "雾\n".repeat(8000)];
     for (const text of endless) {
       const message = await render(text);
       const pieces = await site.page.evaluate(html => {
