@@ -124,6 +124,17 @@ test("a returned step is done anew, and the versions can be compared", async () 
   await page.keyboard.press("Escape");
 });
 
+test("what was written into a deliverable is there again after its dialog was closed by mistake", async () => {
+  const text = () => dialog().getByLabel("正文");
+  await act("edit-version").click();
+  await text().fill("改了一个下午");
+  await page.keyboard.press("Escape");
+  await dialog().waitFor({ state: "detached" });
+  await act("edit-version").click();
+  expect(await text().inputValue()).toBe("改了一个下午");
+  await page.keyboard.press("Escape");
+});
+
 test("a deliverable goes into a file of the folder, and the file comes back", async () => {
   await act("apply").click();
   await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });

@@ -1,5 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
+import { keepEntries } from "../kit/dialogs";
 import { showFailure } from "../kit/failures";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
@@ -91,7 +92,7 @@ export function hireActs(page: OfficePage): Acts {
         ${textField("note", "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
       </div>`;
-      popup(html`委派给 ${userText(contactName(bond))}`, body, "派发任务", async form => {
+      const box = popup(html`委派给 ${userText(contactName(bond))}`, body, "派发任务", async form => {
         const extraSources = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
         const note = entry(form, "note").trim();
         const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, "prompt"), {
@@ -100,6 +101,7 @@ export function hireActs(page: OfficePage): Acts {
         });
         show({ page: "work", taskId, taskTab: "result" });
       });
+      keepEntries(box, post);
     },
   };
 }

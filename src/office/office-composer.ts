@@ -8,6 +8,7 @@ import type {
   TaskMode,
   TaskSource,
 } from "../../contract/office";
+import { keepEntries } from "../kit/dialogs";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { controls, pageActions } from "../kit/world-pagination";
 import { button, dotted } from "../kit/world-ui";
@@ -236,11 +237,12 @@ export function composerActs(page: OfficePage): Acts {
           placeholder: "粘贴会议记录、数据或项目资料",
         })}
       </div>`;
-      popup("粘贴材料", body, "添加材料", async form => {
+      const box = popup("粘贴材料", body, "添加材料", async form => {
         const text = entry(form, "text").trim();
         if (!text) throw new Error("请输入材料正文");
         await addSources(target, [{ name: entry(form, "name").trim() || "手动材料", text, path: "" }]);
       });
+      keepEntries(box, target);
     },
     "remove-source": index =>
       change(draft(), { sources: draft().sources.filter((_source, at) => at !== Number(index)) }),

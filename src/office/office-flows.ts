@@ -8,6 +8,7 @@ import type {
   SchedulePeriod,
   TaskSource,
 } from "../../contract/office";
+import { keepEntries } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
 import { html, type Markup, trusted } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
@@ -169,7 +170,7 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Des
     <p class="s-note">保留的步骤和职责将纳入流程。请用参数替换个人名称和文件路径。</p>
     ${workers.map(step => workerRow(task, step))}
   </div>`;
-  popup("教给 Bot 一项工作", body, "保存流程", async form => {
+  const box = popup("教给 Bot 一项工作", body, "保存流程", async form => {
     const chosen = new Set(entries(form, "step"));
     const kept = workers.filter(({ id }) => chosen.has(id));
     if (kept.length === 0) throw new Error("至少选择一个步骤");
@@ -193,6 +194,7 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Des
     await change(store, { flows: [flow, ...store.flows] });
     ctx.toast("流程已保存，可在「流程与定时」中用新材料试跑。");
   });
+  keepEntries(box, task);
 }
 
 function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {

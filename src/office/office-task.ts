@@ -8,6 +8,7 @@ import type {
   TaskMedia,
   TaskSource,
 } from "../../contract/office";
+import { keepEntries } from "../kit/dialogs";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
 import { redraw } from "../kit/world-redraw";
@@ -305,7 +306,7 @@ export function taskActs(page: OfficePage): Acts {
         ${textField("prompt", "新任务目标", { required: true, max: 6000, rows: 5, face: "hand", value: task.prompt })}
         ${versions.length > 0 && tick("draft", "yes", "附加上一次交付草稿，继续讨论或修订")}
       </div>`;
-      popup("复制任务", body, "打开新草稿", async form => {
+      const box = popup("复制任务", body, "打开新草稿", async form => {
         const last = form.has("draft") && versions.at(-1);
         const sources = structuredClone(task.sources);
         // Everybody gets it, also those who see only some of the materials.
@@ -326,6 +327,7 @@ export function taskActs(page: OfficePage): Acts {
         });
         show({ page: "work", taskId: "" });
       });
+      keepEntries(box, task);
     }),
 
     "return-step": onTask((task, id) => {
@@ -335,11 +337,12 @@ export function taskActs(page: OfficePage): Acts {
         ${textField("wish", "修订要求", { required: true, max: 3000, rows: 5, face: "hand", value: step.instruction })}
         <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。</p>
       </div>`;
-      popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
+      const box = popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
         returnStep(task, id, entry(form, "wish"));
         await ctx.save(task);
         run(task);
       });
+      keepEntries(box, step);
     }),
 
     validate: onDraft(async (task, version) => {
@@ -446,6 +449,7 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
     render();
   });
   box.classList.add("of-wide");
+  keepEntries(box, version);
 }
 
 /** The posts with one more standing rule in one of them. */

@@ -1,4 +1,5 @@
 import type { MaterialPlugin, OfficeBot } from "../../contract/office";
+import { keepEntries } from "../kit/dialogs";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import type { BotChats } from "./office-chat";
@@ -153,7 +154,7 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
     </fieldset>
     ${tick("enabled", "yes", "启用 Bot", bot?.enabled ?? true)}
   </div>`;
-  popup(bot ? "编辑 Bot" : "新建 Bot", body, "保存", async form => {
+  const box = popup(bot ? "编辑 Bot" : "新建 Bot", body, "保存", async form => {
     const [name, role, example, acceptance] = ["name", "role", "example", "acceptance"].map(field =>
       entry(form, field),
     );
@@ -173,10 +174,11 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
         : [...store.bots, { id, ...fields }];
     });
   });
+  keepEntries(box, bot ?? store);
 }
 
 function pluginDialog(
-  { popup }: OfficePage,
+  { store, popup }: OfficePage,
   install: (definition: ReturnType<typeof pluginDefinition>) => Promise<void>,
 ): void {
   const body = html`<div class="of-form">
@@ -191,7 +193,7 @@ function pluginDialog(
     ${textField("expects", "自测预期输出片段", { max: 500 })}
     <p class="s-note">创建时先运行示例自测，再安装到本机。留空使用内置自测。</p>
   </div>`;
-  popup("新建材料插件", body, "创建插件", form => {
+  const box = popup("新建材料插件", body, "创建插件", form => {
     const fields = ["name", "kind", "groupBy", "sumBy", "example", "expects"].map(name => [name, entry(form, name)]);
     const keywords = entry(form, "keywords")
       .split(/[,，、\n]/)
@@ -204,4 +206,5 @@ function pluginDialog(
       }),
     );
   });
+  keepEntries(box, store);
 }
