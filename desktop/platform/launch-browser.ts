@@ -149,6 +149,8 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
+    // Without it each page reads its whole scripts a second time while it starts, to find out who called whom.
+    "--js-flags=--no-enable-lazy-source-positions",
     "--no-first-run",
     "--no-default-browser-check",
     "--disable-search-engine-choice-screen",
