@@ -1,9 +1,9 @@
 import { promisify } from "node:util";
-import { inflateRaw } from "node:zlib";
+import { inflateRaw, type ZlibOptions } from "node:zlib";
 
 /** Reads the few text members of an Office file. What isn't wanted is never inflated, whatever it claims to hold. */
 
-const inflate = promisify(inflateRaw) as (bytes: Uint8Array, options: { maxOutputLength: number }) => Promise<Buffer>;
+const inflate = promisify(inflateRaw) as (bytes: Uint8Array, options: ZlibOptions) => Promise<Buffer>;
 
 const END_RECORD = 0x06054b50;
 const CENTRAL_HEADER = 0x02014b50;
@@ -11,6 +11,7 @@ const LOCAL_HEADER = 0x04034b50;
 const MOST_ENTRIES = 4096;
 const LARGEST_MEMBER = 8 * 1024 * 1024;
 const LARGEST_TOTAL = 24 * 1024 * 1024;
+const LARGEST_CHUNK = 1024 * 1024;
 /** The end record, with the longest comment that can follow it. */
 const END_REGION = 22 + 65_535;
 
@@ -69,14 +70,16 @@ async function readMember(bytes: Buffer, { method, packed, size, local }: Entry,
   const start = local + 30 + bytes.readUInt16LE(local + 26) + bytes.readUInt16LE(local + 28);
   if (start + packed > bytes.length || (method !== 0 && method !== 8)) throw new Error("不支持此 Office 压缩格式");
   const data = bytes.subarray(start, start + packed);
-  const content = method === 0 ? data : await unpack(data, Math.max(1, Math.min(LARGEST_MEMBER, room)));
+  const content = method === 0 ? data : await unpack(data, size, Math.max(1, Math.min(LARGEST_MEMBER, room)));
   if (content.length !== size) throw new Error("Office 内容长度与索引不一致");
   return content;
 }
 
-async function unpack(data: Buffer, most: number): Promise<Buffer> {
+async function unpack(data: Buffer, size: number, most: number): Promise<Buffer> {
+  // Each chunk waits for its turn, so a large member comes in a few.
+  const chunkSize = Math.min(Math.max(size, 1024), LARGEST_CHUNK);
   try {
-    return await inflate(data, { maxOutputLength: most });
+    return await inflate(data, { maxOutputLength: most, chunkSize });
   } catch (cause) {
     throw new Error("Office 内容过大或已损坏", { cause });
   }
