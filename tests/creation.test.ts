@@ -95,6 +95,22 @@ test("a branching story is written from the starter, tried, undone and published
   await driven.screenshot("create-publish");
 });
 
+test("a step back leaves what the studio has saved meanwhile", async () => {
+  await tab("基础设置");
+  await field("作品简介").fill("一张没有日期的票。");
+  await saved();
+  await page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), (await stored()).id);
+  const studio = await driven.guestPage("/studio/");
+  await studio.fill("#summary", "票根背面写着你的名字。");
+  await studio.getByRole("button", { name: "保存", exact: true }).click();
+  await studio.getByText("已保存 ✓").waitFor();
+  await press("撤销");
+  await expect.poll(() => field("作品简介").inputValue()).toBe("票根背面写着你的名字。");
+  expect((await stored()).book.summary).toBe("票根背面写着你的名字。");
+  await studio.close();
+  await page.getByRole("heading", { name: "作品资料" }).waitFor();
+});
+
 test("advanced works have rules, lore and settings of the studio, and a mistake stays in its form", async () => {
   await press("高级");
   for (const name of ["世界书设置", "其他设置", "工作流与知识库", "世界与规则", "角色", "素材"]) {

@@ -80,10 +80,18 @@ export function create(ctx: PageContext): void {
   });
   shop.section.addEventListener("keydown", event => stepByKey(shop.section, event));
   shop.section.addEventListener("change", event => void onChange(shop, event.target as HTMLInputElement));
+  const onReturn = () => (shop.section.isConnected ? showNewBook(shop) : removeEventListener("focus", onReturn));
+  addEventListener("focus", onReturn);
   const { authorEditor } = ctx.db.settings;
   const draft = ctx.db.drafts.find(({ id, book }) => id === authorEditor?.draftId && isOrdinary(book));
   if (draft) shop.editor = open(draft, authorEditor?.tab, authorEditor?.node);
   render(shop);
+}
+
+/** Another window may have put its own book into the draft since this page was drawn. */
+function showNewBook(shop: Workshop): void {
+  const { editor } = shop;
+  if (editor && editor.draft.book !== editor.book) render(shop);
 }
 
 function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
@@ -106,6 +114,7 @@ function render(shop: Workshop): void {
   );
   showValues(section);
   if (editor) showNames(section, editor.draft.book);
+  showNode(section);
   if (editor && status) say(shop, status);
   if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
   const cards = section.querySelector<HTMLElement>(".la-cards");
@@ -125,25 +134,38 @@ function showValues(section: HTMLElement): void {
     if (option.defaultSelected) option.selected = true;
 }
 
+/** Brings the selected node into the view of its list, and moves nothing else. */
+function showNode(section: HTMLElement): void {
+  const list = section.querySelector(".la-scene > aside");
+  const node = list?.querySelector('[aria-current="true"]');
+  if (!list || !node) return;
+  const [area, row] = [list.getBoundingClientRect(), node.getBoundingClientRect()];
+  const head = list.firstElementChild?.clientHeight ?? 0;
+  if (row.top < area.top + head) list.scrollTop += row.top - area.top - head;
+  else if (row.bottom > area.bottom) list.scrollTop += row.bottom - area.bottom;
+}
+
 /** The names of the work, its nodes and people follow what is typed, without a look at the rest of the page. */
 function showNames(section: HTMLElement, book: Book): void {
-  const show = (label: Element | null, name: string) => {
-    // The text stays the one that was drawn, or the next drawing would set its own beside it.
-    const text = label?.firstChild;
-    if (text && text.nodeValue !== name) text.nodeValue = name;
-  };
-  show(section.querySelector("[data-title]"), titleOf(book));
   const names = new Map([
     ...book.nodes.map((node): [string, string] => [`node.${node.id}`, nodeTitle(node)]),
     ...book.characters.map((person): [string, string] => [`person.${person.id}`, personName(person)]),
   ]);
+  setText(section.querySelector("[data-title]"), titleOf(book));
   for (const label of section.querySelectorAll<HTMLElement>("[data-name]"))
-    show(label, names.get(label.dataset.name ?? "") ?? "");
+    setText(label, names.get(label.dataset.name ?? "") ?? "");
 }
 
-function say({ section }: Workshop, text: string): void {
-  const status = section.querySelector(".st-state [role=status]");
-  if (status) status.textContent = text;
+const say = ({ section }: Workshop, text: string): void =>
+  setText(section.querySelector(".st-state [role=status]"), text);
+
+/**
+ * Changes the text that was drawn. Beside a new one the next drawing would set its own, and the browser would work out
+ * the style of the whole page with every letter.
+ */
+function setText(label: Element | null, text: string): void {
+  const drawn = label?.firstChild;
+  if (drawn && drawn.nodeValue !== text) drawn.nodeValue = text;
 }
 
 /** Counts a change as a step, and saves it when the author pauses. */
@@ -202,7 +224,6 @@ function onInput(shop: Workshop, event: Event): void {
   if ("search" in field.dataset) filterEntries(section, editor.draft.book, field.value);
   const path = field.dataset.path;
   if (!path) return;
-  // Another window may have put its own book there since this page was drawn.
   const isNew = meetNewBook(editor);
   const { book } = editor.draft;
   if (path.startsWith("site.")) updateSiteField(book, path.slice("site.".length), field);
@@ -311,8 +332,10 @@ function actsOf(shop: Workshop) {
     await begin(ordinaryDraft(mode));
     writeIn(shop.section, "book.title");
   };
-  const withEditor = (act: (editor: DraftEditor, id: string) => unknown) => (id: string) =>
-    shop.editor && act(shop.editor, id);
+  const withEditor = (act: (editor: DraftEditor, id: string) => unknown) => (id: string) => {
+    showNewBook(shop);
+    return shop.editor && act(shop.editor, id);
+  };
   /** For what changes the book and has to be seen. An act that makes something gives the field to go on with. */
   const edit = (act: (book: Book, id: string, editor: DraftEditor) => unknown) =>
     withEditor((editor, id) => {
@@ -374,6 +397,10 @@ function actsOf(shop: Workshop) {
     });
   const versionNamed = ({ draft }: DraftEditor, version: string) =>
     versionsOf(ctx, draft.book).find(book => String(book.version) === version);
+  const showReport = () => {
+    render(shop);
+    shop.section.querySelector(".la-report")?.scrollIntoView({ block: "nearest" });
+  };
   const redrawn = () => {
     if (shop.editor) changed(shop, { isDrawn: true });
   };
@@ -504,11 +531,9 @@ function actsOf(shop: Workshop) {
 
     validate: withEditor(async editor => {
       await validateDraft(editor);
-      render(shop);
+      showReport();
     }),
-    publish: withEditor(async editor => {
-      await publishDraft(ctx, editor).finally(() => render(shop));
-    }),
+    publish: withEditor(editor => publishDraft(ctx, editor).finally(showReport)),
     locate: withEditor((editor, place) => {
       locateError(editor, Number(place));
       render(shop);
