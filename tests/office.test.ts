@@ -124,10 +124,12 @@ test("a returned step is done anew, and the versions can be compared", async () 
   await page.keyboard.press("Escape");
 });
 
-test("what was written into a deliverable is there again after its dialog was closed by mistake", async () => {
+test("what was written into a deliverable holds the window open, and outlives a dialog closed by mistake", async () => {
   const text = () => dialog().getByLabel("正文");
   await act("edit-version").click();
   await text().fill("改了一个下午");
+  void page.close({ runBeforeUnload: true });
+  await page.getByText("正文有未保存的修改。").waitFor();
   await page.keyboard.press("Escape");
   await dialog().waitFor({ state: "detached" });
   await act("edit-version").click();
