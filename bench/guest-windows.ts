@@ -25,37 +25,42 @@ export async function benchGuestWindows(): Promise<Figure[]> {
   library.close();
   const driven = await drive({ profile });
   try {
-    return [...(await benchOpening(driven)), ...(await benchPictures(driven)), await benchStream(driven, service)];
+    return [...(await benchPictures(driven)), await benchStream(driven, service), ...(await benchOpening(driven))];
   } finally {
     await driven.remove();
     await service.close();
   }
 }
 
-/** Until the page has drawn itself, beside a window with an empty page. */
-async function benchOpening(driven: Driven): Promise<Figure[]> {
+/** Until the player can write, beside a window with an empty page. */
+async function benchOpening({ platform, page, profile }: Driven): Promise<Figure[]> {
+  // The test driver puts scripts of its own into every page that opens. This only takes it off.
+  await page.context().browser()?.close();
+  const [main] = platform.windows() as OpenWindow[];
   const ms: number[] = [];
   const bareMs: number[] = [];
   const mb: number[] = [];
   const bareMb: number[] = [];
-  const { platform } = driven;
   platform.schemes.handle("ltxy://bare", () => ({ headers: { "Content-Type": "text/html" }, body: "<p>bare" }));
   for (let round = 0; round < ROUNDS; round++) {
-    const before = memoryOf(driven.profile);
+    const before = memoryOf(profile);
     let started = performance.now();
-    const guest = await openWorld(driven, "harbour");
-    await guest.waitForSelector(".main > *");
+    await main?.page.evaluate(`desktop.openReplica({ kind: "play", bookId: "harbour" })`);
+    const guest = platform.windows().at(-1) as OpenWindow;
+    await guest.page.evaluate(`(async () => {
+      while (!document.querySelector(".wr-draft")) await new Promise(requestAnimationFrame);
+    })()`);
     ms.push(performance.now() - started);
-    mb.push(memoryOf(driven.profile) - before);
-    await leave(guest);
+    mb.push(memoryOf(profile) - before);
+    await guest.destroy();
 
-    const empty = memoryOf(driven.profile);
+    const empty = memoryOf(profile);
     started = performance.now();
     const bare = await platform.open({ width: 1440, height: 940 });
     await bare.load("ltxy://bare/");
     await bare.show();
     bareMs.push(performance.now() - started);
-    bareMb.push(memoryOf(driven.profile) - empty);
+    bareMb.push(memoryOf(profile) - empty);
     await bare.destroy();
   }
   return [
