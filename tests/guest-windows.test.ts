@@ -1,9 +1,11 @@
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { Settings } from "../contract/library";
+import type { OpenWindow } from "../desktop/platform/window";
 import { openLibrary } from "../desktop/storage";
 import { smallBook, smallSave } from "../src/story/fixtures";
 import { type Driven, drive, newProfile, until } from "./harness";
@@ -218,6 +220,18 @@ test("a restored library is read anew; who holds unsaved work is told, and keeps
   await busy.evaluate(() => location.assign("/__return"));
   await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "离开" }).click();
   await until(() => busy.isClosed());
+});
+
+test("a page that has crashed starts again; one that crashes again at once is closed", async () => {
+  await open(play, `/play/${book.id}`);
+  const window = driven.platform.windows().at(-1) as OpenWindow;
+  await window.page.evaluate("globalThis.old = true");
+  const crash = () => void window.page.send("Page.crash").catch(() => {});
+  crash();
+  const isNew = () => window.page.evaluate("!globalThis.old && !!document.querySelector('.main > *')");
+  await until(async () => !!(await Promise.race([isNew().catch(() => false), pause(1000)])));
+  crash();
+  await until(() => window.isClosed);
 });
 
 test("an author's own page can fill the screen, though it has no bridge for it", async () => {

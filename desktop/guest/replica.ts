@@ -35,6 +35,7 @@ interface GuestWindow extends Guest {
 }
 
 const STAY = 0;
+const CRASH_PAUSE_MS = 20_000;
 
 /** Conversational play and the studio: each page in a window of its own, with a storage of its own. */
 export function registerReplica(parts: ReplicaParts): void {
@@ -98,6 +99,13 @@ export function registerReplica(parts: ReplicaParts): void {
     guests.add(guest);
     if (isPlay) parts.bindReaderWindow(window, address => address.startsWith(`${GUEST_ORIGIN}/play/`));
     window.on("close", () => void closeWithOwned(guest));
+    let lastCrash = 0;
+    window.on("crashed", () => {
+      // The page starts again with what it has kept. One that crashes at once would do so for ever.
+      const isRepeated = Date.now() - lastCrash < CRASH_PAUSE_MS;
+      lastCrash = Date.now();
+      (isRepeated ? window.destroy() : window.load(window.url)).catch(() => {});
+    });
     window.on("popup", address => {
       // The page sees only that no window has appeared.
       if (address) open(address, sessionInfo, window).catch(() => {});
