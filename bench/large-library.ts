@@ -49,6 +49,7 @@ async function benchSaves(): Promise<Figure[]> {
       "a piece of a reply",
       round => page.save(() => (save.responseDraft = draftOf(save, round)), save, "responseDraft"),
     ],
+    ["a new save", () => writes.insert(db.saves, startSave(save.book, "新的一次", "旅人"))],
     ["a changed setting", round => writes.setSetting("fontScale", round)],
     ["a line in the office's log", round => page.save(() => task.log.push({ time: round, message: "" }), task)],
     ["a change that isn't named", round => page.save(() => (save.input = String(round)))],

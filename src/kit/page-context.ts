@@ -16,7 +16,7 @@ export interface PageContext {
   /**
    * Settles with the outcome of the first write that holds the caller's change. Who names the record or list of the
    * library that has changed, and perhaps its members, saves only that, whatever the size of the library; otherwise
-   * everything is compared with what was saved last.
+   * everything is compared with what was saved last. The "length" of a list stands for elements that came, went or moved.
    */
   save(changed?: object, ...members: string[]): Promise<void>;
   writes: Writes;

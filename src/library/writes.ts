@@ -30,7 +30,7 @@ async function insert<Item>(save: Save, list: Item[], item: Item, isSame?: (entr
   if (known !== undefined) return known;
   list.push(item);
   try {
-    await save(list);
+    await save(list, "length");
   } catch (error) {
     const place = list.indexOf(item);
     if (place >= 0) list.splice(place, 1);
@@ -44,7 +44,7 @@ async function remove<Item>(save: Save, list: Item[], item: Item): Promise<void>
   if (place < 0) return;
   list.splice(place, 1);
   try {
-    await save(list);
+    await save(list, "length");
   } catch (error) {
     list.splice(place, 0, item);
     throw error;

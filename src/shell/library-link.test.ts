@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "../../contract/bridge";
-import type { Book, Library, Settings, Turn } from "../../contract/library";
+import type { Book, Library, Save, Settings, Turn } from "../../contract/library";
 import { type LibraryStore, openLibrary } from "../../desktop/storage";
 import { seedBooks } from "../story/seed";
 import { startSave } from "../story/world-engine";
@@ -133,6 +133,29 @@ test("who names what has changed saves that alone, and the rest goes with the ne
   added.turns.push({ ...structuredClone(added.turns[0] as Turn), id: "next" });
   await link.save(library, new Map([[added.turns, null]]));
   expect(store.get()).toEqual(library);
+});
+
+test("a list's length stands for what came and went, also among versions that share an id", async () => {
+  const library = newLibrary();
+  const { books, saves } = library;
+  await link.save(library);
+  const next = { ...structuredClone(books[0] as Book), version: "next" };
+  const edits: [list: object[], edit: () => unknown][] = [
+    [books, () => books.push(next)],
+    [books, () => books.shift()],
+    [saves, () => saves.splice(1, 1)],
+    [saves, () => saves.unshift({ ...structuredClone(saves[0] as Save), id: "copy" })],
+    [saves, () => saves.push(...saves.splice(0, 2))],
+  ];
+  for (const [list, edit] of edits) {
+    edit();
+    await link.save(library, new Map([[list, new Set(["length"])]]));
+    expect(store.get()).toEqual(library);
+  }
+  // Whoever changes an element names it.
+  Object.assign(saves[0] ?? {}, { input: "往前走" });
+  await link.save(library, new Map([[saves, new Set(["length"])]]));
+  expect(store.get()).not.toEqual(library);
 });
 
 test("what a writer forgot to name is found a little later, and saved", async () => {

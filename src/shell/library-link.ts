@@ -158,13 +158,30 @@ function pathInto(owner: object, part: object, depth: number): string[] | null {
 function withPart(stored: unknown, now: unknown, path: string[], names: ReadonlySet<string> | null): unknown {
   if (!isObject(stored) || !isObject(now) || stored.id !== now.id) return null;
   const [name, ...rest] = path;
-  if (name === undefined) return names ? { ...stored, ...membersOf(now, names) } : now;
+  if (name === undefined) {
+    if (!names) return now;
+    return Array.isArray(now) ? withElements(Object.values(stored), now) : { ...stored, ...membersOf(now, names) };
+  }
   const next = now[name];
   // An element without an id may have had another place.
   if (Array.isArray(now) && isObject(next) && next.id === undefined) return null;
   const part = withPart(stored[name], next, rest, names);
   return part && (Array.isArray(stored) ? stored.with(Number(name), part) : { ...stored, [name]: part });
 }
+
+/** Elements have come, gone or moved. Before the first and after the last of these places, the stored ones still hold. */
+function withElements(stored: unknown[], now: unknown[]): unknown[] {
+  const shortest = Math.min(stored.length, now.length);
+  let head = 0;
+  while (head < shortest && isSameElement(stored[head], now[head])) head++;
+  let tail = 0;
+  while (tail < shortest - head && isSameElement(stored.at(-1 - tail), now.at(-1 - tail))) tail++;
+  return [...stored.slice(0, head), ...now.slice(head, now.length - tail), ...stored.slice(stored.length - tail)];
+}
+
+/** The versions of a book share its id. */
+const isSameElement = (one: unknown, other: unknown): boolean =>
+  isObject(one) && isObject(other) && one.id !== undefined && one.id === other.id && one.version === other.version;
 
 const membersOf = (record: Record<string, unknown>, names: ReadonlySet<string>) =>
   Object.fromEntries(Array.from(names, name => [name, record[name]]));
