@@ -113,6 +113,9 @@ export interface Writes {
     guard?: (patch: Partial<Target>) => void,
   ): Promise<void>;
   setSetting(name: string, value: unknown): Promise<void>;
-  /** For a step that changes several records at once: the caller has changed them within the turn, and says how back. */
-  saveOrUndo(undo: () => void): Promise<void>;
+  /**
+   * For a step that changes several records at once: the caller has changed them within the turn, and says how back. What
+   * has changed can be named as for `save`.
+   */
+  saveOrUndo(undo: () => void, changed?: object, ...members: string[]): Promise<void>;
 }

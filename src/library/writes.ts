@@ -9,7 +9,7 @@ export function createWrites(db: Pick<Library, "settings">, save: Save): Writes 
     remove: (list, item) => remove(save, list, item),
     change: (target, patch, guard) => change(save, target, patch, guard),
     setSetting: (name, value) => change(save, db.settings, { [name]: value }),
-    saveOrUndo: undo => saveOrUndo(save, undo),
+    saveOrUndo: (undo, ...changed) => saveOrUndo(save, undo, changed),
   };
   const turn: Writes["turn"] = task => inTurn(db, () => task(now));
   return {
@@ -18,7 +18,7 @@ export function createWrites(db: Pick<Library, "settings">, save: Save): Writes 
     remove: (list, item) => turn(() => now.remove(list, item)),
     change: (target, patch, guard) => turn(() => now.change(target, patch, guard)),
     setSetting: (name, value) => turn(() => now.setSetting(name, value)),
-    saveOrUndo: undo => turn(() => now.saveOrUndo(undo)),
+    saveOrUndo: (undo, ...changed) => turn(() => now.saveOrUndo(undo, ...changed)),
   };
 }
 
@@ -75,9 +75,9 @@ async function change<Target extends object>(
   }
 }
 
-async function saveOrUndo(save: Save, undo: () => void): Promise<void> {
+async function saveOrUndo(save: Save, undo: () => void, changed: Parameters<Save>): Promise<void> {
   try {
-    await save();
+    await save(...changed);
   } catch (error) {
     undo();
     throw error;
