@@ -78,11 +78,18 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const catalog = readCatalog(appRoot);
   const catalogRevision = catalog.revision;
   const shared = { ...parts, desktop, library, catalog, places, recovery: createRecovery(places) };
-  let setWindow = () => {};
-  const hasWindow = new Promise<void>(done => {
+  let setWindow = (_window: AppWindow) => {};
+  const mainWindow = new Promise<AppWindow>(done => {
     setWindow = done;
   });
-  const ask = (box: MessageBox) => hasWindow.then(() => platform.ask(box));
+  const ask = async (box: MessageBox) => {
+    const window = await mainWindow;
+    const closed = new AbortController();
+    window.once("closed", () => closed.abort());
+    const answer = await platform.ask({ ...box, signal: closed.signal });
+    // Nobody has answered, and the next start asks again.
+    return window.isClosed ? 0 : answer;
+  };
   const updated = offerRecovery({ library, isDamaged, dataFolder, catalogRevision, ask, tell }).then(() =>
     updateLibrary({ ...shared, tell }),
   );
@@ -103,7 +110,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const incoming = deliverBooks(main, tell);
 
   const window = await main.open();
-  setWindow();
+  setWindow(window);
   const ended = new Promise<void>(done => {
     const end = async () => {
       // A backup that is being written is finished first.
