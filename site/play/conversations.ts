@@ -67,8 +67,7 @@ async function findWorld(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: 
     return { ...(await siteApi.get<WorldAnswer>(`/apps/${place.id}`)), isPrivate: false };
   } catch (error) {
     if (!(error instanceof RequestFailure) || error.code !== 404) throw error;
-    const own = await siteApi.get<WorldAnswer>(ownPath).catch(() => Promise.reject(error));
-    return { ...own, isPrivate: true };
+    return { ...(await siteApi.get<WorldAnswer>(ownPath)), isPrivate: true };
   }
 }
 
