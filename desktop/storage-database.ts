@@ -70,7 +70,7 @@ export const readNumber = (database: Database, pragma: string): number =>
   Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get())[0]);
 
 /** The database's own result codes; their higher bits tell more than anybody here asks. */
-const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, notADatabase: 26 };
+const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, cannotOpen: 14, notADatabase: 26 };
 
 /** The library file can't be read, and no later attempt will succeed. */
 export class DamagedLibrary extends Error {}
@@ -82,6 +82,7 @@ export function inWords(cause: unknown, path: string): unknown {
     return new DamagedLibrary(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
   if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
   if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });
+  if (code === codes.cannotOpen) return new Error(`资料库文件无法打开，请检查它的权限：${path}`, { cause });
   if (code === codes.busy) return new Error("资料库正被其他程序占用，请稍后再试。", { cause });
   return cause;
 }

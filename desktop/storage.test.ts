@@ -189,6 +189,11 @@ test("a damaged library is named and left as it is", () => {
   expect(() => openLibrary(folder)).toThrow("资料库文件已损坏");
 });
 
+test("what can't be opened is named", () => {
+  mkdirSync(join(folder, "library.sqlite"));
+  expect(() => openLibrary(folder)).toThrow("资料库文件无法打开");
+});
+
 test("secrets are kept apart from the record", () => {
   const store = openLibrary(folder);
   store.setSecret("one@https://a", "x");
