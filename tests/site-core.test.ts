@@ -36,16 +36,32 @@ describe("messages", () => {
     expect(await render(source)).toContain(html);
   });
 
-  test("whatever a model writes, the page goes on", async () => {
-    const endless = ["<b>雾\n".repeat(8000), ">".repeat(20_000), "雾\n".repeat(8000)];
-    for (const text of endless) {
-      const message = await render(text);
-      const pieces = await site.page.evaluate(html => {
-        document.body.innerHTML = `<div class="bubble">${html}</div>`;
-        return document.body.offsetHeight && document.querySelectorAll(".md-piece").length;
-      }, message);
-      expect(pieces).toBeGreaterThan(1);
-    }
+  const endless: [what: string, text: string][] = [
+    ["bold that never ends", "<b>雾\n".repeat(8000)],
+    ["quotes within quotes", ">".repeat(20_000)],
+    ["short lines", "雾\n".repeat(8000)],
+    ["tags that never close", "<b".repeat(100_000)],
+    ["boxes that never close", "<div ".repeat(40_000)],
+    ["boxes within boxes", "<div>".repeat(40_000)],
+    ["blanks behind a fence", `\`\`\`${" ".repeat(200_000)}雾`],
+    ["marks without their ends", "*雾 _".repeat(40_000)],
+  ];
+  test.each(endless)("a message of %s is drawn at once, and its end when somebody gets there", async (_what, text) => {
+    const drawn =
+      await site.page.evaluate(`import("/core/rich-message.ts").then(async ({ hasHtmlTags, showRichMessage }) => {
+      document.body.innerHTML = '<div class="bubble wr-prose"></div>';
+      const [bubble] = document.body.children;
+      const start = performance.now();
+      hasHtmlTags(${JSON.stringify(text)});
+      showRichMessage(bubble, ${JSON.stringify(text)});
+      const drawn = { waiting: !!bubble.querySelector("[data-writer]"), takes: bubble.offsetHeight && performance.now() - start };
+      document.documentElement.style.overflow = document.body.style.overflow = "auto";
+      bubble.lastElementChild.scrollIntoView({ block: "end" });
+      return drawn;
+    })`);
+    expect(drawn).toEqual({ waiting: true, takes: expect.any(Number) });
+    expect((drawn as { takes: number }).takes).toBeLessThan(3000);
+    await site.page.waitForFunction(() => !document.querySelector(".bubble > :last-child[data-writer]"));
   });
 
   test("a style sheet reaches only its own message", async () => {

@@ -1,52 +1,124 @@
 import createDOMPurify from "dompurify";
 import { Marked, type Token, type Tokens } from "marked";
+import { html, type Markup, nothing, trusted } from "../../src/kit/markup";
+import { hasRunawayTags } from "../../src/kit/runaway-tags";
 import { cutLongText } from "../../src/kit/text-pieces";
+import { redraw } from "../../src/kit/world-redraw";
 import "./rich-message.css";
 
 /** The HTML of a message: Markdown where it is prose, the card where an author or a model wrote one. */
-export function renderRichMessage(text = ""): string {
-  const source = unwrapHtmlFences(text);
-  if (!isHtmlCard(source)) return prose(source);
-  const end = endOfDocument(source);
-  if (!end) return sanitised(source);
-  const rest = source.slice(end).trim();
-  const card = `<div class="md-html-card">${sanitised(source.slice(0, end))}</div>`;
-  return rest ? `${card}<div class="md-after-html">${prose(rest)}</div>` : card;
+export const renderRichMessage = (text = ""): string => cutMessage(text).map(drawn).join("");
+
+/**
+ * Draws a message, and on later calls only what has changed since. Of a long one the beginning is drawn, or the end
+ * while it is still arriving, and the other pieces when they come near the view.
+ */
+export function showRichMessage(box: HTMLElement, text: string, { isArriving = false, after = nothing } = {}): void {
+  const pieces = cutMessage(text);
+  const first = isArriving ? pieces.length - 1 : 0;
+  const isDrawn = (piece: Piece, index: number) => index === first || piece.isCard;
+  const markup = pieces.map((piece, index) => (isDrawn(piece, index) ? trusted(drawn(piece)) : waiting(piece)));
+  redraw(box, html`${markup}${after}`);
+  const end = performance.now() + 50;
+  for (const piece of box.querySelectorAll<HTMLElement>(WAITING)) {
+    const { top, bottom } = piece.getBoundingClientRect();
+    if (bottom > -innerHeight && top < 2 * innerHeight && performance.now() < end) drawWaiting(piece);
+    else nearView.observe(piece);
+  }
 }
 
-/** A long text in pieces, each by itself: what is never closed in one would hold up the page for minutes. */
-function prose(source: string): string {
-  const pieces = cutLongText(source).map(piece => sanitised(readMarkdown(piece)));
-  return pieces.length > 1 ? pieces.map(piece => `<div class="md-piece">${piece}</div>`).join("") : pieces.join("");
+/** A part of a message that is drawn by itself. */
+interface Piece {
+  source: string;
+  isCard?: boolean;
+  className?: string;
 }
+
+/** A card with more tags isn't meant to be read. */
+const MOST_TAGS = 5000;
+
+/** Long prose in pieces: what is never closed in one would hold up the page for minutes. */
+function cutMessage(text: string): Piece[] {
+  const source = unwrapHtmlFences(text);
+  if (!isHtmlCard(source) || source.split("<", MOST_TAGS).length === MOST_TAGS) return cutProse(source);
+  const end = endOfDocument(source);
+  if (!end) return [{ source, isCard: true }];
+  const rest = source.slice(end).trim();
+  const card = { source: source.slice(0, end), isCard: true, className: "md-html-card" };
+  if (!rest) return [card];
+  const [first, ...others] = cutProse(rest);
+  return [card, { source: "", ...first, className: "md-after-html" }, ...others];
+}
+
+function cutProse(text: string): Piece[] {
+  const pieces = cutLongText(text);
+  return pieces.map(source => (pieces.length > 1 ? { source, className: "md-piece" } : { source }));
+}
+
+function drawn({ source, isCard, className }: Piece): string {
+  const content = isCard ? sanitised(source) : prose(source);
+  return className ? `<div class="${className}">${content}</div>` : content;
+}
+
+const prose = (source: string): string => sanitised(readMarkdown(source));
+
+const WAITING = ".wr-piece[data-writer]";
+const LINE_LENGTH = 36;
+
+function waiting({ source }: Piece): Markup {
+  const height = source.split("\n").reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_LENGTH), 0);
+  return html`<div class="wr-piece" data-writer="rich" style="--lines:${height}">${source}</div>`;
+}
+
+function drawWaiting(piece: HTMLElement): void {
+  delete piece.dataset.writer;
+  piece.innerHTML = prose(piece.textContent ?? "");
+}
+
+const nearView = new IntersectionObserver(
+  entries => {
+    for (const { target, isIntersecting } of entries) {
+      if (!isIntersecting) continue;
+      nearView.unobserve(target);
+      if (target.matches(WAITING)) drawWaiting(target as HTMLElement);
+    }
+  },
+  { scrollMargin: "100% 0px" },
+);
 
 function readMarkdown(text: string): string {
   try {
+    deadline = performance.now() + LONGEST_READING_MS;
     return markdown.parse(text, { async: false });
   } catch (error) {
-    // Thousands of quotes within one another.
+    // Thousands of quotes within one another, or of marks that are never closed.
     console.warn(error);
-    return `<pre>${text.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</pre>`;
+    return asWritten(text);
   }
 }
+
+const asWritten = (text: string): string => `<pre>${text.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</pre>`;
 
 /** The HTML of a text that isn't Markdown. */
 export const sanitizeMessageHtml = (text = ""): string => sanitised(unwrapHtmlFences(text));
 
-export const hasHtmlTags = (text = ""): boolean => /<\/?[a-z][^>]*>/i.test(text);
+export const hasHtmlTags = (text = ""): boolean => /<\/?[a-z][^<>]*>/i.test(text);
 
-/** Code blocks that hold HTML are meant to be seen as such. Those with scripts or frames stay code. */
+/**
+ * Code blocks that hold HTML are meant to be seen as such. Those with scripts or frames stay code. The blanks behind a
+ * fence are taken once and for all: a fence that is never closed would be looked for from each of them.
+ */
 export const unwrapHtmlFences = (text: string): string =>
   text
-    .replace(/```html[^\S\n]*\n?([\s\S]*?)```/gi, "\n$1\n")
-    .replace(/```[^\S\n]*\n?([\s\S]*?)```/g, (block, content: string) =>
+    .replace(/```html(?=([^\S\n]*\n?))\1([\s\S]*?)```/gi, "\n$2\n")
+    .replace(/```(?=([^\S\n]*\n?))\1([\s\S]*?)```/g, (block, _blanks, content: string) =>
       hasHtmlTags(content) && !/<\/?(?:script|iframe|object|embed)\b/i.test(content) ? `\n${content}\n` : block,
     );
 
 export const isHtmlCard = (source: string): boolean =>
   /^\s*<(?:!doctype|(?:html|head|body|div|section|article|main|style)(?=[\s/>]))/i.test(source) ||
   /<(?:!doctype|(?:html|body|head)(?=[\s/>]))/i.test(source) ||
-  (source.length > 300 && /<div\s[^>]*style=(["'])(?:(?!\1).)*(?:background|border|box-shadow)/is.test(source));
+  (source.length > 300 && /<div\s[^<>]*style=(["'])(?:(?!\1).)*(?:background|border|box-shadow)/is.test(source));
 
 function endOfDocument(source: string): number {
   const ends = [/<\/html\s*>/i, /<\/body\s*>/i].map(tag => {
@@ -55,6 +127,10 @@ function endOfDocument(source: string): number {
   });
   return Math.max(...ends);
 }
+
+/** The usual piece takes a few. */
+const LONGEST_READING_MS = 250;
+let deadline = 0;
 
 const markdown = new Marked({
   breaks: true,
@@ -68,6 +144,11 @@ const markdown = new Marked({
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
   },
   tokenizer: {
+    // Tried first wherever something may begin.
+    escape() {
+      if (performance.now() > deadline) throw new Error("This text takes too long to read.");
+      return false;
+    },
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];
@@ -95,7 +176,8 @@ purifier.addHook("afterSanitizeElements", node => {
 });
 
 /** A style sheet at the beginning would otherwise count as the head of a document, and go. */
-const sanitised = (html: string): string => purifier.sanitize(html, { FORCE_BODY: true });
+const sanitised = (markup: string): string =>
+  purifier.sanitize(hasRunawayTags(markup) ? asWritten(markup) : markup, { FORCE_BODY: true });
 
 /** A sheet that reaches only the element in which it stands. */
 function ownStyles(css: string): string {

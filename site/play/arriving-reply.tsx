@@ -1,7 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { trusted } from "../../src/kit/markup";
-import { redraw } from "../../src/kit/world-redraw";
-import { renderRichMessage } from "../core/rich-message";
+import { showRichMessage } from "../core/rich-message";
 import type { DisplayTexts } from "./display-text";
 import type { PlaySession } from "./play-session";
 
@@ -30,7 +28,7 @@ export function ArrivingReply({ session, texts, onGrow }: ArrivingParts) {
       isWaiting = false;
       if (!bubble.current) return;
       drawn = text;
-      redraw(bubble.current, trusted(renderRichMessage(soFar(shown))));
+      showRichMessage(bubble.current, soFar(shown), { isArriving: true });
       grow();
       look();
     }

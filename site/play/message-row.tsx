@@ -129,7 +129,7 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
         <div className="l-tools">
           {hasTools && (
             <>
-              <Tool onClick={() => copyText(session, answer.replace(/<[^>]*>/g, ""))}>复制</Tool>
+              <Tool onClick={() => copyText(session, answer.replace(/<[^<>]*>/g, ""))}>复制</Tool>
               {parent_id && refreshable !== false && (
                 <Tool title="重新生成这条回复" disabled={isBusy} onClick={() => refreshReply(session, id)}>
                   ↻ 刷新

@@ -1,5 +1,6 @@
-import { memo, useEffect, useMemo, useState } from "react";
-import { hasHtmlTags, renderRichMessage } from "../core/rich-message";
+import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { html, nothing } from "../../src/kit/markup";
+import { hasHtmlTags, showRichMessage } from "../core/rich-message";
 import type { DisplayTexts } from "./display-text";
 import { sampleSurface } from "./reader-appearance";
 
@@ -14,27 +15,26 @@ interface MessageTextProps {
 /** What a message says, after the author's display rules. */
 export const MessageText = memo(function MessageText({ text, texts, isPlain, isEdited }: MessageTextProps) {
   const shown = useShownText(text, texts);
-  const html = useMemo(
-    () => renderRichMessage(shown) + (isEdited ? '<small class="l-edited">（已编辑）</small>' : ""),
-    [shown, isEdited],
-  );
-  if (!isPlain)
-    return (
-      <div
-        className={`bubble wr-prose${hasHtmlTags(shown) ? " html-msg" : ""}`}
-        translate="no"
-        ref={sampleSurface}
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by what renders it
-        dangerouslySetInnerHTML={{ __html: html }}
-      />
-    );
+  if (!isPlain) return <RichText text={shown} isEdited={isEdited} />;
   return (
     <div className="bubble wr-prose l-txt-content" translate="no" ref={sampleSurface}>
       {text}
-      {isEdited && <small className="l-edited">（已编辑）</small>}
+      {isEdited && <small className="l-edited">{EDITED}</small>}
     </div>
   );
 });
+
+const EDITED = "（已编辑）";
+
+function RichText({ text, isEdited }: Pick<MessageTextProps, "text" | "isEdited">) {
+  const bubble = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const after = isEdited ? html`<small class="l-edited">${EDITED}</small>` : nothing;
+    if (bubble.current) showRichMessage(bubble.current, text, { after });
+    sampleSurface(bubble.current);
+  }, [text, isEdited]);
+  return <div className={`bubble wr-prose${hasHtmlTags(text) ? " html-msg" : ""}`} translate="no" ref={bubble} />;
+}
 
 /** Slow rules are worked out elsewhere; until then the text stands without them. */
 function useShownText(text: string, texts: DisplayTexts): string {

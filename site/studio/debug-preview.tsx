@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
-import { renderRichMessage } from "../core/rich-message";
+import { showRichMessage } from "../core/rich-message";
 import { describeRequestError, streamPost } from "../core/site-api";
 import { change } from "../core/store";
 import { useEditor, useWork } from "./editor-context";
@@ -40,8 +40,11 @@ export function DebugPreview() {
   const [running, setRunning] = useState<AbortController | null>(null);
   const answer = useRef<HTMLDivElement>(null);
   useEffect(() => () => running?.abort(), [running]);
+  const text = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (output) answer.current?.scrollTo(0, answer.current.scrollHeight);
+    if (!text.current || !answer.current) return;
+    showRichMessage(text.current, output, { isArriving: true });
+    answer.current.scrollTo(0, answer.current.scrollHeight);
   }, [output]);
 
   async function runDebugPreview(): Promise<void> {
@@ -134,12 +137,7 @@ export function DebugPreview() {
       </details>
       {(output || running) && (
         <div ref={answer} className="st-answer wr-prose" translate="no" aria-busy={!!running}>
-          {output ? (
-            // biome-ignore lint/security/noDangerouslySetInnerHtml: the message is sanitised
-            <div dangerouslySetInnerHTML={{ __html: renderRichMessage(output) }} />
-          ) : (
-            <p className="l-muted">思考中…</p>
-          )}
+          {output ? <div ref={text} /> : <p className="l-muted">思考中…</p>}
         </div>
       )}
       {isDone && (

@@ -21,7 +21,10 @@ test("bold in bold is bold, and boxes in boxes come to an end", () => {
   expect(formatReply("<div>".repeat(300)).markup.toString().length).toBeLessThan(300);
 });
 
+/** Each paragraph would begin all of them anew. */
+const openFormats = `<p>${Array.from({ length: 1000 }, (_, index) => `<b ${index}>`).join("")}${"<p>雾".repeat(2000)}`;
 const hostile: [name: string, text: string][] = [
+  ["a thousand formats that never end", openFormats.repeat(15)],
   ["backticks", "`".repeat(200_000)],
   ["fences", "```\n".repeat(50_000)],
   ["bold that never ends", "<b>雾\n".repeat(33_000)],

@@ -1,4 +1,5 @@
 import { fill, html, type Markup, trusted } from "./markup";
+import { hasRunawayTags } from "./runaway-tags";
 import { messageWidget, type WidgetSource } from "./site-widget";
 import { languageOf } from "./text-language";
 import { type CodeBlock, cutAtCode, cutLongText } from "./text-pieces";
@@ -105,7 +106,8 @@ function code({ label, body }: CodeBlock, hasWidget: boolean): Markup | false {
 const markupTag =
   /<(?:html|p|div|details|table|button|input|form|article|script|style|h[1-6]|br|strong|em|b|i|span|ul|ol|blockquote)(?![\w-])/i;
 
-const prose = (text: string): Markup => (markupTag.test(text) ? reducedMarkup(text) : lines(text, emphasised));
+const prose = (text: string): Markup =>
+  markupTag.test(text) && !hasRunawayTags(text) ? reducedMarkup(text) : lines(text, emphasised);
 
 /** A text without any marks. The page shows it with `showTexts`. */
 export const plainProse = (text: string, isArriving = false): Markup => inPieces(text, "plain", isArriving);
