@@ -38,7 +38,7 @@ describe("messages", () => {
 
   const endless: [what: string, text: string][] = [
     ["bold that never ends", "<b>雾\n".repeat(8000)],
-    ["quotes within quotes", ">".repeat(20_000)],
+    ["quotes within quotes", ">".repeat(60_000)],
     ["short lines", "雾\n".repeat(8000)],
     ["tags that never close", "<b".repeat(100_000)],
     ["boxes that never close", "<div ".repeat(40_000)],
