@@ -4,7 +4,7 @@ import "./companion-panel.css";
 import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
 import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
-import { failureText } from "./kit/failures";
+import { failureText, showStatus } from "./kit/failures";
 import { element, fill, html, type Markup } from "./kit/markup";
 import { avatar, mediaUrl } from "./kit/world-ui";
 
@@ -39,7 +39,7 @@ const page = element(html`
       <div><h1 translate="no">澜庭助手</h1><p translate="no"></p></div>
       <button type="button" class="l-btn text" data-part="settings" aria-label="模型设置" title="模型设置">设置</button>
     </header>
-    <div class="cp-log" role="log" aria-label="和助手的对话" tabindex="0"></div>
+    <div class="cp-log" role="log" aria-label="和助手的对话" tabindex="0"><div></div></div>
     <p class="cp-status" role="status"></p>
     <label class="cp-post">工作岗位<select data-part="post" aria-label="工作岗位" translate="no"></select></label>
     <div class="wr-draft">
@@ -54,7 +54,7 @@ const page = element(html`
 
 const find = <Kind extends HTMLElement>(selector: string) => page.querySelector(selector) as Kind;
 const part = <Kind extends HTMLElement>(name: string) => find<Kind>(`[data-part=${name}]`);
-const [log, status, input] = [find(".cp-log"), find(".cp-status"), find<HTMLTextAreaElement>("textarea")];
+const [log, status, input] = [find(".cp-log > div"), find(".cp-status"), find<HTMLTextAreaElement>("textarea")];
 const [post, purpose] = [part<HTMLSelectElement>("post"), part<HTMLSelectElement>("purpose")];
 const [settings, voice, send] = ["settings", "voice", "send"].map(name => part<HTMLButtonElement>(name)) as [
   HTMLButtonElement,
@@ -71,7 +71,7 @@ let isLoading = false;
 let call: AbortController | undefined;
 
 const isTask = (): boolean => purpose.value === "task";
-const say = (text: string): void => void (status.textContent = text);
+const say = (text: string, isFailure?: boolean): void => showStatus(status, text, isFailure);
 
 function showControls(): void {
   const isTaken = isBusy || !!call;
@@ -125,7 +125,7 @@ async function refreshPosts(): Promise<void> {
   try {
     showPosts((await companion.request("positions", "")) as Post[]);
   } catch (error) {
-    say(failureText(error));
+    say(failureText(error), true);
   }
   isLoading = false;
   showControls();
@@ -138,7 +138,7 @@ function addMessage(text: string, isOwn: boolean): void {
 function addToLog(message: Markup): HTMLElement {
   const row = element(message);
   log.append(row);
-  log.scrollTop = log.scrollHeight;
+  find(".cp-log").scrollTop = 0;
   return row;
 }
 
@@ -163,7 +163,7 @@ async function submit(): Promise<void> {
     input.value = "";
     say("");
   } catch (error) {
-    say(failureText(error));
+    say(failureText(error), true);
   }
   isBusy = false;
   showControls();
@@ -182,7 +182,7 @@ async function ask(operation: string, value: string): Promise<void> {
   try {
     await companion.request(operation, value);
   } catch (error) {
-    say(failureText(error));
+    say(failureText(error), true);
   }
 }
 
@@ -202,7 +202,7 @@ async function startCall(): Promise<void> {
     stream = await openMicrophone();
     await converse(stream, signal);
   } catch (error) {
-    say(signal.aborted ? "语音已结束。" : failureText(error));
+    say(signal.aborted ? "语音已结束。" : failureText(error), !signal.aborted);
   }
   for (const track of stream?.getTracks() ?? []) track.stop();
   call = undefined;
@@ -303,4 +303,4 @@ addEventListener("pagehide", () => call && endCall());
 document.body.append(page);
 showControls();
 companion.onProfile(next => display(next));
-companion.profile().then(display, error => say(failureText(error)));
+companion.profile().then(display, error => say(failureText(error), true));

@@ -108,6 +108,18 @@ test("a reply that is broken off stays with its person, and the letter can be se
   await page.getByText("上次未完成的回复草稿").waitFor();
   expect(await box.inputValue()).toBe("灯油带多少合适？");
   expect(await stored()).toMatchObject({ draft: "灯油带多少合适？", replyDraft: expect.stringContaining("一碗就够") });
+
+  service.reply("一碗。\n".repeat(60));
+  await press("发送");
+  await page.locator(".arriving").waitFor({ state: "detached" });
+  await driven.resize(780, 560);
+  const sizes = () =>
+    page.evaluate(() => {
+      const [letters, stage] = [".bd-letters", "#stage"].map(name => document.querySelector(name) as Element);
+      return [letters, stage].map(one => one && Math.round(one.scrollHeight - one.clientHeight - one.scrollTop));
+    });
+  await expect.poll(sizes).toEqual([0, 0]);
+  await driven.resize(1440, 900);
 });
 
 test("a card is made of somebody, published, and played", async () => {
@@ -144,7 +156,7 @@ test("the small window shows who is here, answers, and goes with the main window
   await panel.getByText("灯，干布，两个人的早饭。").waitFor();
   await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
   expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
-  await until(async () => (await stored()).messages.length === 4);
+  await until(async () => (await stored()).messages.length === 6);
   await page.reload();
   await until(() => panel.isClosed());
 });

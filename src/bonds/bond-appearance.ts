@@ -1,7 +1,7 @@
 import type { FigureTask } from "../../contract/bridge";
 import type { Bond } from "../../contract/library";
 import { MESHY_BASE_URL } from "../../contract/model-address";
-import { failureText } from "../kit/failures";
+import { failureText, showStatus } from "../kit/failures";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
@@ -50,12 +50,12 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     const text = look.value.trim();
     if (drawing) return;
     if (!text) {
-      status.textContent = "请输入人物外观。";
+      showStatus(status, "请输入人物外观。", true);
       return;
     }
     const { signal } = (drawing = new AbortController());
     draw.disabled = confirm.disabled = true;
-    status.textContent = "正在生成画像…";
+    showStatus(status, "正在生成画像…");
     try {
       const prompt = `为${bond.character.name}绘制适合作为头像的单人半身肖像。\n${text}`;
       const { dataUrl } = await ctx.api.generateMessageMedia({ kind: "image", prompt, signal });
@@ -65,7 +65,7 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
       picture.hidden = false;
       status.textContent = "可设为头像，或修改描述后再生成。";
     } catch (error) {
-      if (!signal.aborted) status.textContent = failureText(error);
+      if (!signal.aborted) showStatus(status, failureText(error), true);
     } finally {
       drawing = undefined;
       draw.disabled = false;
@@ -124,7 +124,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   let poll: number | undefined;
 
   /** A message of its own stays until the next step. */
-  function show(message = ""): void {
+  function show(message = "", isFailure = false): void {
     const { meshTask: task } = bond;
     const isWaiting = isRunning(task);
     for (const button of buttons) {
@@ -139,7 +139,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     tide.hidden = !isWaiting;
     tide.style.setProperty("--done", `${task?.progress ?? 0}%`);
     const state = task && (stateLabels.get(task.status) ?? "正在读取任务");
-    status.textContent = message || (state ? `${state}${isWaiting ? ` · ${task.progress}%` : ""}` : "");
+    showStatus(status, message || (state ? `${state}${isWaiting ? ` · ${task.progress}%` : ""}` : ""), isFailure);
   }
 
   async function take(step: Step): Promise<string> {
@@ -175,7 +175,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     }
     isBusy = false;
     if (step === "create") ordering.delete(bond);
-    show(message);
+    show(message, hasFailed);
     if (box.open && !hasFailed && isRunning(bond.meshTask)) poll = window.setTimeout(() => void run("status"), POLL_MS);
   }
 
@@ -194,7 +194,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   box.addEventListener("click", event => {
     const step = (event.target as Element).closest<HTMLElement>("[data-step]")?.dataset.step as Step | undefined;
     if (step === "create") order();
-    else if (step === "key" && !key.value.trim()) show("请先填写新的密钥。");
+    else if (step === "key" && !key.value.trim()) show("请先填写新的密钥。", true);
     else if (step) void run(step);
   });
   box.addEventListener("close", () => clearTimeout(poll));

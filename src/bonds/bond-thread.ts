@@ -56,14 +56,31 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
   const toPlace = () => {
     area.scrollTop = state.scroll ?? area.scrollHeight;
   };
+  keepAtEnd(area, state);
   toPlace();
   // Of long letters, those in sight get their real height only now.
   showTexts(area);
   toPlace();
 }
 
+/** The size for which each thread has been put into its place. */
+const placed = new WeakMap<Element, string>();
+const sizeOf = ({ clientWidth, clientHeight }: Element): string => `${clientWidth} ${clientHeight}`;
+
+/** Whoever stands at the end stays there while the draft grows or the window gets another size. */
+function keepAtEnd(area: HTMLElement, state: PageState): void {
+  if (placed.has(area)) return;
+  placed.set(area, sizeOf(area));
+  new ResizeObserver(() => {
+    placed.set(area, sizeOf(area));
+    if (state.scroll === undefined) area.scrollTop = area.scrollHeight;
+  }).observe(area);
+}
+
 /** Remembers where the reader is; at the end nothing, so that new letters keep it there. */
 export function rememberScroll(area: HTMLElement, bond: Bond): void {
+  // With a new size the browser moves the words before anybody else can.
+  if (placed.get(area) !== sizeOf(area)) return;
   const state = threadState(bond);
   const { page, last } = lettersOn(bond);
   const isAtEnd = area.scrollHeight - area.clientHeight - area.scrollTop <= NEAR_END;

@@ -1,7 +1,7 @@
 import type { Bond, Book, Character, Draft, StoryNode } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
 import { openDialog, whileResting } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
+import { failureText, showStatus } from "../kit/failures";
 import { fill, html, type Markup, runActs } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { bookArt, button } from "../kit/world-ui";
@@ -10,6 +10,7 @@ import { nextVersion, portableWorld, readAsset } from "../story/author-model";
 import { importCardConfig, newCard } from "../story/character-card";
 import { isSameJson } from "../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../story/package-world";
+import { MAX_CONFIG_LENGTH } from "../story/website-config";
 import { websiteConfig } from "../story/website-export";
 import { openingOf, stamp } from "../story/world-engine";
 import { speech } from "./bond-options";
@@ -168,7 +169,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
   const status = box.querySelector("[role=status]") as HTMLElement;
   const face = box.querySelector(".bd-face") as HTMLElement;
   const voices = box.querySelector("select") as HTMLSelectElement;
-  const say = (text: string) => void (status.textContent = text);
+  const say = (text: string, isFailure?: boolean) => showStatus(status, text, isFailure);
   let changes = 0;
   let timer: number | undefined;
 
@@ -183,7 +184,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
       await ctx.save(ctx.db.drafts);
       if (saved === changes) say("草稿已保存");
     } catch (error) {
-      say(failureText(error));
+      say(failureText(error), true);
     }
   }
 
@@ -212,7 +213,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
       showFace();
       changed();
     } catch (error) {
-      say(failureText(error));
+      say(failureText(error), true);
     }
     input.value = "";
   }
@@ -227,7 +228,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
       await ctx.save();
       say(await work());
     } catch (error) {
-      say(failureText(error));
+      say(failureText(error), true);
     } finally {
       for (const one of buttons) one.disabled = false;
     }
@@ -242,7 +243,10 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
     async site() {
       const text = JSON.stringify(cardConfig(draft), null, 2);
       const isSaved = await ctx.api.saveText({ name: `${book.title}.json`, text, extensions: ["json"] });
-      return isSaved ? "网站角色卡配置已导出" : "";
+      if (!isSaved) return "";
+      return text.length > MAX_CONFIG_LENGTH
+        ? "已导出，但配置超过 32 MiB，导入时会被拒绝。请换用较小的图片，或导出世界书。"
+        : "网站角色卡配置已导出";
     },
     async publish() {
       const { world, isOnShelf } = edition(ctx.db.books, book);
@@ -259,7 +263,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
         if (!text.trim()) throw new Error("先填写开场白。");
         speech(ctx, text, leadOf(book).voiceURI);
       } catch (error) {
-        say(failureText(error));
+        say(failureText(error), true);
       }
     },
     site: () => use(files.site),

@@ -9,8 +9,14 @@ const LONGEST_SPEECH_MS = 40_000;
 const LONGEST_WAIT_MS = 60_000;
 
 /** Opens the microphone; the host asks the user first, every time. */
-export const openMicrophone = (): Promise<MediaStream> =>
-  navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+export async function openMicrophone(): Promise<MediaStream> {
+  try {
+    return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true, noiseSuppression: true } });
+  } catch (cause) {
+    const isRefused = cause instanceof DOMException && cause.name === "NotAllowedError";
+    throw new Error(isRefused ? "未获准使用麦克风。" : "没有找到可用的麦克风，请检查设备后再试。", { cause });
+  }
+}
 
 /** Records until the speaker pauses. Only the finished clip leaves the page. */
 export async function recordUtterance(stream: MediaStream, signal: AbortSignal): Promise<Uint8Array> {

@@ -10,7 +10,7 @@ import { portableWorld, readAsset } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
-import { importWebsiteConfig, ordinaryDraft } from "../story/website-config";
+import { importWebsiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/website-config";
 import { websiteConfig } from "../story/website-export";
 import { latestBooks, openingOf } from "../story/world-engine";
 import { ask, cancel } from "./author-dialogs";
@@ -588,12 +588,9 @@ function tryWidget(ctx: PageContext, book: Book): void {
   });
 }
 
-/** What the importers of such files still take. */
-const MOST_LENGTH = 32 * 1024 * 1024;
-
 async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
   const text = JSON.stringify(websiteConfig({ ...draft, book: await portableWorld(draft.book) }), null, 2);
-  if (text.length > MOST_LENGTH) {
+  if (text.length > MAX_CONFIG_LENGTH) {
     const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
     if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;
   }

@@ -2,7 +2,7 @@ import type { ModelMessage } from "../../contract/bridge";
 import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { whileResting } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
+import { failureText, showStatus } from "../kit/failures";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
@@ -125,7 +125,7 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => 
   const [range, model] = [find<HTMLSelectElement>("[name=range]"), find<HTMLSelectElement>("[name=model]")];
   const [wish, review] = [find<HTMLTextAreaElement>("[name=wish]"), find<HTMLTextAreaElement>("[name=review]")];
   const [button, take] = [find<HTMLButtonElement>("[data-ask]"), find<HTMLButtonElement>("[type=submit]")];
-  const say = (text: string) => void (find("[role=status]").textContent = text);
+  const say = (text: string, isFailure?: boolean) => showStatus(find("[role=status]"), text, isFailure);
   const abort = new AbortController();
   const show = (found?: Proposal) => {
     pending = found;
@@ -159,7 +159,7 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => 
       wish.value = "";
       say("可采用候选，也可补充要求继续修改。");
     } catch (error) {
-      if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`);
+      if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`, true);
     }
     range.disabled = false;
   }

@@ -1,6 +1,6 @@
 import type { Book } from "../../contract/library";
 import { whileResting } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
+import { failureText, showStatus } from "../kit/failures";
 import { element, html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 
@@ -61,13 +61,13 @@ export function aiHelp(
   const [status, answer, now] = [find("[role=status]"), find("[data-answer]"), find("[data-now]")];
   const [wish, text] = [find<HTMLTextAreaElement>("[name=wish]"), find<HTMLTextAreaElement>("[name=text]")];
   const [choice, type] = [find<HTMLSelectElement>("[name=candidate]"), find<HTMLSelectElement>("[name=kind]")];
-  const say = (message: string) => void (status.textContent = message);
+  const say = (message: string, isFailure?: boolean) => showStatus(status, message, isFailure);
   const candidates: string[] = [];
   const abort = new AbortController();
 
   async function request(): Promise<void> {
     if (!wish.value.trim()) {
-      say("请先填写写作要求。");
+      say("请先填写写作要求。", true);
       wish.focus();
       return;
     }
@@ -99,7 +99,7 @@ export function aiHelp(
       say(isSame ? "草稿尚未变更。" : "生成期间原稿有改动，请对照后采纳。");
       now.textContent = isSame ? "" : `当前手稿：${current ?? ""}`;
     } catch (error) {
-      if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`);
+      if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`, true);
     }
   }
 
@@ -109,7 +109,7 @@ export function aiHelp(
     const current = target.read();
     if (!words) return;
     if (current === undefined) {
-      say(GONE);
+      say(GONE, true);
       return;
     }
     const next = change(current, words);

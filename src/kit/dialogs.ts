@@ -146,7 +146,7 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
  */
 function focusFirstField(dialog: HTMLDialogElement): void {
   const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
-    ".dlg-body :is(input, select, textarea):not([type=hidden], :disabled)",
+    ".dlg-body :is(input, select, textarea):not([type=hidden], .ui-hidden, :disabled)",
   );
   (field ?? dialog).focus();
   if (field instanceof HTMLInputElement) field.select();

@@ -20,6 +20,12 @@ export function failureText(error: unknown): string {
   return text.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "");
 }
 
+/** Says on a status line how something goes; a failure looks like one. */
+export function showStatus(line: HTMLElement, text: string, isFailure = false): void {
+  line.textContent = text;
+  line.classList.toggle("ui-error", isFailure);
+}
+
 export function showFailure(ctx: Pick<PageContext, "toast">, error: unknown): void {
   if (typeof error === "object" && error !== null && shown.has(error)) return;
   ctx.toast(failureText(error), "error");
