@@ -56,11 +56,11 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
   const toPlace = () => {
     area.scrollTop = state.scroll ?? area.scrollHeight;
   };
-  keepAtEnd(area, state);
-  toPlace();
-  // Of long letters, those in sight get their real height only now.
+  // Of long letters, those in sight get their real height only then.
+  if (area.querySelector(".wr-piece")) toPlace();
   showTexts(area);
   toPlace();
+  keepAtEnd(area, state);
 }
 
 /** The size for which each thread has been put into its place. */

@@ -83,7 +83,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
         ${button("to-task", "转为任务", "", "text")}
       </div>`,
   );
-  box.classList.add("of-wide");
+  box.classList.add("of-wide", "of-chat");
   const part = <Kind extends HTMLElement>(selector: string) => box.querySelector<Kind>(selector) as Kind;
   const field = part<HTMLTextAreaElement>("textarea");
   const log = part(".of-talk");
