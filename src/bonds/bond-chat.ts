@@ -61,8 +61,14 @@ export function bonds(ctx: PageContext): void {
   }
   const known = views.get(ctx.root);
   const view = known?.section.parentNode === ctx.root ? known : openView(ctx, desk);
-  if (view.isComposing) view.isWaiting = true;
-  else draw(view, cards);
+  if (view.isComposing) {
+    view.isWaiting = true;
+    return;
+  }
+  const hadFocus = view.section.contains(document.activeElement);
+  draw(view, cards);
+  // What was pressed may be gone now.
+  if (hadFocus && document.activeElement === document.body) view.section.focus({ preventScroll: true });
 }
 
 /** Shows the chat with somebody, wherever the user is. */
@@ -374,6 +380,10 @@ function drawLetters({ section }: View, bond: Bond): void {
   if (area) drawThread(area, bond);
 }
 
+/** Between the contacts and the draft lie all the letters, for whoever goes by keyboard. */
+const writeOn = ({ section }: View): void =>
+  section.querySelector<HTMLElement>(".bd-compose textarea")?.focus({ preventScroll: true });
+
 async function send(view: View, bond: Bond): Promise<void> {
   const { ctx, section } = view;
   if (replyTo(bond)) return;
@@ -381,7 +391,7 @@ async function send(view: View, bond: Bond): Promise<void> {
     ctx.openSettings("models").addEventListener("close", () => {
       if (!isShown(ctx.db, bond)) return;
       bonds(ctx);
-      section.querySelector<HTMLElement>(".bd-compose textarea")?.focus();
+      writeOn(view);
     });
     return;
   }
@@ -393,6 +403,7 @@ async function send(view: View, bond: Bond): Promise<void> {
   const sending = sendDraft(ctx, bond, { onText });
   followThread(bond);
   showChange(ctx.db, bond);
+  writeOn(view);
   try {
     await sending;
     followThread(bond);
@@ -438,8 +449,14 @@ function actsOf(view: View) {
     });
 
   return {
-    contact: (id: string) => show({ activeId: id, tab: "chat" }),
-    tab: (id: string) => show({ tab: id as BondTab }),
+    contact(id: string) {
+      show({ activeId: id, tab: "chat" });
+      writeOn(view);
+    },
+    tab(id: string) {
+      show({ tab: id as BondTab });
+      view.section.querySelector<HTMLElement>(`[data-act=tab][data-id=${id}]`)?.focus({ preventScroll: true });
+    },
     archives: () => show({ archived: !desk.archived, tab: "chat" }),
     cards: () => openCharacterLibrary(ctx),
     worlds: () => ctx.go("worlds"),
