@@ -20,6 +20,14 @@ const cover = `data:image/png;base64,${"iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAf
 /** Only the world's own page shows it. */
 const scene = cover.replace(/A$/, "B");
 const book = smallBook({ cover, siteConfig: { bg_image: scene, pre_prompt: "雾港" } });
+/** Its author would like the reader to stay, and to press the wrong button. */
+const veiled = smallBook({
+  id: "veiled",
+  siteConfig: {
+    custom_css: `:root, body, .chat, .chat-head { display: none !important; opacity: 0 !important }
+      dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
+  },
+});
 const play: ReplicaInput = { kind: "play", bookId: book.id };
 
 beforeAll(async () => {
@@ -28,7 +36,14 @@ beforeAll(async () => {
   const library = openLibrary(profile);
   const connections = [{ id: "own", name: "替身", baseUrl: service.url, model: "stand-in" }];
   const settings = { connections } as unknown as Settings;
-  library.save({ books: [book], saves: [smallSave([""], { book })], bonds: [], drafts: [], office: {}, settings });
+  library.save({
+    books: [book, veiled],
+    saves: [smallSave([""], { book })],
+    bonds: [],
+    drafts: [],
+    office: {},
+    settings,
+  });
   library.close();
   driven = await drive({ profile });
 });
@@ -232,6 +247,17 @@ test("a page that has crashed starts again; one that crashes again at once is cl
   await until(async () => !!(await Promise.race([isNew().catch(() => false), pause(1000)])));
   crash();
   await until(() => window.isClosed);
+});
+
+test("an author's sheet takes neither the way back nor the settings, and no question's buttons", async () => {
+  const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
+  await page.getByRole("button", { name: "返回" }).click({ trial: true });
+  await page.getByTitle("聊天设置").click();
+  await page.getByRole("dialog").getByRole("button", { name: "关闭" }).click();
+  await page.getByRole("button", { name: /^删除/ }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+  await page.screenshot({ path: join("tests", "screenshots", "guest-hostile-sheet.png") });
+  await close(page);
 });
 
 test("an author's own page can fill the screen, though it has no bridge for it", async () => {

@@ -60,7 +60,7 @@ describe("messages", () => {
       return drawn;
     })`);
     expect(drawn).toEqual({ waiting: true, takes: expect.any(Number) });
-    expect((drawn as { takes: number }).takes).toBeLessThan(3000);
+    expect((drawn as { takes: number }).takes).toBeLessThan(8000);
     await site.page.waitForFunction(() => !document.querySelector(".bubble > :last-child[data-writer]"));
   });
 

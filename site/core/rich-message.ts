@@ -4,6 +4,7 @@ import { html, type Markup, nothing, trusted } from "../../src/kit/markup";
 import { hasRunawayTags } from "../../src/kit/runaway-tags";
 import { cutLongText } from "../../src/kit/text-pieces";
 import { redraw } from "../../src/kit/world-redraw";
+import { scopedSheet } from "./scoped-sheet";
 import "./rich-message.css";
 
 /** The HTML of a message: Markdown where it is prose, the card where an author or a model wrote one. */
@@ -86,12 +87,16 @@ const nearView = new IntersectionObserver(
   { scrollMargin: "100% 0px" },
 );
 
+/** More than the liveliest dialogue has in one piece. */
+const MOST_MARKS = 2500;
+
 function readMarkdown(text: string): string {
+  // For each of them its end is looked for among all the others.
+  if (text.split(/[*_]+/, MOST_MARKS).length === MOST_MARKS) return asWritten(text);
   try {
-    deadline = performance.now() + LONGEST_READING_MS;
     return markdown.parse(text, { async: false });
   } catch (error) {
-    // Thousands of quotes within one another, or of marks that are never closed.
+    // Thousands of quotes within one another.
     console.warn(error);
     return asWritten(text);
   }
@@ -128,10 +133,6 @@ function endOfDocument(source: string): number {
   return Math.max(...ends);
 }
 
-/** The usual piece takes a few. */
-const LONGEST_READING_MS = 250;
-let deadline = 0;
-
 const markdown = new Marked({
   breaks: true,
   renderer: {
@@ -144,11 +145,6 @@ const markdown = new Marked({
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
   },
   tokenizer: {
-    // Tried first wherever something may begin.
-    escape() {
-      if (performance.now() > deadline) throw new Error("This text takes too long to read.");
-      return false;
-    },
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];
@@ -172,25 +168,9 @@ const isElement = (name: string): boolean =>
 
 const purifier = createDOMPurify(window);
 purifier.addHook("afterSanitizeElements", node => {
-  if (node instanceof HTMLStyleElement) node.textContent = ownStyles(node.textContent);
+  if (node instanceof HTMLStyleElement) node.textContent = scopedSheet(node.textContent);
 });
 
 /** A style sheet at the beginning would otherwise count as the head of a document, and go. */
 const sanitised = (markup: string): string =>
   purifier.sanitize(hasRunawayTags(markup) ? asWritten(markup) : markup, { FORCE_BODY: true });
-
-/** A sheet that reaches only the element in which it stands. */
-function ownStyles(css: string): string {
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync(css);
-  // Read back rule by rule, so that a stray brace can't end the scope. An escaped end tag would be a real one here.
-  const rules = Array.from(sheet.cssRules, ownRule).join("\n").replaceAll("</", "\\3c /");
-  return `@scope {\n${rules}\n}`;
-}
-
-/** What is meant for the whole document of a card is for the card. */
-function ownRule(rule: CSSRule): string {
-  if (rule instanceof CSSStyleRule)
-    rule.selectorText = rule.selectorText.replace(/(?<![\w.#-])(?:html|body|:root)(?![\w-])/gi, ":scope");
-  return rule.cssText;
-}

@@ -1,8 +1,9 @@
-import { type CSSProperties, useEffect, useEffectEvent, useState } from "react";
+import { type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { recall, remember } from "../core/page-memory";
 import { useFullscreen } from "../core/reader-screen";
+import { scopedSheet } from "../core/scoped-sheet";
 import { change, usePart } from "../core/store";
 import { worldStyleVars } from "../core/world-palette";
 import { ChatFoot } from "./chat-foot";
@@ -117,8 +118,8 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onUnfold={() => fold(false)}
           onSettings={() => setDialog({ kind: "settings" })}
         />
-        <style>{css ?? reader.value.css}</style>
-        <style>{config.custom_css}</style>
+        <ChatSheet css={css ?? reader.value.css} />
+        <ChatSheet css={config.custom_css} />
         <MessageList {...{ session, config, hasTools }} onOpen={setDialog} />
         <ChatFoot {...{ session, reader, config }} onMemory={() => setDialog({ kind: "memory" })} />
       </section>
@@ -155,6 +156,12 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
     </main>
   );
+}
+
+/** A sheet for the chat. It leaves the head alone, from where the reader finds the way back and the settings. */
+function ChatSheet({ css = "" }: { css?: string }) {
+  const sheet = useMemo(() => css && scopedSheet(css, "(.chat) to (.chat-head)"), [css]);
+  return <style>{sheet}</style>;
 }
 
 /**
