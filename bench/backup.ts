@@ -3,9 +3,10 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import type { Book, Library, Save, Settings } from "../contract/library";
+import type { Book, Library, Save } from "../contract/library";
 import { createBackups, createRecovery } from "../desktop/backups";
 import { openLibrary } from "../desktop/storage";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
 import { type Figure, timeMs } from "./figure";
@@ -86,7 +87,7 @@ function largeLibrary(): Library {
     return { ...(seedBooks[0] as Book), id: `book-${at}`, assets };
   });
   const saves = books.flatMap(book => [1, 2, 3].map(round => playedSave(book, round)));
-  return { books, saves, bonds: [], drafts: [], office: {}, settings: { connections: [] } as unknown as Settings };
+  return smallLibrary({ books, saves });
 }
 
 function playedSave(book: Book, round: number): Save {

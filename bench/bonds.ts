@@ -1,11 +1,11 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import type { Bond, Library, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
+import type { Bond, Library } from "../contract/library";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { advance, availableChoices, invite, startSave } from "../src/story/world-engine";
-import { drive, newProfile } from "../tests/harness";
-import { startModelService } from "../tests/model-service";
+import { drive, profileWith } from "../tests/harness";
+import { type ModelService, startModelService } from "../tests/model-service";
 import { type Figure, median } from "./figure";
 
 const LETTERS = 5000;
@@ -21,11 +21,7 @@ export async function benchBonds(): Promise<Figure[]> {
       yield at % 12 ? "潮水退了。" : "\n";
     }
   });
-  const profile = newProfile();
-  const store = openLibrary(profile);
-  store.save(friends(service.url));
-  store.close();
-  const driven = await drive({ profile });
+  const driven = await drive({ profile: profileWith(friends(service)) });
   const { page } = driven;
   try {
     await page.locator("[data-page=bonds]").click();
@@ -73,7 +69,7 @@ async function answer(page: Page): Promise<number> {
   return ((await worked()) - before) / PIECES;
 }
 
-function friends(baseUrl: string): Library {
+function friends({ connection }: ModelService): Library {
   const [book] = seedBooks;
   if (!book) throw new Error("There is no seed book.");
   const save = startSave(book, "一", "旅人", "post");
@@ -90,12 +86,10 @@ function friends(baseUrl: string): Library {
       at: new Date(at * 60_000).toISOString(),
     })),
   });
-  return {
+  return smallLibrary({
     books: [book],
     saves: [save],
     bonds: [friend("long", LETTERS), friend("short", 2)],
-    drafts: [],
-    office: {},
-    settings: { connections: [{ id: "own", name: "", baseUrl, model: "m" }] } as unknown as Settings,
-  };
+    settings: { connections: [connection] },
+  });
 }

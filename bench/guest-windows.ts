@@ -1,9 +1,8 @@
 import type { Page } from "playwright-core";
-import type { Book, Settings } from "../contract/library";
+import type { Book } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
-import { openLibrary } from "../desktop/storage";
-import { smallBook } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "../tests/harness";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "../tests/harness";
 import { type ModelService, startModelService } from "../tests/model-service";
 import { type Figure, median } from "./figure";
 import { memoryOf } from "./start";
@@ -16,14 +15,9 @@ const WORDS = 30;
 /** A further window, a world full of pictures, and a reply on its way, each beside the same without the application. */
 export async function benchGuestWindows(): Promise<Figure[]> {
   const service = await startModelService();
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  const settings = {
-    connections: [{ id: "own", name: "", baseUrl: service.url, model: "stand-in" }],
-  } as unknown as Settings;
-  library.save({ books: [smallBook(), pictureBook()], saves: [], bonds: [], drafts: [], office: {}, settings });
-  library.close();
-  const driven = await drive({ profile });
+  const settings = { connections: [service.connection] };
+  const library = smallLibrary({ books: [smallBook(), pictureBook()], settings });
+  const driven = await drive({ profile: profileWith(library) });
   try {
     return [...(await benchPictures(driven)), await benchStream(driven, service), ...(await benchOpening(driven))];
   } finally {

@@ -1,13 +1,14 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { cloneTree } from "../contract/clone-tree";
-import type { Book, Library, Save, Settings } from "../contract/library";
+import type { Book, Library, Save } from "../contract/library";
 import type { OfficeTask } from "../contract/office";
 import { type LibraryStore, openLibrary } from "../desktop/storage";
 import { createWrites } from "../src/library/writes";
 import { officeStore } from "../src/office/office-store";
 import { createLibraryLink } from "../src/shell/library-link";
 import { createSaveQueue } from "../src/shell/save-queue";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
 import { drive, newProfile } from "../tests/harness";
@@ -152,14 +153,7 @@ const draftOf = ({ turns }: Save, length: number) => ({
   text: "雾散开了一点。".repeat(60 + length),
 });
 
-const libraryOf = (saves: Save[]): Library => ({
-  books: saves[0] ? [saves[0].book] : [],
-  saves,
-  bonds: [],
-  drafts: [],
-  office: {},
-  settings: { connections: [] } as unknown as Settings,
-});
+const libraryOf = (saves: Save[]): Library => smallLibrary({ books: saves[0] ? [saves[0].book] : [], saves });
 
 function playedSave(book: Book, number: number, turns: number): Save {
   const save = startSave(book, `第 ${number} 周目`, "旅人");

@@ -4,14 +4,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { inflateRawSync } from "node:zlib";
 import Archive from "jszip";
-import type { Library, Settings } from "../contract/library";
+import type { Library } from "../contract/library";
 import type { MaterialPlugin, OfficeTask } from "../contract/office";
 import { extract } from "../desktop/office/extract-text";
 import { projectSearch } from "../desktop/office/project-tools";
 import { openLibrary } from "../desktop/storage";
 import { createTask } from "../src/office/office-engine";
 import { officeStore } from "../src/office/office-store";
-import { drive, newProfile } from "../tests/harness";
+import { smallLibrary } from "../src/story/fixtures";
+import { drive, newProfile, profileWith } from "../tests/harness";
 import { type Figure, median, timeMs } from "./figure";
 import { openPage } from "./large-library";
 
@@ -28,11 +29,7 @@ export async function benchOffice(): Promise<Figure[]> {
 
 /** The open page of a task while it runs: every step changes it twice. */
 async function benchLogLine(): Promise<Figure> {
-  const profile = newProfile();
-  const store = openLibrary(profile);
-  store.save(busyOffice());
-  store.close();
-  const driven = await drive({ profile });
+  const driven = await drive({ profile: profileWith(busyOffice()) });
   const { page } = driven;
   await page.click(".rail-link[data-page=office]");
   await page.click(".of-task");
@@ -95,8 +92,7 @@ function busyOffice(): Library {
     }));
     return { ...task, status: "completed", versions: [{ id: task.id, time: 0, text, origin: "本地整理" }] };
   });
-  const settings = { connections: [] } as unknown as Settings;
-  const library: Library = { books: [], saves: [], bonds: [], drafts: [], office: {}, settings };
+  const library = smallLibrary();
   Object.assign(officeStore(library), { plugins, tasks: [newTask(plugins), ...finished] });
   return library;
 }

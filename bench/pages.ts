@@ -1,9 +1,9 @@
 import { cloneTree } from "../contract/clone-tree";
-import type { Book, Library, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
+import type { Book, Library } from "../contract/library";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
-import { type Driven, drive, newProfile } from "../tests/harness";
+import { type Driven, drive, profileWith } from "../tests/harness";
 import { type Figure, median } from "./figure";
 
 const TURNS = 2000;
@@ -12,11 +12,7 @@ const ROUNDS = 7;
 
 /** Opening a long save and a full shelf until they are painted, beside painting the same markup without the application. */
 export async function benchPages(): Promise<Figure[]> {
-  const profile = newProfile();
-  const store = openLibrary(profile);
-  store.save(fullLibrary());
-  store.close();
-  const driven = await drive({ profile });
+  const driven = await drive({ profile: profileWith(fullLibrary()) });
   const leave = ".wr-readhead [data-act=shelf]";
   const open = ".wr-resume [data-act=read]";
   const save: number[] = [];
@@ -82,12 +78,5 @@ function fullLibrary(): Library {
       action: "往前走。",
       text: "雾散开了一点，岸边的人还没有走。\n".repeat(12),
     });
-  return {
-    books,
-    saves: [save],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [] } as unknown as Settings,
-  };
+  return smallLibrary({ books, saves: [save] });
 }

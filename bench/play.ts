@@ -1,9 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import type { Library, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { drive, newProfile } from "../tests/harness";
+import type { Library } from "../contract/library";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { drive, profileWith } from "../tests/harness";
 import { type ModelService, startModelService } from "../tests/model-service";
 import { type Figure, median } from "./figure";
 
@@ -57,11 +56,7 @@ async function playAmong<Result>(
   service: ModelService,
   measure: (page: Page) => Promise<Result>,
 ): Promise<Result> {
-  const profile = newProfile();
-  const store = openLibrary(profile);
-  store.save(longLibrary(others, service));
-  store.close();
-  const driven = await drive({ profile });
+  const driven = await drive({ profile: profileWith(longLibrary(others, service)) });
   try {
     await driven.page.evaluate(id => desktop.openReplica({ kind: "play", bookId: id }), smallBook().id);
     return await measure(await driven.guestPage("/play/"));
@@ -74,14 +69,11 @@ function longLibrary(count: number, service: ModelService): Library {
   const book = smallBook();
   const turns = Array.from({ length: TURNS }, () => "雾散开了一点，岸边的人还没有走。\n".repeat(12));
   const others = Array.from({ length: count }, (_, at) => smallSave(["雾"], { id: `other-${at}`, book }));
-  return {
+  return smallLibrary({
     books: [book],
     saves: [smallSave(turns, { id: "long", book }), ...others],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [{ id: "own", name: "", baseUrl: service.url, model: "m" }] } as unknown as Settings,
-  };
+    settings: { connections: [service.connection] },
+  });
 }
 
 async function readMessages(page: Page, more: string): Promise<{ ours: number; bare: number }> {

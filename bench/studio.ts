@@ -1,8 +1,6 @@
 import type { Page } from "playwright-core";
-import type { Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook } from "../src/story/fixtures";
-import { drive, newProfile, until } from "../tests/harness";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { drive, profileWith, until } from "../tests/harness";
 import { type Figure, median } from "./figure";
 
 const ENTRIES = 2000;
@@ -12,12 +10,7 @@ const ROUNDS = 7;
 
 /** A large work on the studio's desk: opened, written in and saved, each beside the same with an empty page. */
 export async function benchStudio(): Promise<Figure[]> {
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  const settings = { connections: [] } as unknown as Settings;
-  library.save({ books: [largeWork()], saves: [], bonds: [], drafts: [], office: {}, settings });
-  library.close();
-  const driven = await drive({ profile });
+  const driven = await drive({ profile: profileWith(smallLibrary({ books: [largeWork()] })) });
   await driven.page.evaluate(() => desktop.openReplica({ kind: "studio", editorId: "large" }));
   const page = await driven.guestPage("/studio/");
   await page.waitForSelector("#summary");

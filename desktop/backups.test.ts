@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BackupScope } from "../contract/bridge";
 import type { Bond, Draft, Library } from "../contract/library";
-import { smallBook, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
 import { createBackups, createRecovery, expand, parseBackup } from "./backups";
 import { toReferences } from "./large-json";
 import { type LibraryStore, openLibrary } from "./storage";
@@ -56,15 +56,6 @@ const bond = (changes: Partial<Bond> = {}): Bond => ({
   updatedAt: "",
   ...changes,
 });
-const library = (parts: Partial<Library> = {}, settings: object = {}): Library => ({
-  books: [],
-  saves: [],
-  bonds: [],
-  drafts: [],
-  office: {},
-  settings: { connections: [], ...settings } as unknown as Library["settings"],
-  ...parts,
-});
 
 /** Something of everything that a backup treats in its own way. */
 function fullLibrary(): Library {
@@ -79,40 +70,38 @@ function fullLibrary(): Library {
   }));
   const edited = smallBook({ cover: picture("A"), summary: "ltxy-text:=", assets });
   const draft = { id: book.id, updatedAt: "", mode: "simple", book, checkpoint: edited } as Draft;
-  return library(
-    {
-      books: [book, edited],
-      saves: [smallSave(["雾。"], { book }), smallSave(['"引号"\\ \u2028 🌫'], { id: "other", book })],
-      drafts: [{ ...draft, testSession: smallSave([""], { book: edited }) }],
-      bonds: [
-        bond({
-          cardDraftId: "harbour",
-          mail: { enabled: true, days: 7, quietStart: 22, quietEnd: 8, limit: 4, tokens: 256 },
-        }),
+  return smallLibrary({
+    books: [book, edited],
+    saves: [smallSave(["雾。"], { book }), smallSave(['"引号"\\ \u2028 🌫'], { id: "other", book })],
+    drafts: [{ ...draft, testSession: smallSave([""], { book: edited }) }],
+    bonds: [
+      bond({
+        cardDraftId: "harbour",
+        mail: { enabled: true, days: 7, quietStart: 22, quietEnd: 8, limit: 4, tokens: 256 },
+      }),
+    ],
+    office: {
+      schedules: [{ id: "daily", enabled: true }],
+      appointments: [
+        {
+          ...{ id: "post", bondId: "bond", name: "闻舟", role: "助手", workspaceId: "", preference: "" },
+          ...{ connectionId: "", plugins: [], revision: 1 },
+          sources: [
+            { name: "稿.txt", file: true, path: "/home/me/稿.txt", token: "secret" },
+            { name: "摘录", text: "雾。" },
+          ],
+        },
       ],
-      office: {
-        schedules: [{ id: "daily", enabled: true }],
-        appointments: [
-          {
-            ...{ id: "post", bondId: "bond", name: "闻舟", role: "助手", workspaceId: "", preference: "" },
-            ...{ connectionId: "", plugins: [], revision: 1 },
-            sources: [
-              { name: "稿.txt", file: true, path: "/home/me/稿.txt", token: "secret" },
-              { name: "摘录", text: "雾。" },
-            ],
-          },
-        ],
-        tasks: [
-          {
-            ...{ id: "task", companionBondId: "bond", appointmentId: "post", appointmentRevision: 1 },
-            bots: [{ id: "main-direct", name: "闻舟", role: "助手" }, { id: "second" }],
-          },
-          { id: "plain", bots: [{ id: "main-direct", name: "甲" }] },
-        ],
-      },
+      tasks: [
+        {
+          ...{ id: "task", companionBondId: "bond", appointmentId: "post", appointmentRevision: 1 },
+          bots: [{ id: "main-direct", name: "闻舟", role: "助手" }, { id: "second" }],
+        },
+        { id: "plain", bots: [{ id: "main-direct", name: "甲" }] },
+      ],
     },
-    { companionBondId: "bond", novelManuscripts: {}, replicaStudioMedia: [], fontScale: 110 },
-  );
+    settings: { companionBondId: "bond", novelManuscripts: {}, replicaStudioMedia: [], fontScale: 110 },
+  });
 }
 
 const sealed = (data: unknown, version: unknown = 2, seal = (hash: string) => hash) =>
@@ -144,7 +133,7 @@ test("a restore brings everything back, with schedules, letters and file grants 
   const full = fullLibrary();
   store.save(full);
   await backups.export();
-  const later = library({ books: [smallBook({ cover: picture("B") })] });
+  const later = smallLibrary({ books: [smallBook({ cover: picture("B") })] });
   store.save(later);
   const preview = await backups.preview();
   expect(preview).toMatchObject({ name: "mine.ltbackup", books: 2, saves: 2, bonds: 1, drafts: 1 });
@@ -171,7 +160,7 @@ test("a restore brings everything back, with schedules, letters and file grants 
 });
 
 test("only the last previewed backup can be restored, and a refused one stays", async () => {
-  store.save(library());
+  store.save(smallLibrary());
   await backups.export();
   const first = await backups.preview();
   const second = await backups.preview();
@@ -185,13 +174,13 @@ test("only the last previewed backup can be restored, and a refused one stays", 
   writeFileSync(join(folder, "recovery"), "in the way");
   await expect(backups.restore(second?.token)).rejects.toThrow();
   rmSync(join(folder, "recovery"));
-  store.save(library()); // the failed restore holds up nothing
+  store.save(smallLibrary()); // the failed restore holds up nothing
   expect(await backups.restore(second?.token)).toBe(true);
 });
 
 test("a backup holds the library of its beginning, whatever is saved meanwhile", async () => {
-  const before = library({ books: [smallBook({ cover: picture("A") })] });
-  const after = library({ books: [smallBook({ cover: picture("B") })] });
+  const before = smallLibrary({ books: [smallBook({ cover: picture("A") })] });
+  const after = smallLibrary({ books: [smallBook({ cover: picture("B") })] });
   store.save(before);
   void store.freeze(stored => {
     store.save(after);
@@ -246,7 +235,7 @@ describe("a backup leaves out", () => {
 });
 
 test("a backup of the first form is read", async () => {
-  const old = library({ books: [smallBook({ cover: picture("A") })] });
+  const old = smallLibrary({ books: [smallBook({ cover: picture("A") })] });
   writeFileSync(path, JSON.stringify(JSON.parse(sealed(old, 1)), null, 2));
   const preview = await backups.preview();
   await backups.restore(preview?.token);
@@ -255,16 +244,16 @@ test("a backup of the first form is read", async () => {
 
 test("a picture that a backup holds without using it can be saved later", async () => {
   const unused = smallBook({ cover: picture("B") });
-  writeFileSync(path, sealed({ worlds: [smallBook(), unused], library: { ...library(), books: [0] } }));
+  writeFileSync(path, sealed({ worlds: [smallBook(), unused], library: { ...smallLibrary(), books: [0] } }));
   const preview = await backups.preview();
   await backups.restore(preview?.token);
-  store.save(library({ books: [unused] }));
+  store.save(smallLibrary({ books: [unused] }));
   expect(store.get()?.books).toEqual([unused]);
 });
 
 describe("a damaged or foreign file is refused", () => {
   const book = smallBook();
-  const data = (books: unknown[], worlds: unknown = [book]) => ({ worlds, library: { ...library(), books } });
+  const data = (books: unknown[], worlds: unknown = [book]) => ({ worlds, library: { ...smallLibrary(), books } });
   const cases: [name: string, file: string, message: string][] = [
     ["cut short", sealed(data([0])).slice(0, -1), "个人备份的 JSON 不完整。"],
     ["another format", '{"format":"ltworld"}', "请选择此软件导出的个人备份。"],
@@ -301,13 +290,13 @@ describe("what would hold up the host for minutes isn't parsed:", () => {
 });
 
 test("a backup that has changed since it was looked into isn't restored", async () => {
-  store.save(library({ books: [smallBook()] }));
+  store.save(smallLibrary({ books: [smallBook()] }));
   await backups.export();
   const preview = await backups.preview();
-  store.save(library());
+  store.save(smallLibrary());
   await backups.export();
   await expect(backups.restore(preview?.token)).rejects.toThrow("备份文件在查看之后有了改动，请重新选择。");
-  expect(store.get()).toEqual(library());
+  expect(store.get()).toEqual(smallLibrary());
 });
 
 test("what a killed backup left beside the chosen file goes with the next one there", async () => {
@@ -317,7 +306,7 @@ test("what a killed backup left beside the chosen file goes with the next one th
   const long = new Date(Date.now() - 3_600_000);
   for (const name of [ours, running, ...others]) writeFileSync(join(folder, name), "");
   for (const name of [ours, ...others]) utimesSync(join(folder, name), long, long);
-  store.save(library());
+  store.save(smallLibrary());
   await backups.export();
   expect(
     readdirSync(folder)
@@ -327,14 +316,14 @@ test("what a killed backup left beside the chosen file goes with the next one th
 });
 
 test("a library that would grow past what the store holds is refused before it is built", () => {
-  const payload = { worlds: [smallBook()], library: { ...library(), books: [0, 0, 0] } };
+  const payload = { worlds: [smallBook()], library: { ...smallLibrary(), books: [0, 0, 0] } };
   const length = JSON.stringify([smallBook(), smallBook(), smallBook()]).length;
   expect(expand(payload, length)).toMatchObject({ books: [smallBook(), smallBook(), smallBook()] });
   expect(() => expand(payload, length - 1)).toThrow("备份展开后超过本机资料库单类数据容量。");
 });
 
 test("the newest snapshots of each reason are kept", async () => {
-  store.save(library());
+  store.save(smallLibrary());
   const recovery = createRecovery({ appRoot: folder, dataFolder: folder });
   const kept = join(folder, "recovery");
   mkdirSync(kept);
@@ -349,7 +338,7 @@ test("the newest snapshots of each reason are kept", async () => {
 });
 
 test("a new snapshot stays, though an old one can't go and others come from a clock that went ahead", async () => {
-  store.save(library());
+  store.save(smallLibrary());
   const recovery = createRecovery({ appRoot: folder, dataFolder: folder });
   const kept = join(folder, "recovery");
   const stuck = "升级前-2020-01-01T00-00-00-000Z.ltbackup";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Library } from "../contract/library";
-import { smallBook } from "../src/story/fixtures";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
 import { createRecovery, parseBackup } from "./backups";
 import { type LibraryStartParts, saveDailySnapshot, updateLibrary } from "./library-start";
 import { type LibraryStore, openLibrary } from "./storage";
@@ -22,8 +22,7 @@ afterEach(() => {
 });
 
 const recoveryFolder = () => join(folder, "recovery");
-const store = (settings: object, ...books: Library["books"]) =>
-  library.save({ books, saves: [], bonds: [], drafts: [], office: {}, settings: { connections: [], ...settings } });
+const store = (settings: object, ...books: Library["books"]) => library.save(smallLibrary({ books, settings }));
 
 function start(): LibraryStartParts {
   const places = { appRoot: folder, dataFolder: folder };

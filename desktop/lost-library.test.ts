@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Library } from "../contract/library";
-import { smallBook } from "../src/story/fixtures";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
 import { createRecovery } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
 import type { MessageBox } from "./platform/types";
@@ -18,10 +18,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const library = (title: string): Library => ({
-  ...{ books: [smallBook({ title })], saves: [], bonds: [], drafts: [], office: {} },
-  settings: { connections: [], siteCatalogRevision: "now" } as unknown as Library["settings"],
-});
+const library = (title: string): Library =>
+  smallLibrary({ books: [smallBook({ title })], settings: { siteCatalogRevision: "now" } });
 
 /** A library with two recovery points, of which the newer one can't be read. */
 async function begin(): Promise<void> {

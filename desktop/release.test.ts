@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import type { Library } from "../contract/library";
+import { smallLibrary } from "../src/story/fixtures";
 import { createRecovery } from "./backups";
 import { createReleases, inspectUpdate, newer } from "./release";
 import { openLibrary } from "./storage";
@@ -65,14 +65,7 @@ describe("a manifest is refused", () => {
 
 test("an installer is shown once, after a snapshot; only a completed check changes the offer", async () => {
   const library = openLibrary(folder);
-  library.save({
-    books: [],
-    saves: [],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [] },
-  } as unknown as Library);
+  library.save(smallLibrary());
   let chosen: string | null = null;
   const shown: string[] = [];
   const releases = createReleases({

@@ -2,8 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import type { Library } from "../contract/library";
-import { smallBook } from "../src/story/fixtures";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
 import { openLibrary } from "./storage";
 
 const free = vi.hoisted(() => ({ bytes: 0 }));
@@ -18,8 +17,7 @@ const bytesOnDisk = () => readdirSync(folder).reduce((sum, name) => sum + statSy
 
 test("a world that would fill the disk is refused before it takes room; the story goes on", () => {
   const store = openLibrary(folder);
-  const library = { books: [smallBook()], saves: [], bonds: [], drafts: [], office: {} } as unknown as Library;
-  library.settings = { connections: [] } as unknown as Library["settings"];
+  const library = smallLibrary({ books: [smallBook()] });
   store.save(library);
   const before = bytesOnDisk();
 

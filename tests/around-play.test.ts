@@ -2,15 +2,13 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Library, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { advance, availableChoices, startSave } from "../src/story/world-engine";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 import { siteBook } from "./site-book";
 
-const profile = newProfile();
 let service: ModelService;
 let driven: Driven;
 let page: Page;
@@ -25,20 +23,15 @@ beforeAll(async () => {
       const choice = availableChoices(save).find(one => one.label === label);
       if (choice) advance(save, choice);
     }
-  const library = openLibrary(profile);
-  library.save({
+  const library = smallLibrary({
     books: [...seedBooks, siteBook()],
     saves,
-    bonds: [],
-    drafts: [],
-    office: {},
     settings: {
-      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
-      mediaModels: { image: { connectionId: "pen", model: "painter" } },
-    } as unknown as Settings,
-  } satisfies Library);
-  library.close();
-  driven = await drive({ profile });
+      connections: [service.connection],
+      mediaModels: { image: { connectionId: service.connection.id, model: "painter" } },
+    },
+  });
+  driven = await drive({ profile: profileWith(library) });
   page = await open(saves[0]?.id);
 });
 afterAll(async () => {
@@ -110,7 +103,7 @@ test("the summary can be corrected, and says so when the story has moved on mean
 });
 
 test("a conversation leaves as a text and comes back as another conversation", async () => {
-  const file = join(profile, "第二夜.txt");
+  const file = join(driven.profile, "第二夜.txt");
   await press("⚙ 设置");
   await press("导出记录");
   // The driver of the test takes what is downloaded.
@@ -120,8 +113,8 @@ test("a conversation leaves as a text and comes back as another conversation", a
   expect(readFileSync(file, "utf8")).toMatch(/^\ufeff\[USER\]:/);
   await press("导入聊天记录");
   const picker = page.locator("input[type=file]");
-  writeFileSync(join(profile, "旧.txt"), Buffer.from([0xd6, 0xd0]));
-  await picker.setInputFiles(join(profile, "旧.txt"));
+  writeFileSync(join(driven.profile, "旧.txt"), Buffer.from([0xd6, 0xd0]));
+  await picker.setInputFiles(join(driven.profile, "旧.txt"));
   await page.getByText("无法读取为 UTF-8 文本").waitFor();
   await picker.setInputFiles(file);
   await page.getByText(/已识别 \d+ 轮对话/).waitFor();

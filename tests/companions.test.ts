@@ -1,13 +1,12 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Bond, Library, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
+import type { Bond } from "../contract/library";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { advance, availableChoices, startSave } from "../src/story/world-engine";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
-const profile = newProfile();
 let service: ModelService;
 let driven: Driven;
 let page: Page;
@@ -21,23 +20,19 @@ beforeAll(async () => {
     const choice = availableChoices(save).find(one => one.label === label);
     if (choice) advance(save, choice);
   }
-  const library = openLibrary(profile);
-  library.save({
+  const { connection } = service;
+  const library = smallLibrary({
     books: seedBooks,
     saves: [save],
-    bonds: [],
-    drafts: [],
-    office: {},
     settings: {
-      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
+      connections: [connection],
       mediaModels: {
-        image: { connectionId: "pen", model: "painter" },
-        transcription: { connectionId: "pen", model: "listener" },
+        image: { connectionId: connection.id, model: "painter" },
+        transcription: { connectionId: connection.id, model: "listener" },
       },
-    } as unknown as Settings,
-  } satisfies Library);
-  library.close();
-  driven = await drive({ profile });
+    },
+  });
+  driven = await drive({ profile: profileWith(library) });
   page = driven.page;
 });
 afterAll(async () => {

@@ -1,31 +1,19 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Draft, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
+import type { Draft } from "../contract/library";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
-import { type Driven, drive, newProfile } from "./harness";
+import { type Driven, drive, profileWith } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
-const profile = newProfile();
 let service: ModelService;
 let driven: Driven;
 let page: Page;
 
 beforeAll(async () => {
   service = await startModelService();
-  const library = openLibrary(profile);
-  library.save({
-    books: seedBooks,
-    saves: [],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: {
-      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
-    } as unknown as Settings,
-  });
-  library.close();
-  driven = await drive({ profile });
+  const library = smallLibrary({ books: seedBooks, settings: { connections: [service.connection] } });
+  driven = await drive({ profile: profileWith(library) });
   page = driven.page;
   await page.keyboard.press("Control+k");
   await page.getByText("本地世界书工具").click();

@@ -1,7 +1,6 @@
 import { chromium } from "playwright-core";
-import { cloneTree } from "../contract/clone-tree";
-import type { Settings } from "../contract/library";
 import { openLibrary } from "../desktop/storage";
+import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { debuggingAddress } from "./harness";
 import { startModelService } from "./model-service";
@@ -10,16 +9,7 @@ import { startModelService } from "./model-service";
 export async function connectModel(profile: string): Promise<void> {
   const service = await startModelService({ paceMs: 30 });
   const library = openLibrary(profile);
-  library.save({
-    books: cloneTree(seedBooks),
-    saves: [],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: {
-      connections: [{ id: "stand-in", name: "替身模型", baseUrl: service.url, model: "stand-in" }],
-    } as unknown as Settings,
-  });
+  library.save(smallLibrary({ books: seedBooks, settings: { connections: [service.connection] } }));
   library.close();
 }
 

@@ -4,11 +4,9 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
-import type { Settings } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
-import { openLibrary } from "../desktop/storage";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 
@@ -32,20 +30,9 @@ const play: ReplicaInput = { kind: "play", bookId: book.id };
 
 beforeAll(async () => {
   [service, outside] = await Promise.all([startModelService(), openOutsideWorld()]);
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  const connections = [{ id: "own", name: "替身", baseUrl: service.url, model: "stand-in" }];
-  const settings = { connections } as unknown as Settings;
-  library.save({
-    books: [book, veiled],
-    saves: [smallSave([""], { book })],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings,
-  });
-  library.close();
-  driven = await drive({ profile });
+  const settings = { connections: [service.connection] };
+  const library = smallLibrary({ books: [book, veiled], saves: [smallSave([""], { book })], settings });
+  driven = await drive({ profile: profileWith(library) });
 });
 afterAll(async () => {
   await driven?.remove();

@@ -3,11 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
+import type { Library } from "../contract/library";
 import { type Application, startApplication } from "../desktop/application";
 import { MAIN_WINDOW } from "../desktop/main-window";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
+import { openLibrary } from "../desktop/storage";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const appRoot = join(root, "dist");
@@ -119,6 +121,15 @@ export async function removeProfile(folder: string): Promise<void> {
       return false;
     }
   });
+}
+
+/** A throw-away profile with this library in it. */
+export function profileWith(library: Library): string {
+  const profile = newProfile();
+  const store = openLibrary(profile);
+  store.save(library);
+  store.close();
+  return profile;
 }
 
 export const newProfile = (): string => mkdtempSync(join(tmpdir(), "ltxy-profile-"));

@@ -1,9 +1,8 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { type Driven, drive, newProfile } from "./harness";
+import { smallLibrary } from "../src/story/fixtures";
+import { type Driven, drive, profileWith } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
@@ -19,15 +18,8 @@ afterAll(async () => {
   await service?.close();
 });
 
-async function emptyShelf(): Promise<Driven> {
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  const connections = [{ id: "own", name: "替身", baseUrl: service.url, model: "stand-in" }];
-  const settings = { connections } as unknown as Settings;
-  library.save({ books: [], saves: [], bonds: [], drafts: [], office: {}, settings });
-  library.close();
-  return drive({ profile });
-}
+const emptyShelf = (): Promise<Driven> =>
+  drive({ profile: profileWith(smallLibrary({ settings: { connections: [service.connection] } })) });
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
 const rule = (text: string) => `群岛上有七盏灯，玩家是新来的守灯人。${text}叙事用第二人称，句子短。`;

@@ -1,8 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import type { Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
@@ -10,19 +8,12 @@ let app: Driven;
 
 beforeAll(async () => {
   service = await startModelService();
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  const connections = [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }];
-  library.save({
+  const library = smallLibrary({
     books: Array.from({ length: 30 }, (_, at) => smallBook({ id: `book-${at}`, title: `雾港 ${at}` })),
     saves: [smallSave(["雾起。"], { book: smallBook({ id: "book-0" }) })],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections } as unknown as Settings,
+    settings: { connections: [service.connection] },
   });
-  library.close();
-  app = await drive({ profile });
+  app = await drive({ profile: profileWith(library) });
   await app.page.emulateMedia({ reducedMotion: "reduce" });
 });
 afterEach(async () => {

@@ -4,6 +4,7 @@ import { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
+import type { ModelConnection } from "../contract/library";
 import { MESHY_BASE_URL } from "../contract/model-address";
 import { valueAt } from "../desktop/service-call";
 import { figure, picture, sound, story } from "./model-answers";
@@ -15,6 +16,8 @@ import { figure, picture, sound, story } from "./model-answers";
 export interface ModelService {
   /** Base address for a connection of any protocol. */
   url: string;
+  /** As a reader would have made it in the settings. */
+  connection: ModelConnection;
   /** Oldest first. */
   requests: ServiceRequest[];
   /** What it answers from now on. Without an answer it goes by itself, as it does at first. */
@@ -96,6 +99,7 @@ export async function startModelService({ port = 0, paceMs = 0 } = {}): Promise<
 
   return {
     url: `${origin}/v1`,
+    connection: { id: "pen", name: "替身", baseUrl: `${origin}/v1`, model: "stand-in" },
     requests,
     reply: answer => (reply = answer),
     fetch: (address, init) => fetch(String(address).replace(MESHY_BASE_URL, origin), init),

@@ -2,11 +2,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
-import type { Library, Save, Settings, Turn } from "../contract/library";
+import type { Library, Save, Turn } from "../contract/library";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { openLibrary } from "../desktop/storage";
-import { smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { picture } from "./model-answers";
 import { type ModelService, startModelService } from "./model-service";
 
@@ -35,21 +35,10 @@ const picturesOf = (...names: string[]) =>
   }));
 
 /** A profile whose library holds this save and the stand-in model. */
-async function profileWith(save: Save): Promise<string> {
+async function profileOf(save: Save): Promise<string> {
   service = await startModelService();
-  const profile = newProfile();
-  const connections = [{ id: "stand-in", name: "替身", baseUrl: service.url, model: "stand-in" }];
-  const library = openLibrary(profile);
-  library.save({
-    books: [save.book],
-    saves: [save],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections } as unknown as Settings,
-  });
-  library.close();
-  return profile;
+  const settings = { connections: [service.connection] };
+  return profileWith(smallLibrary({ books: [save.book], saves: [save], settings }));
 }
 
 async function openNovel(act = "整理成小说"): Promise<Page> {
@@ -70,7 +59,7 @@ test("a save becomes a book: polished, edited, kept, exported, and gone on with 
     turn("灯亮了。", "灯塔"),
     turn("天亮了。", "归途"),
   ]);
-  const profile = await profileWith(story);
+  const profile = await profileOf(story);
   driven = await drive({ profile });
   let page = await openNovel();
 
@@ -153,7 +142,7 @@ async function readInBrowser(file: string): Promise<void> {
 }
 
 test("unsaved words are never lost: not by Escape, not by closing the window, not by typing while it saves", async () => {
-  driven = await drive({ profile: await profileWith(smallSave([turn("雾起。", "码头")])) });
+  driven = await drive({ profile: await profileOf(smallSave([turn("雾起。", "码头")])) });
   const page = await openNovel();
   await page.getByLabel("章节正文").fill("雾起。我写下第一句。");
   // Left to itself, the browser closes every dialog after a few presses.

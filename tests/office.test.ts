@@ -3,10 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import type { Bond, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook } from "../src/story/fixtures";
-import { type Driven, drive, newProfile } from "./harness";
+import type { Bond } from "../contract/library";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { type Driven, drive, profileWith } from "./harness";
 import { type ModelService, type ServiceRequest, startModelService } from "./model-service";
 
 const folder = join(realpathSync(mkdtempSync(join(tmpdir(), "ltxy-office-"))), "");
@@ -29,16 +28,9 @@ beforeAll(async () => {
   writeFileSync(path("下周潮位.csv"), "日期,潮位\n一月十日,3.8\n");
   writeFileSync(path("潮位.test.js"), 'import test from "node:test";\ntest("求和", () => {});\n');
   service = await startModelService();
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  library.save({
-    ...{ books: [smallBook()], saves: [], bonds: [wen], drafts: [], office: {} },
-    settings: {
-      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
-    } as unknown as Settings,
-  });
-  library.close();
-  app = await drive({ profile });
+  const settings = { connections: [service.connection] };
+  const library = smallLibrary({ books: [smallBook()], bonds: [wen], settings });
+  app = await drive({ profile: profileWith(library) });
   page = app.page;
   await page.click(".rail-link[data-page=office]");
 });

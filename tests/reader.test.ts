@@ -1,12 +1,10 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import type { Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
-const profile = newProfile();
+let profile: string;
 let service: ModelService;
 let driven: Driven;
 let page: Page;
@@ -32,18 +30,12 @@ const saves = {
 
 beforeAll(async () => {
   service = await startModelService();
-  const library = openLibrary(profile);
-  library.save({
+  const library = smallLibrary({
     books: [smallBook()],
     saves: Object.entries(saves).map(([name, turns]) => smallSave(turns, { id: name, name })),
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: {
-      connections: [{ id: "pen", name: "替身", baseUrl: service.url, model: "stand-in" }],
-    } as unknown as Settings,
+    settings: { connections: [service.connection] },
   });
-  library.close();
+  profile = profileWith(library);
   await start();
 });
 afterEach(() => service.reply());

@@ -1,28 +1,16 @@
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
-import type { Book, Save, Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import type { Book, Save } from "../contract/library";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { siteBook, widgetReply } from "./site-book";
 
 let driven: Driven;
 afterEach(() => driven.remove());
 
 async function start(book: Book, saves: Save[]): Promise<Page> {
-  const profile = newProfile();
-  const library = openLibrary(profile);
   const connections = [{ id: "pen", name: "替身", baseUrl: "http://127.0.0.1:9/v1", model: "stand-in" }];
-  library.save({
-    books: [book],
-    saves,
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections } as unknown as Settings,
-  });
-  library.close();
-  driven = await drive({ profile });
+  driven = await drive({ profile: profileWith(smallLibrary({ books: [book], saves, settings: { connections } })) });
   await driven.resize(1440);
   return driven.page;
 }

@@ -3,11 +3,9 @@ import { request } from "node:http";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { channels } from "../contract/channels";
-import type { Settings } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
-import { openLibrary } from "../desktop/storage";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 
 let outside: OutsideWorld;
@@ -16,19 +14,9 @@ let page: Page;
 
 beforeAll(async () => {
   outside = await openOutsideWorld();
-  const profile = newProfile();
-  const library = openLibrary(profile);
   const reply = `\`\`\`html\n<input value="雾港的秘密">\n\`\`\`\n\`\`\`js\n${telltale(outside)}\n\`\`\``;
-  library.save({
-    books: [smallBook()],
-    saves: [smallSave([reply])],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [] } as unknown as Settings,
-  });
-  library.close();
-  driven = await drive({ profile });
+  const library = smallLibrary({ books: [smallBook()], saves: [smallSave([reply])] });
+  driven = await drive({ profile: profileWith(library) });
   page = driven.page;
 });
 afterAll(async () => {

@@ -2,18 +2,14 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Settings } from "../contract/library";
 import type { CatalogueWork } from "../contract/studio";
-import { openLibrary } from "../desktop/storage";
-import { smallBook } from "../src/story/fixtures";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
 
 let driven: Driven;
 let page: Page;
 
 beforeAll(async () => {
-  const profile = newProfile();
-  const library = openLibrary(profile);
   const books = Array.from({ length: 25 }, (_, number) =>
     smallBook({
       id: `tide-${number}`,
@@ -21,16 +17,7 @@ beforeAll(async () => {
       siteConfig: number < 2 ? { source_collection: "冬卷" } : undefined,
     }),
   );
-  library.save({
-    books,
-    saves: [],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [] } as unknown as Settings,
-  });
-  library.close();
-  driven = await drive({ profile });
+  driven = await drive({ profile: profileWith(smallLibrary({ books })) });
   await driven.page.getByRole("button", { name: "创作", exact: true }).click();
   page = await driven.guestPage("/studio");
   await count(25);

@@ -1,9 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Settings } from "../contract/library";
-import { openLibrary } from "../desktop/storage";
-import { smallBook } from "../src/story/fixtures";
-import { type Driven, drive, newProfile } from "./harness";
+import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { type Driven, drive, profileWith } from "./harness";
 import { picture } from "./model-answers";
 import { type ModelService, startModelService } from "./model-service";
 
@@ -15,13 +13,8 @@ const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就�
 
 beforeAll(async () => {
   service = await startModelService();
-  const profile = newProfile();
-  const library = openLibrary(profile);
-  const connections = [{ id: "own", name: "替身", baseUrl: service.url, model: "stand-in" }];
-  const settings = { connections } as unknown as Settings;
-  library.save({ books: [book], saves: [], bonds: [], drafts: [], office: {}, settings });
-  library.close();
-  driven = await drive({ profile });
+  const library = smallLibrary({ books: [book], settings: { connections: [service.connection] } });
+  driven = await drive({ profile: profileWith(library) });
   await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), book.id);
   page = await driven.guestPage("/studio/");
   await button("其他设置").click();

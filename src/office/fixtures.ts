@@ -2,6 +2,7 @@ import type { Bond, Library } from "../../contract/library";
 import type { BotSnapshot, Office, OfficeActions, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../kit/page-context";
 import { createWrites } from "../library/writes";
+import { smallLibrary } from "../story/fixtures";
 import { createTask, type TaskInput } from "./office-engine";
 import { officeStore } from "./office-store";
 
@@ -46,8 +47,7 @@ export function officeFixture(
   chat: PageContext["api"]["chat"] = async ({ purpose }) => `${purpose}的稿`,
   saving: Saving = (_db, checkDisk) => async () => checkDisk(),
 ): Fixture {
-  const settings = { connections: [{ ...connection }], routes: {} };
-  const db = { books: [], saves: [], drafts: [], bonds: [bond()], office: {}, settings } as unknown as Library;
+  const db = smallLibrary({ bonds: [bond()], settings: { connections: [{ ...connection }], routes: {} } });
   const notices: string[] = [];
   let isBroken = false;
   const save = saving(db, () => {

@@ -1,8 +1,9 @@
 import type { Chat } from "../../contract/chat";
 import type { StreamEvent } from "../../contract/guest";
-import type { Draft, Library, Settings } from "../../contract/library";
+import type { Draft, Library } from "../../contract/library";
 import { validate } from "../../contract/library-check";
 import { createWrites } from "../library/writes";
+import { smallLibrary } from "../story/fixtures";
 import { dispatch } from "./replica-router";
 import type { GuestSession, ServiceContext } from "./service-request";
 
@@ -26,15 +27,7 @@ export interface TestService {
 
 /** The local service over a library in memory, which is checked at every save as the host checks it. */
 export function testService(changes: Partial<Library> = {}, chat: Chat = async () => ""): TestService {
-  const db: Library = {
-    books: [],
-    saves: [],
-    bonds: [],
-    drafts: [],
-    office: {},
-    settings: { connections: [], routes: {} } as unknown as Settings,
-    ...changes,
-  };
+  const db = smallLibrary({ settings: { routes: {} }, ...changes });
   let failure: string | undefined;
   let meanwhile = () => {};
   let count = 0;

@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "../../contract/bridge";
-import type { Book, Library, Save, Settings, Turn } from "../../contract/library";
+import type { Book, Library, Save, Turn } from "../../contract/library";
 import { type LibraryStore, openLibrary } from "../../desktop/storage";
+import { smallLibrary } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
 import { startSave } from "../story/world-engine";
 import { createForgottenChanges } from "./forgotten-changes";
@@ -46,7 +47,7 @@ const picture = (sign: string) => `data:image/png;base64,${sign.repeat(8000)}`;
 function newLibrary(): Library {
   const books = seedBooks.map((book, at) => ({ ...structuredClone(book), cover: picture(String(at)) }));
   const saves = books.flatMap(book => ["一", "二"].map(name => startSave(book, name, "旅人")));
-  return { books, saves, bonds: [], drafts: [], office: {}, settings: { connections: [] } as unknown as Settings };
+  return smallLibrary({ books, saves });
 }
 
 test("whatever pages change in place, the host stores the library as it is, and receives little", async () => {

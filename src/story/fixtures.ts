@@ -1,4 +1,17 @@
-import type { Book, Save, Turn } from "../../contract/library";
+import type { Book, Library, Save, Settings, Turn } from "../../contract/library";
+
+interface Records extends Partial<Omit<Library, "settings">> {
+  settings?: Partial<Settings>;
+}
+
+/** A library that holds these records and nothing else. */
+export function smallLibrary({ settings, ...records }: Records = {}): Library {
+  return {
+    ...{ books: [], saves: [], bonds: [], drafts: [], office: {} },
+    ...records,
+    settings: { connections: [], ...settings } as Settings,
+  };
+}
 
 /** The smallest book worth playing: a quay where the player meets someone, and an ending. It passes validation. */
 export function smallBook(changes: Partial<Book> = {}): Book {

@@ -1,17 +1,11 @@
 import { expect, test } from "vitest";
+import type { Draft } from "../../contract/library";
 import { validate } from "../../contract/library-check";
 import { importCardConfig } from "./character-card";
-import { smallBook } from "./fixtures";
+import { smallBook, smallLibrary } from "./fixtures";
 import { importWebsiteConfig, syncSiteIdentity } from "./website-config";
 
-const library = (draft: object) => ({
-  books: [],
-  saves: [],
-  bonds: [],
-  drafts: [draft],
-  office: {},
-  settings: { connections: [] },
-});
+const library = (draft: Draft) => smallLibrary({ drafts: [draft] });
 
 test("a configuration with numbers where texts belong makes a draft that the library takes", () => {
   const draft = importWebsiteConfig(
