@@ -13,6 +13,7 @@ import type {
   TaskStatus,
 } from "../../contract/office";
 import { failureText } from "../kit/failures";
+import { withoutFence } from "../story/plain-text";
 import { expectText, linesOf, numbered } from "./office-store";
 import { runPlugin } from "./plugin-runner";
 
@@ -300,7 +301,7 @@ async function askForPlan({ task, request }: Run): Promise<unknown> {
     "主模型规划",
   );
   try {
-    return JSON.parse(reply.replace(/^\s*```\s*(?:json)?\s*/i, "").replace(/\s*```\s*$/, ""));
+    return JSON.parse(withoutFence(reply));
   } catch (cause) {
     throw new Error(WRONG_PLAN, { cause });
   }

@@ -5,7 +5,7 @@ import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../../cont
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { MediaAnswer } from "../../contract/play";
 import type { Writes } from "../kit/page-context";
-import { startOf, withoutElements } from "../story/plain-text";
+import { startOf, withoutElements, withoutFence } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { type FoundMessage, tellingOf } from "./replica-play-data";
 import { isGenerating, jobsOf, whenIdle } from "./replica-play-jobs";
@@ -150,12 +150,7 @@ async function extractPeople({ ctx, scene, signal }: ReplyRequest): Promise<{ ch
   });
   let found: unknown;
   try {
-    found = JSON.parse(
-      answer
-        .trim()
-        .replace(/^```(?:json)?/i, "")
-        .replace(/```$/, ""),
-    );
+    found = JSON.parse(withoutFence(answer));
   } catch (cause) {
     throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。", { cause });
   }

@@ -2,7 +2,7 @@ import type { ModelMessage } from "../../contract/bridge";
 import type { Settings } from "../../contract/library";
 import { type Fields, isFilledText, isRecord, textOf } from "../../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../../contract/studio";
-import { startOf } from "../story/plain-text";
+import { startOf, withoutFence } from "../story/plain-text";
 import type { ServiceContext } from "./service-request";
 
 type Context = Pick<ServiceContext, "db" | "api">;
@@ -143,10 +143,7 @@ async function ask(
       ...messages,
     ],
   });
-  const text = startOf(answer, 100_000)
-    .trim()
-    .replace(/^```(?:json)?\s*/i, "")
-    .replace(/\s*```$/, "");
+  const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
   return { text, parsed: parseObject(text) };
 }

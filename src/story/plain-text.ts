@@ -43,6 +43,13 @@ export function withoutThinking(answer: string): string {
   return answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "");
 }
 
+/** A model's answer without the code block that it has put around it. */
+export const withoutFence = (answer: string): string =>
+  answer
+    .trim()
+    .replace(/^```\s*(?:json)?\s*/i, "")
+    .replace(/\s*```$/, "");
+
 /** At most so many units from the start, and no half character at the cut: services refuse a text with one. */
 export function startOf(text: string, units: number): string {
   return text.slice(0, splitsCharacter(text, units) ? units - 1 : units);

@@ -3,7 +3,7 @@ import { compactJson } from "../../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { narrativeId, otherNames, peopleOf } from "./people";
-import { startOf, withoutThinking } from "./plain-text";
+import { startOf, withoutFence, withoutThinking } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
 /** A character whom the player has met. */
@@ -156,11 +156,8 @@ export async function extractModelRelationships(
 }
 
 function readProposals(answer: string): unknown {
-  let json = withoutThinking(answer).trim();
-  json = json.replace(/^```(?:json)?\s*/i, "");
-  if (json.endsWith("```")) json = json.slice(0, -3);
   try {
-    return (JSON.parse(json) as { events?: unknown } | null)?.events;
+    return (JSON.parse(withoutFence(withoutThinking(answer))) as { events?: unknown } | null)?.events;
   } catch {
     return [];
   }
