@@ -7,6 +7,9 @@ import type { WorkConfig } from "./site-config";
  * this machine needs them whole, which `withEmbeddedMedia` of the site's core does.
  */
 
+/** A main prompt of fewer characters is too short for a work that needs one. */
+export const SHORTEST_PROMPT = 20;
+
 /** A work as the studio shows it. */
 export interface StudioApp {
   /** The id in the studio's addresses. */
@@ -23,7 +26,7 @@ export interface StudioApp {
   shelf_title: string;
   /** The chapter editor has something to show. */
   has_story_nodes: boolean;
-  /** Publishing needs a main prompt of at least 20 characters. */
+  /** Publishing needs a main prompt of some length. */
   requires_prompt: boolean;
   mode: WorkMode;
   char_card: 0 | 1;

@@ -1,5 +1,6 @@
 import { nameOfStoredMedium } from "../../contract/guest";
 import { replaceTexts } from "../../contract/long-texts";
+import { readDataUrl } from "./uploads";
 
 /**
  * A copy whose pictures and sounds stand in it as data addresses, for files that leave this machine: a path of the
@@ -20,11 +21,5 @@ export async function withEmbeddedMedia<Value>(value: Value): Promise<Value> {
 async function dataAddress(path: string): Promise<string> {
   const response = await fetch(path);
   if (!response.ok) throw new Error("一幅图片或一段声音已经不在资料库中，请重新添加。");
-  const content = await response.blob();
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(content);
-  });
+  return readDataUrl(await response.blob());
 }

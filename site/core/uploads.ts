@@ -1,3 +1,4 @@
+import type { UploadAnswer, UploadRequest } from "../../contract/studio";
 import { siteApi } from "./site-api";
 
 const MB = 1_048_576;
@@ -19,8 +20,8 @@ export const isVideoUrl = (address: string): boolean =>
   /^data:video\//i.test(address) || /\.(?:mp4|webm|mov)(?:$|[?#])/i.test(address.slice(0, 4096));
 
 async function upload(file: File, failure?: string): Promise<string> {
-  const { url } = await siteApi.post<{ url: string }>("/upload", { data_url: await readDataUrl(file, failure) });
-  return url;
+  const request: UploadRequest = { data_url: await readDataUrl(file, failure) };
+  return (await siteApi.post<UploadAnswer>("/upload", request)).url;
 }
 
 /** The file as a data address. Fails with the given sentence. */

@@ -1,13 +1,11 @@
 import { type ReactNode, useState } from "react";
-import type { WorldPackage } from "../../contract/studio";
+import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
 import { Dialog } from "../core/dialog";
 import { download } from "../core/download";
 import { siteApi } from "../core/site-api";
 import { WorldIcon } from "../core/world-icon";
 import { useEditor, useWork } from "./editor-context";
 import { publishWork } from "./work-editor";
-
-const SHORTEST_PROMPT = 20;
 
 /** Where readers will find the work. */
 export function PublishDestinationNote() {

@@ -1,7 +1,15 @@
 import { isSameTree } from "../../contract/clone-tree";
 import type { ModelOffer } from "../../contract/play";
 import type { CgImage, FormField } from "../../contract/site-config";
-import type { DraftView, PublishAnswer, StudioApp, StudioConfig, TagGroup, WorkChange } from "../../contract/studio";
+import type {
+  DraftView,
+  PublishAnswer,
+  PublishRequest,
+  StudioApp,
+  StudioConfig,
+  TagGroup,
+  WorkChange,
+} from "../../contract/studio";
 import { parseUiBlocks } from "../core/pre-chat-form";
 import { siteApi } from "../core/site-api";
 import { change, type Store } from "../core/store";
@@ -235,10 +243,11 @@ export async function publishWork(editor: WorkEditor, at: Date | null): Promise<
   let isOut = false;
   try {
     if ((await saveWork(editor, { isSilent: true })) && !hasChanges(editor.state)) {
-      const { app } = await siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, {
+      const request: PublishRequest = {
         scheduled_at: at ? Math.floor(at.getTime() / 1000) : 0,
         version: editor.state.app.draft_version,
-      });
+      };
+      const { app } = await siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request);
       const place = app.char_card ? "vozi ✓" : "汐屿轮回 ✓";
       change(editor, {
         app: { ...editor.state.app, ...versionsOf(app) },

@@ -80,7 +80,7 @@ const configs: [name: string, book: Partial<Book>, config: object][] = [
       suggest_after_answer: true,
       bg_image: png,
       bg_mobile: png,
-      pre_chat_form: [{ key: "name", label: "姓名", type: "input", options: [], required: true, default: "" }],
+      pre_chat_form: [{ key: "name", label: "姓名", type: "input", required: true, default: "" }],
     },
   ],
   [

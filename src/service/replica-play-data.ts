@@ -89,14 +89,15 @@ function openLabels(book: Book, save?: Save): string[] {
   return choices.map(choice => choice.label);
 }
 
-const identityForm = (book: Book): FormField[] =>
-  (book.identityFields ?? []).map(({ id, sourceKey, label, options, required, defaultValue }) => ({
+/** What a native story asks of its player, as the form of a configured work. */
+export const identityForm = (book: Book): FormField[] =>
+  (book.identityFields ?? []).map(({ id, sourceKey, label, required, defaultValue, options }) => ({
     key: sourceKey || id,
     label,
     type: options?.length ? "select" : "input",
-    options: options ?? [],
-    required: Boolean(required),
+    required: !!required,
     default: defaultValue ?? "",
+    ...(options?.length && { options: [...options] }),
   }));
 
 /** The author's steps that a model runs before the reply itself. */

@@ -6,7 +6,8 @@ import { isLongText, replaceTexts } from "../../contract/long-texts";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import type { PageContext, Writes } from "../kit/page-context";
-import { isBundledVideo } from "../story/author-model";
+import { takeOut } from "../library/take-out";
+import { isBundledVideo, libraryPath } from "../story/author-model";
 import { publicSiteConfig, siteConfigErrors } from "../story/author-site-schema";
 import { importCardConfig } from "../story/character-card";
 import { uid, validAssetURL } from "../story/package-world";
@@ -17,7 +18,6 @@ import { latestBooks, openingOf, stamp } from "../story/world-engine";
 import {
   hasShortPrompt,
   isImageReference,
-  nativePath,
   readShelf,
   type StudioWork,
   studioDraftView,
@@ -66,10 +66,7 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
 /** New works stand before the older ones. */
 export async function putFirst(drafts: Draft[], draft: Draft, writes: Writes): Promise<void> {
   drafts.unshift(draft);
-  await writes.saveOrUndo(() => {
-    const place = drafts.indexOf(draft);
-    if (place >= 0) drafts.splice(place, 1);
-  });
+  await writes.saveOrUndo(() => takeOut(drafts, one => one === draft));
 }
 
 /** A book of the shelf as the studio sees it before anybody has changed it there. */
@@ -126,7 +123,7 @@ const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMob
 
 /** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
 export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
-  const data = nativePath(textOf(url));
+  const data = libraryPath(textOf(url));
   const type = readDataAddress(data)?.type ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
   const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
   if (key === "motionCover" ? !isVideo : !isImageReference(data)) {
@@ -233,7 +230,7 @@ function withoutMediaOf(known: StudioConfig, config: StudioConfig): StudioConfig
 
 function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
   if (typeof cover !== "string") throw new Error("封面地址有误。");
-  const address = nativePath(cover);
+  const address = libraryPath(cover);
   delete config.source_cover;
   updateMedia(book, "motionCover", address);
   if (book.motionCover) return;
@@ -284,7 +281,7 @@ const mediaInLibraryForm = (config: StudioConfig): Fields =>
   Object.fromEntries(
     ["bg_image", "bg_mobile", "char_avatar"]
       .filter(key => config[key] !== undefined)
-      .map(key => [key, nativePath(textOf(config[key]))]),
+      .map(key => [key, libraryPath(textOf(config[key]))]),
   );
 
 /** The person of a character card follows what the studio says of the card. */
@@ -293,7 +290,7 @@ function changeLead(book: Book, config: StudioConfig, oldTitle: string): void {
   if (!lead) return;
   if (["", oldTitle, "未命名角色"].includes(lead.name)) lead.name = book.title;
   lead.description = config.pre_prompt || config.source_description || book.summary || "";
-  const avatar = nativePath(textOf(config.char_avatar));
+  const avatar = libraryPath(textOf(config.char_avatar));
   if (isImageReference(avatar)) lead.avatar = avatar;
   else delete lead.avatar;
   if (config.char_voice_id) lead.voiceURI = startOf(config.char_voice_id, 1024);

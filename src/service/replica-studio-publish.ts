@@ -2,7 +2,7 @@ import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft, Library, StudioJob, StudioRecord } from "../../contract/library";
 import { validBook } from "../../contract/library-check";
 import type { Fields } from "../../contract/loose-values";
-import type { PublishAnswer } from "../../contract/studio";
+import { type PublishAnswer, SHORTEST_PROMPT } from "../../contract/studio";
 import { failureText } from "../kit/failures";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
@@ -10,7 +10,7 @@ import { nextVersion } from "../story/author-model";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
 import { latestBooks, openingOf } from "../story/world-engine";
 import { now, replicaDraft } from "./replica-studio-drafts";
-import { SHORTEST_PROMPT, studioDraftView } from "./replica-studio-views";
+import { studioDraftView } from "./replica-studio-views";
 
 type Context = Pick<PageContext, "db" | "writes">;
 
@@ -87,15 +87,10 @@ export function materialize({ db }: Pick<Context, "db">, draft: Draft, job: Stud
   book.version = version;
   db.books.push(edition);
   return () => {
-    putBack(db.books, edition);
+    takeOut(db.books, one => one === edition);
     book.version = oldVersion;
     draft.replicaStudio = replicaStudio;
   };
-}
-
-function putBack(books: Book[], edition: Book): void {
-  const place = books.indexOf(edition);
-  if (place >= 0) books.splice(place, 1);
 }
 
 function shelfVersion(books: Book[], book: Book): Book["version"] {

@@ -1,22 +1,23 @@
 import { studioRouteId } from "../../contract/guest";
 import type { Book, Draft, Library, Save, StudioRecord } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
-import type {
-  CatalogueWork,
-  DraftView,
-  StudioApp,
-  StudioConfig,
-  StudioList,
-  StudioTag,
-  TagGroup,
+import {
+  type CatalogueWork,
+  type DraftView,
+  SHORTEST_PROMPT,
+  type StudioApp,
+  type StudioConfig,
+  type StudioList,
+  type StudioTag,
+  type TagGroup,
 } from "../../contract/studio";
 import { jacketStyle } from "../kit/world-atmosphere";
-import { isBundledImage, isBundledVideo, libraryPath } from "../story/author-model";
+import { isBundledImage, isBundledVideo } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
 import { safeImage } from "../story/package-world";
 import { siteConfig } from "../story/site-story";
 import { latestBooks, openingOf } from "../story/world-engine";
-import { unixSeconds } from "./replica-play-data";
+import { identityForm, unixSeconds } from "./replica-play-data";
 
 // What the studio's pages see of a draft. It is made anew with each request, and nothing of it is stored.
 
@@ -131,8 +132,6 @@ function requiresPrompt({ allowShortPrompt }: StudioRecord, edition: Book | unde
   return !edition || !hasShortPrompt(edition);
 }
 
-export const SHORTEST_PROMPT = 20;
-
 export const hasShortPrompt = (book: Book): boolean =>
   textOf(siteConfig(book)?.pre_prompt).trim().length < SHORTEST_PROMPT;
 
@@ -180,14 +179,7 @@ const emptyLists = () =>
 function nativeConfig(book: Book): Partial<StudioConfig> {
   const dataOf = (id: string | undefined) => book.assets?.find(asset => asset.id === id)?.data;
   return {
-    pre_chat_form: (book.identityFields ?? []).map(({ id, sourceKey, label, required, defaultValue, options }) => ({
-      key: sourceKey || id,
-      label,
-      type: options?.length ? "select" : "input",
-      required: !!required,
-      default: defaultValue ?? "",
-      ...(options?.length && { options: [...options] }),
-    })),
+    pre_chat_form: identityForm(book),
     bg_image: dataOf(book.sceneArt) || book.cover || "",
     bg_mobile: dataOf(book.sceneArtMobile) || "",
   };
@@ -203,8 +195,6 @@ export function webPath(address: unknown): string {
   const text = textOf(address);
   return isBundledImage(text) || isBundledVideo(text) ? `/${text.replace(/^\.\//, "")}` : text;
 }
-
-export const nativePath = libraryPath;
 
 // tags
 

@@ -1,6 +1,6 @@
 import type { Chat } from "../../contract/chat";
 import type { Library, Save, Settings, Turn } from "../../contract/library";
-import { isRecord } from "../../contract/loose-values";
+import { type Fields, isRecord } from "../../contract/loose-values";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
 import { html, trusted } from "../kit/markup";
 import type { PageApi, PageContext } from "../kit/page-context";
@@ -40,8 +40,6 @@ interface Sources {
   stored?: Manuscript;
   save?: Save;
 }
-
-type Fields = Record<string, unknown>;
 
 const UNTITLED = "未题名章节";
 const TURNS_IN_CHAPTER = 4;
