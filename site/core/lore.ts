@@ -2,6 +2,9 @@ import type { WorkConfig, WorldBookRow } from "../../contract/site-config";
 
 export const UNSORTED = "默认分类";
 
+/** Where and when the words of a new entry are looked for, unless its author says otherwise. */
+export const usualLoreStyle = { trigger_scope: "user", match_mode: "or", impact_scope: ["prompt"] };
+
 /** The folder in which an entry of the world book lies. */
 export const loreCategory = ({ category }: WorldBookRow): string =>
   typeof category === "string" && category.trim() ? category : UNSORTED;

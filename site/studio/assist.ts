@@ -1,6 +1,7 @@
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
+import { UNSORTED, usualLoreStyle } from "../core/lore";
 import { describeRequestError, siteApi } from "../core/site-api";
 import { change } from "../core/store";
 import { appFieldLabels } from "../core/studio-choices";
@@ -127,11 +128,9 @@ function entryOf({ name, keywords, content }: { name?: unknown; keywords?: unkno
   return {
     name: textOf(name) || "新条目",
     keywords: Array.isArray(keywords) ? keywords.map(textOf).join(",") : textOf(keywords),
-    trigger_scope: "user",
-    match_mode: "or",
-    impact_scope: ["prompt"],
+    ...usualLoreStyle,
     probability: 100,
-    category: "默认分类",
+    category: UNSORTED,
     content: textOf(content),
   };
 }

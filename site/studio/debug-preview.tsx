@@ -3,7 +3,8 @@ import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
 import { showRichMessage } from "../core/rich-message";
 import { describeRequestError, streamPost } from "../core/site-api";
 import { change } from "../core/store";
-import { useEditor, useWork } from "./editor-context";
+import { useEditor } from "./editor-context";
+import { PartModelOptions } from "./model-options";
 import { tellFailure } from "./work-editor";
 
 interface Param {
@@ -31,7 +32,6 @@ const debugParamDefaults: Record<string, number> = Object.fromEntries(params.map
 /** One turn on the saved draft, of which nothing is kept. */
 export function DebugPreview() {
   const editor = useEditor();
-  const models = useWork(state => state.models);
   const [message, setMessage] = useState("");
   const [model, setModel] = useState("");
   const [values, setValues] = useState(debugParamDefaults);
@@ -99,12 +99,7 @@ export function DebugPreview() {
               setValues(debugParamDefaults);
             }}
           >
-            <option value="">跟随作品模型</option>
-            {models.map(({ id, label, model }) => (
-              <option key={id} value={model} translate="no">
-                {label}
-              </option>
-            ))}
+            <PartModelOptions />
           </select>
           <button
             type="button"

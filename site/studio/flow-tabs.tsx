@@ -1,6 +1,7 @@
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
 import { useEditor, useWork } from "./editor-context";
 import { lines } from "./fields";
+import { PartModelOptions } from "./model-options";
 import { setConfigField } from "./work-editor";
 
 /** Steps that are taken one after another for each reply. */
@@ -8,14 +9,7 @@ export function WorkflowTab() {
   const editor = useEditor();
   const steps = useWork(({ config }) => config.workflow);
   const ownModel = useWork(({ config }) => config.model_name ?? "");
-  const models = useWork(state => state.models);
   const setSteps = (steps: WorkflowStep[]) => setConfigField(editor, "workflow", steps);
-  const last = steps.length - 1;
-
-  function tagOf(index: number): string {
-    if (index === 0) return "开始";
-    return index === last ? "结束（流式输出）" : `中间步骤 ${index}`;
-  }
 
   /** Swaps a step with the one before it. */
   function raise(index: number): void {
@@ -39,72 +33,79 @@ export function WorkflowTab() {
         工作流按顺序执行：每一步的输出自动传递给下一步，最后一步的输出作为最终回复流式展示给用户。至少 2
         步才会启用工作流模式；留空则回退到普通提示词模式。每步可独立选择模型，中间步骤按实际消耗计费。
       </p>
-      {steps.map((step, index) => {
-        const set = (fields: WorkflowStep) => setSteps(steps.with(index, { ...step, ...fields }));
-        return (
+      {steps.map((step, index) => (
+        <Step
           // biome-ignore lint/suspicious/noArrayIndexKey: steps have no id, and what they show comes from the list
-          <section key={index} className="st-field st-step" aria-label={tagOf(index)}>
-            <div className="st-label">
-              <span className="st-no">{tagOf(index)}</span>
-              {index > 0 && <small>↓ 上一步输出作为本步输入</small>}
-            </div>
-            <div className="st-headword">
-              <input
-                placeholder="步骤名称"
-                aria-label="步骤名称"
-                translate="no"
-                value={step.name ?? ""}
-                onChange={event => set({ name: event.target.value })}
-              />
-              <select aria-label="模型" value={step.model ?? ""} onChange={event => set({ model: event.target.value })}>
-                <option value="">跟随作品模型</option>
-                {models.map(({ id, label, model }) => (
-                  <option key={id} value={model} translate="no">
-                    {label}
-                  </option>
-                ))}
-              </select>
-              <button
-                type="button"
-                className="l-btn text"
-                aria-label="上移"
-                disabled={index === 0}
-                onClick={() => raise(index)}
-              >
-                ↑
-              </button>
-              <button
-                type="button"
-                className="l-btn text"
-                aria-label="下移"
-                disabled={index === last}
-                onClick={() => raise(index + 1)}
-              >
-                ↓
-              </button>
-              <button type="button" className="l-btn text" onClick={() => setSteps(steps.toSpliced(index, 1))}>
-                删除
-              </button>
-            </div>
-            <label className="ui-field">
-              <span>
-                步骤提示词（{index === 0 ? "输入为用户原始消息" : "输入为上一步输出"}，可用 <code>{"{{input}}"}</code>{" "}
-                引用原始用户消息{index > 0 && <PreviousOutput />}）
-              </span>
-              <textarea
-                className="st-sheet"
-                style={lines(4)}
-                placeholder="例如：请先提炼用户消息的核心诉求…"
-                translate="no"
-                value={step.prompt ?? ""}
-                onChange={event => set({ prompt: event.target.value })}
-              />
-            </label>
-          </section>
-        );
-      })}
+          key={index}
+          {...{ step, index }}
+          isLast={index === steps.length - 1}
+          onChange={fields => setSteps(steps.with(index, { ...step, ...fields }))}
+          onRaise={() => raise(index)}
+          onLower={() => raise(index + 1)}
+          onRemove={() => setSteps(steps.toSpliced(index, 1))}
+        />
+      ))}
       {steps.length === 0 && <p className="empty">尚未配置工作流步骤</p>}
     </div>
+  );
+}
+
+interface StepParts {
+  step: WorkflowStep;
+  index: number;
+  isLast: boolean;
+  onChange(fields: WorkflowStep): void;
+  onRaise(): void;
+  onLower(): void;
+  onRemove(): void;
+}
+
+function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: StepParts) {
+  const isFirst = index === 0;
+  const tag = isFirst ? "开始" : isLast ? "结束（流式输出）" : `中间步骤 ${index}`;
+  return (
+    <section className="st-field st-step" aria-label={tag}>
+      <div className="st-label">
+        <span className="st-no">{tag}</span>
+        {!isFirst && <small>↓ 上一步输出作为本步输入</small>}
+      </div>
+      <div className="st-headword">
+        <input
+          placeholder="步骤名称"
+          aria-label="步骤名称"
+          translate="no"
+          value={step.name ?? ""}
+          onChange={event => onChange({ name: event.target.value })}
+        />
+        <select aria-label="模型" value={step.model ?? ""} onChange={event => onChange({ model: event.target.value })}>
+          <PartModelOptions chosen={step.model} />
+        </select>
+        <button type="button" className="l-btn text" aria-label="上移" disabled={isFirst} onClick={onRaise}>
+          ↑
+        </button>
+        <button type="button" className="l-btn text" aria-label="下移" disabled={isLast} onClick={onLower}>
+          ↓
+        </button>
+        <button type="button" className="l-btn text" onClick={onRemove}>
+          删除
+        </button>
+      </div>
+      <label className="ui-field">
+        <span>
+          步骤提示词（{isFirst ? "输入为用户原始消息" : "输入为上一步输出"}，可用 <code>{"{{input}}"}</code>{" "}
+          引用原始用户消息
+          {!isFirst && <PreviousOutput />}）
+        </span>
+        <textarea
+          className="st-sheet"
+          style={lines(4)}
+          placeholder="例如：请先提炼用户消息的核心诉求…"
+          translate="no"
+          value={step.prompt ?? ""}
+          onChange={event => onChange({ prompt: event.target.value })}
+        />
+      </label>
+    </section>
   );
 }
 

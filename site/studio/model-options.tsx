@@ -1,15 +1,30 @@
+import type { ModelOffer } from "../../contract/play";
 import { useWork } from "./editor-context";
 
-/** What a select of models offers. One that was chosen and is no longer connected stays, so that the author sees it. */
-export function ModelOptions({ chosen = "" }: { chosen?: string }) {
+interface Props {
+  /** One that is no longer connected stays, so that the author sees it. */
+  chosen?: string;
+}
+
+/** The models that can tell the work. */
+export const ModelOptions = ({ chosen }: Props) => (
+  <Options chosen={chosen} unchosen="默认连接" labelOf={({ label, price }) => `${label}（${price}/1k）`} />
+);
+
+/** Those that can do a part of it, else the work's own does. */
+export const PartModelOptions = ({ chosen }: Props) => (
+  <Options chosen={chosen} unchosen="跟随作品模型" labelOf={({ label }) => label} />
+);
+
+function Options({ chosen = "", unchosen, labelOf }: Props & { unchosen: string; labelOf(model: ModelOffer): string }) {
   const models = useWork(state => state.models);
   const isKnown = !chosen || models.some(({ model }) => model === chosen);
   return (
     <>
-      <option value="">默认连接</option>
-      {models.map(({ id, label, model, price }) => (
-        <option key={id} value={model} translate="no">
-          {label}（{price}/1k）
+      <option value="">{unchosen}</option>
+      {models.map(offer => (
+        <option key={offer.id} value={offer.model} translate="no">
+          {labelOf(offer)}
         </option>
       ))}
       {!isKnown && (

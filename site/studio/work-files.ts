@@ -1,18 +1,16 @@
-import { nameOfStoredMedium } from "../../contract/guest";
-import { replaceTexts } from "../../contract/long-texts";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import { siteConfigErrors } from "../../src/story/author-site-schema";
 import { download, fileName } from "../core/download";
+import { withEmbeddedMedia } from "../core/embedded-media";
 import { change } from "../core/store";
-import { readDataUrl } from "../core/uploads";
-import { tellFailure, type WorkEditor } from "./work-editor";
+import { type EditorState, tellFailure, type WorkEditor } from "./work-editor";
 
 /** Lets the author keep the work's settings, as they stand on the desk, with its pictures and sounds. */
 export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
   const { app, config } = editor.state;
   try {
-    const file = await withMedia({
+    const file = await withEmbeddedMedia({
       name: app.name,
       summary: app.summary,
       description: app.description,
@@ -28,39 +26,32 @@ export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
   }
 }
 
-/** Elsewhere the paths of this library lead nowhere. */
-async function withMedia<Value>(value: Value): Promise<Value> {
-  const media = new Map<string, string>();
-  replaceTexts(value, text => {
-    if (nameOfStoredMedium(text)) media.set(text, "");
-    return text;
-  });
-  for (const path of media.keys()) {
-    const response = await fetch(path);
-    if (!response.ok) throw new Error("一幅图片或一段声音已经不在资料库中，请重新添加。");
-    media.set(path, await readDataUrl(await response.blob()));
-  }
-  return replaceTexts(value, text => media.get(text) ?? text);
-}
-
 /** What the file says of the work comes onto the desk; what it doesn't say stays. The author saves it. */
-export async function importWorkConfigFile(editor: WorkEditor, file: File): Promise<void> {
-  try {
-    const source: unknown = readJson(await file.text());
+export const importWorkConfigFile = (editor: WorkEditor, file: File): Promise<void> =>
+  importJson(editor, file, source => {
     if (!isRecord(source)) throw new Error("文件内容应为作品配置。");
-    const config = settingsIn(source);
-    const { app } = editor.state;
-    change(editor, {
+    const { app, config } = editor.state;
+    return {
       app: {
         ...app,
         name: textOf(source.name) || app.name,
         summary: textOf(source.summary) || app.summary,
         description: textOf(source.description) || app.description,
       },
-      config: { ...editor.state.config, ...config } as StudioConfig,
+      config: { ...config, ...settingsIn(source) } as StudioConfig,
       notice: "配置已导入，请点击「保存」生效",
-      error: "",
-    });
+    };
+  });
+
+/** Changes the desk by a file of the author's. Why one is refused stands above the work. */
+export async function importJson(
+  editor: WorkEditor,
+  file: File,
+  read: (content: unknown) => Partial<EditorState>,
+): Promise<void> {
+  try {
+    const text = await file.text();
+    change(editor, { ...read(readJson(text)), error: "" });
   } catch (error) {
     change(editor, { error: `导入失败：${error instanceof Error ? error.message : "文件无法读取。"}` });
   }

@@ -5,8 +5,7 @@ import { siteConfigErrors } from "../../src/story/author-site-schema";
 import { ask } from "../core/ask";
 import { download } from "../core/download";
 import { FileButton } from "../core/file-button";
-import { loreGroups, loreMatches, UNSORTED } from "../core/lore";
-import { change } from "../core/store";
+import { loreGroups, loreMatches, UNSORTED, usualLoreStyle } from "../core/lore";
 import { AiAssistCard } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { AssistButton, Field } from "./fields";
@@ -14,7 +13,7 @@ import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
 import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
-import { readJson } from "./work-files";
+import { importJson } from "./work-files";
 import { EntryPack, type LoreStyle, LoreStylePicks, type PlacedEntry } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
@@ -29,11 +28,7 @@ export function WorldTab() {
   const folders = useWork(({ config }) => loreGroups(config).join("\n"));
   const [chosen, setChosen] = useState("");
   const [search, setSearch] = useState("");
-  const [style, setStyle] = useState<LoreStyle>({
-    trigger_scope: "user",
-    match_mode: "or",
-    impact_scope: ["prompt"],
-  });
+  const [style, setStyle] = useState<LoreStyle>(usualLoreStyle);
   const query = useDeferredValue(search);
   /** An entry that is being written stays in view, whatever it says by now. */
   const [written, setWritten] = useState(-1);
@@ -168,9 +163,7 @@ function downloadWorldBookTemplate(): void {
   const entry: WorldBookRow = {
     name: "示例条目",
     keywords: "关键词1,关键词2",
-    trigger_scope: "user",
-    match_mode: "or",
-    impact_scope: ["prompt"],
+    ...usualLoreStyle,
     probability: 0,
     always: false,
     category: UNSORTED,
@@ -180,17 +173,13 @@ function downloadWorldBookTemplate(): void {
   download("world-book-template.json", new Blob([text], { type: "application/json" }));
 }
 
-async function importWorldBookTemplate(editor: WorkEditor, file: File): Promise<void> {
-  try {
-    const rows = readJson(await file.text());
+const importWorldBookTemplate = (editor: WorkEditor, file: File): Promise<void> =>
+  importJson(editor, file, rows => {
     if (!Array.isArray(rows)) throw new Error("模板应为数组");
-    const world_book = [...editor.state.config.world_book, ...rows.filter(isRecord)];
+    const { config } = editor.state;
+    const world_book = [...config.world_book, ...rows.filter(isRecord)];
     if (world_book.length > MOST_ENTRIES) throw new Error(TOO_MANY);
     const [error] = siteConfigErrors({ world_book });
     if (error) throw new Error(error);
-    setConfigField(editor, "world_book", world_book);
-    change(editor, { notice: "模板已导入", error: "" });
-  } catch (error) {
-    change(editor, { error: `导入失败：${error instanceof Error ? error.message : "文件无法读取。"}` });
-  }
-}
+    return { config: { ...config, world_book }, notice: "模板已导入" };
+  });

@@ -1,0 +1,262 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { StudioVoice } from "../../contract/studio";
+import { ask } from "../core/ask";
+import { FileButton } from "../core/file-button";
+import { siteApi } from "../core/site-api";
+import { change } from "../core/store";
+import { studioVoices } from "../core/studio-choices";
+import { readDataUrl } from "../core/uploads";
+import { useEditor, useWork } from "./editor-context";
+import { Field } from "./fields";
+import { setConfigField, tellFailure } from "./work-editor";
+
+interface MadeVoice {
+  voice_id: string;
+  trial_url?: string;
+}
+
+/** Voices that a service has made can be heard before they are taken. */
+type LibraryVoice = StudioVoice & { prompt?: string; preview_url?: string; charged?: boolean };
+
+const loadVoiceLibrary = async (): Promise<LibraryVoice[]> =>
+  (await siteApi.get<{ items: LibraryVoice[] }>("/my/voices")).items;
+
+/** The voice of a character card: one that is there, or one that a service makes. */
+export function CardVoices() {
+  const editor = useEditor();
+  const chosen = useWork(({ config }) => config.char_voice_id ?? "");
+  const [voices, setVoices] = useState<LibraryVoice[]>([]);
+  const [work, setWork] = useState<"design" | "clone" | null>(null);
+  const [trials, setTrials] = useState({ design: "", clone: "" });
+  const player = useRef<HTMLAudioElement>(null);
+  const choose = (id: string) => setConfigField(editor, "char_voice_id", id);
+
+  useEffect(() => {
+    loadVoiceLibrary().then(setVoices, () => {});
+  }, []);
+
+  function play(address: string | undefined): void {
+    if (!player.current || !address) return;
+    player.current.src = address;
+    player.current.play().catch(() => {});
+  }
+
+  async function make(kind: "design" | "clone", notice: string, request: () => Promise<MadeVoice>): Promise<void> {
+    setWork(kind);
+    change(editor, { error: "" });
+    try {
+      const { voice_id, trial_url = "" } = await request();
+      choose(voice_id);
+      setTrials({ ...trials, [kind]: trial_url });
+      play(trial_url);
+      loadVoiceLibrary().then(setVoices, () => {});
+      change(editor, { notice: `${notice}${voice_id}` });
+    } catch (error) {
+      tellFailure(editor, error);
+    }
+    setWork(null);
+  }
+
+  const trial = (address: string) =>
+    address && (
+      <button type="button" className="l-btn text" onClick={() => play(address)}>
+        ▶ 试听
+      </button>
+    );
+  const isListed = studioVoices.some(voice => voice.id === chosen);
+  return (
+    <Field id="voice" name="专属音色" note="（汐屿聊天语音播报时使用）">
+      <select id="voice" value={chosen} onChange={event => choose(event.target.value)}>
+        {studioVoices.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {id ? `${label}（${id}）` : label}
+          </option>
+        ))}
+        {!isListed && <option value={chosen}>{chosen}（自定义音色）</option>}
+      </select>
+      <p className="l-muted">本机支持选择已安装音色。音色设计与复刻需要专用语音服务。</p>
+      <div className="st-voices">
+        <VoiceDesign
+          isBusy={!!work}
+          isAtWork={work === "design"}
+          onMake={request => void make("design", "音色设计成功：", request)}
+        >
+          {trial(trials.design)}
+        </VoiceDesign>
+        <VoiceClone
+          isBusy={!!work}
+          isAtWork={work === "clone"}
+          onMake={request => void make("clone", "音色复刻成功：", request)}
+        >
+          {trial(trials.clone)}
+        </VoiceClone>
+      </div>
+      <VoiceLibrary voices={voices} onVoices={setVoices} onPlay={play} onUse={choose} />
+      {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
+      <audio ref={player} hidden />
+    </Field>
+  );
+}
+
+interface MakingParts {
+  /** One voice is made at a time. */
+  isBusy: boolean;
+  /** It is this one. */
+  isAtWork: boolean;
+  onMake(request: () => Promise<MadeVoice>): void;
+  /** Lets the author hear what came of it. */
+  children: ReactNode;
+}
+
+function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
+  const editor = useEditor();
+  const [prompt, setPrompt] = useState("");
+  const [preview_text, setText] = useState("");
+
+  function design(): void {
+    if (!prompt.trim() || !preview_text.trim()) tellFailure(editor, new Error("请填写音色描述与试听文本"));
+    else onMake(() => siteApi.post("/voice-design", { prompt, preview_text }));
+  }
+
+  return (
+    <div>
+      <label className="ui-field">
+        ① 音色设计：音色描述 prompt
+        <input
+          className="st-sheet"
+          placeholder="例如：温柔可爱的少女音，语速稍慢，带一点撒娇"
+          translate="no"
+          value={prompt}
+          onChange={event => setPrompt(event.target.value)}
+        />
+      </label>
+      <label className="ui-field">
+        试听文本
+        <input
+          className="st-sheet book"
+          placeholder="例如：你好呀，我是你新设计的音色～"
+          translate="no"
+          value={preview_text}
+          onChange={event => setText(event.target.value)}
+        />
+      </label>
+      <div className="st-row">
+        <button type="button" className="l-btn small" disabled={isBusy} onClick={design}>
+          {isAtWork ? "生成中…" : "✨ 生成音色并试听"}
+        </button>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+const MOST_SAMPLE_BYTES = 20 * 1024 * 1024;
+const sampleTypes = "audio/mpeg,audio/mp4,audio/x-m4a,audio/wav,.mp3,.m4a,.wav";
+
+function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
+  const editor = useEditor();
+  const [sample, setSample] = useState<File | null>(null);
+  const [text, setText] = useState("");
+
+  function take(file: File): void {
+    if (file.size > MOST_SAMPLE_BYTES) tellFailure(editor, new Error("音频不能超过 20MB"));
+    else setSample(file);
+  }
+
+  const clone = (file: File) =>
+    onMake(async () =>
+      siteApi.post("/voice-clone", {
+        audio_data_url: await readDataUrl(file),
+        preview_text: text,
+        prompt_text: text,
+      }),
+    );
+
+  return (
+    <div>
+      <div className="ui-field st-upload">
+        ② 快速复刻：
+        <FileButton className="l-btn small" accept={sampleTypes} onFile={take}>
+          上传原音频
+        </FileButton>
+        <small>{sample ? sample.name : "（mp3/m4a/wav，10秒~5分钟，≤20MB）"}</small>
+      </div>
+      <label className="ui-field">
+        试听文本（留空使用默认句）
+        <input
+          className="st-sheet book"
+          placeholder="例如：大家好，我是复刻出来的新音色。"
+          translate="no"
+          value={text}
+          onChange={event => setText(event.target.value)}
+        />
+      </label>
+      <div className="st-row">
+        <button
+          type="button"
+          className="l-btn small"
+          disabled={isBusy || !sample}
+          onClick={() => sample && clone(sample)}
+        >
+          {isAtWork ? "复刻中…" : "🎚 复刻音色并试听"}
+        </button>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+interface LibraryParts {
+  voices: LibraryVoice[];
+  onVoices(voices: LibraryVoice[]): void;
+  onPlay(address: string): void;
+  onUse(id: string): void;
+}
+
+/** The voices that the author has had made. */
+function VoiceLibrary({ voices, onVoices, onPlay, onUse }: LibraryParts) {
+  const editor = useEditor();
+
+  function use(id: string): void {
+    onUse(id);
+    change(editor, { notice: `已使用音色 ${id.slice(0, 20)}…` });
+  }
+
+  async function remove(voice_id: string): Promise<void> {
+    if (!(await ask("从素材库移除该音色？（已收的音色费不退）", "移除"))) return;
+    try {
+      await siteApi.post("/my/voices/delete", { voice_id });
+      onVoices(await loadVoiceLibrary());
+    } catch (error) {
+      tellFailure(editor, error);
+    }
+  }
+
+  return (
+    <>
+      <h3 className="st-sub">🎨 我的音色素材库（{voices.length}，永久可用）</h3>
+      {voices.length === 0 && <p className="l-muted">还没有自定义音色，用上面的「音色设计 / 快速复刻」创建一个吧～</p>}
+      {voices.map(({ voice_id, kind, prompt, preview_url, charged }) => (
+        <div key={voice_id} className="ui-line" title={prompt || voice_id}>
+          <span translate="no">
+            {kind === "clone" ? "🎚" : "🎨"} {voice_id.slice(0, 30)}…
+          </span>
+          <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
+          <div className="ui-actions">
+            {preview_url && (
+              <button type="button" className="l-btn text" title="试听" onClick={() => onPlay(preview_url)}>
+                ▶
+              </button>
+            )}
+            <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
+              使用
+            </button>
+            <button type="button" className="l-btn text" title="从素材库移除" onClick={() => void remove(voice_id)}>
+              ✕
+            </button>
+          </div>
+        </div>
+      ))}
+    </>
+  );
+}
