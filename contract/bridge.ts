@@ -1,4 +1,4 @@
-import type { Book, Library } from "./library";
+import type { Book, FigureTask, Library } from "./library";
 import type { Change, CommonGround, SavedRevision } from "./library-changes";
 import type { Ask, OfficeActions, ScriptTestActions } from "./office";
 
@@ -172,13 +172,6 @@ export interface FigureRequest {
   action: "create" | "status" | "download";
   prompt?: string;
   task?: string;
-}
-
-export interface FigureTask {
-  task: string;
-  status: "PENDING" | "IN_PROGRESS" | "SUCCEEDED" | "FAILED" | "CANCELED";
-  /** 0 to 100. */
-  progress: number;
 }
 
 /** The host looks at id and name only. */

@@ -1,5 +1,3 @@
-import type { FigureTask } from "./bridge";
-
 /** The library: the one persistent record that the main window holds in memory and the host writes. */
 export interface Library {
   books: Book[];
@@ -390,6 +388,14 @@ export interface Bond {
   /** The figure's order at the outside service. */
   meshTask?: FigureTask;
   cardDraftId?: string;
+}
+
+/** A figure that a service is making. */
+export interface FigureTask {
+  task: string;
+  status: "PENDING" | "IN_PROGRESS" | "SUCCEEDED" | "FAILED" | "CANCELED";
+  /** 0 to 100. */
+  progress: number;
 }
 
 export interface Draft {

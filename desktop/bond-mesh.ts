@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { FigureTask } from "../contract/bridge";
+import type { FigureTask } from "../contract/library";
 import { MESHY_BASE_URL } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
 import { selectSave } from "./files";

@@ -1,5 +1,4 @@
-import type { FigureTask } from "../../contract/bridge";
-import type { Bond } from "../../contract/library";
+import type { Bond, FigureTask } from "../../contract/library";
 import { MESHY_BASE_URL } from "../../contract/model-address";
 import { failureText, showStatus } from "../kit/failures";
 import { html } from "../kit/markup";

@@ -1,5 +1,4 @@
-import { html, type Markup, nothing } from "./markup";
-import type { Acts } from "./world-ui";
+import { type Acts, html, type Markup, nothing } from "./markup";
 
 export interface PageState {
   /** From 0; infinity follows the newest page. */

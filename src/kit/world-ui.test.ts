@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { html } from "./markup";
+import { html, stage } from "./markup";
 import type { PageContext } from "./page-context";
 import { controls, pageActions, pageState, paginate } from "./world-pagination";
-import { button, dialog, mediaUrl, stage, versionLabel, when } from "./world-ui";
+import { button, dialog, mediaUrl, versionLabel, when } from "./world-ui";
 
 const context = () => {
   const toast = vi.fn();

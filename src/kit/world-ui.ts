@@ -8,22 +8,16 @@ import type { PageContext } from "./page-context";
 import { pictureAddress } from "./picture-address";
 import { worldJacket } from "./world-atmosphere";
 
-export { type Acts, esc, stage } from "./markup";
-
-/** Style names of a button; several can stand together, as in "small text". */
-export type ButtonKind = string;
-
-export const icon = (ctx: Pick<PageContext, "icon">, name: string, size = 16): Markup => ctx.icon(name, size);
-
+/** The kind is made of style names, such as "small text". */
 export function button(
   act: string,
   label: unknown,
   id: string | number = "",
-  kind: ButtonKind = "quiet",
+  kind = "quiet",
   glyph = "",
   ctx?: Pick<PageContext, "icon">,
 ): Markup {
-  const drawing = ctx && glyph ? icon(ctx, glyph) : nothing;
+  const drawing = ctx && glyph ? ctx.icon(glyph, 16) : nothing;
   return html`<button type="button" class="wr-btn ${kind}" data-act="${act}" data-id="${id}">${drawing}<span>${label}</span></button>`;
 }
 

@@ -2,8 +2,8 @@ import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../
 import { whileResting } from "../kit/dialogs";
 import { type Acts, element, fill, html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import type { SettingsFrame } from "./settings";
 import { tick } from "./settings-fields";
+import type { SettingsFrame } from "./settings-frame";
 
 const scopes: [key: keyof BackupScope, label: string][] = [
   ["bonds", "受邀人物、聊天与助手角色"],

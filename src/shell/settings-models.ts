@@ -3,9 +3,9 @@ import { whileResting } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
 import { type Acts, element, fill, html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import type { SettingsFrame } from "./settings";
 import { editConnection } from "./settings-connection";
 import { type Option, pick } from "./settings-fields";
+import type { SettingsFrame } from "./settings-frame";
 
 /** What a model can be chosen for, by the group under which its calls are logged. */
 export const groups = new Map([

@@ -5,15 +5,8 @@ import { tabByKey } from "../kit/tabs";
 import { showActivity } from "./settings-activity";
 import { showAppearance } from "./settings-appearance";
 import { dataActs, showData } from "./settings-data";
+import type { SettingsFrame } from "./settings-frame";
 import { modelActs, showModels } from "./settings-models";
-
-/** What the tabs know of the dialog that they stand in. */
-export interface SettingsFrame {
-  ctx: PageContext;
-  /** Draws the tab anew from the settings; the focus goes to the control that the selector names. */
-  redraw(focus?: string): void;
-  focus(selector: string): void;
-}
 
 interface Tab {
   key: SettingsTab;

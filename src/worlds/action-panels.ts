@@ -1,7 +1,7 @@
 import type { Choice, Save } from "../../contract/library";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { button, icon } from "../kit/world-ui";
+import { button } from "../kit/world-ui";
 import { availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
 import { canModel, continuationOf, lastFailure, unfinishedReply } from "./continuation";
@@ -41,7 +41,7 @@ function choicePanel(ctx: PageContext, save: Save, choices: Choice[], isWriting:
       <summary>下一步行动</summary>
       ${open.map(
         ({ label }, index) =>
-          html`<button type="button" data-act="choose" data-id="${index}" ${isRunning && "disabled"}><span translate="no">${label}</span>${icon(ctx, "arrow-right", 17)}</button>`,
+          html`<button type="button" data-act="choose" data-id="${index}" ${isRunning && "disabled"}><span translate="no">${label}</span>${ctx.icon("arrow-right", 17)}</button>`,
       )}
       ${closed.map(
         choice =>

@@ -7,7 +7,7 @@ import { worldStyle } from "../kit/world-atmosphere";
 import { controls, pageState, paginate } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { lastTitle, titleOf } from "../kit/world-titles";
-import { bookArt, button, dialog, dotted, empty, icon } from "../kit/world-ui";
+import { bookArt, button, dialog, dotted, empty } from "../kit/world-ui";
 import { card, catalogue, type ShelfDisplay } from "./shelf-catalogue";
 import { booksInScope, hasTag, matchesTerm, shelfLists, tagChoices } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
@@ -55,7 +55,7 @@ function resumeRow(ctx: PageContext, saves: Save[], showImages: boolean): Markup
         ${showImages && bookArt(save.book, true)}
         <b translate="no">${titleOf(save.book)}</b>
         <small>${dotted(html`<span translate="no">${lastTitle(save)}</span>`, turnNumber(save.turns.length))}</small>
-        ${icon(ctx, "arrow-right", 18)}
+        ${ctx.icon("arrow-right", 18)}
       </button>`,
   )}</section>`;
 }

@@ -1,9 +1,9 @@
 import type { Book, Save, Turn } from "../../contract/library";
 import type { WorkConfig } from "../../contract/site-config";
-import { html, type Markup, nothing } from "../kit/markup";
+import { type Acts, html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { type FormattedReply, formatReply, soFar, takeStates } from "../kit/reply-text";
-import { type Acts, when } from "../kit/world-ui";
+import { when } from "../kit/world-ui";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
 import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";

@@ -1,5 +1,5 @@
 import type { Save, Turn } from "../../contract/library";
-import { fill, html, type Markup, nothing } from "../kit/markup";
+import { type Acts, fill, html, type Markup, nothing, stage } from "../kit/markup";
 import { onceAFrame } from "../kit/once-a-frame";
 import type { PageContext } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
@@ -8,7 +8,7 @@ import { openSiteWidget } from "../kit/site-widget";
 import { worldStyle } from "../kit/world-atmosphere";
 import { pageActions, pageState } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
-import { type Acts, bookArt, button, mediaUrl, saveDraft, stage, versionLabel, when } from "../kit/world-ui";
+import { bookArt, button, mediaUrl, saveDraft, versionLabel, when } from "../kit/world-ui";
 import { displayLabel } from "../languages/localize";
 import { advance, availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded } from "../story/world-scene";

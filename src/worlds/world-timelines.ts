@@ -1,7 +1,6 @@
 import type { Save, Turn } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { icon } from "../kit/world-ui";
 
 /** Every save of one world, as a forest of branches. */
 export interface Timelines {
@@ -144,7 +143,7 @@ export function turnRow(
       ${turn.action && html`<p class="rt-action" translate="no">${turn.action}</p>`}
       ${checkpoints.map(
         name =>
-          html`<p class="rt-check rt-caption">${icon(ctx, "bookmark", 15)}<span>检查点</span> · <span translate="no">${name}</span></p>`,
+          html`<p class="rt-check rt-caption">${ctx.icon("bookmark", 15)}<span>检查点</span> · <span translate="no">${name}</span></p>`,
       )}
       ${
         branches.length > 0 &&
