@@ -4,9 +4,6 @@ import { keepEntries } from "../kit/dialogs";
 import { html } from "../kit/markup";
 import type { PageContext, ReaderNav } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
-
-export type { ReaderNav };
-
 import { dialog, field, saveDraft } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";

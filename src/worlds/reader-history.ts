@@ -26,13 +26,13 @@ interface History {
   page: PageResult<TurnRecord>;
 }
 
-export function historyTab({ ctx, save, history }: HistoryPlace): Markup {
+export function historyTab({ save, history }: HistoryPlace): Markup {
   if (!history) return nothing;
   const { timelines } = history;
   const first = timelines.shared >= 0 && save.turns[timelines.shared + 1];
   return html`
     <div class="rt-page">
-      ${timelineRail(ctx, timelines, save)}
+      ${timelineRail(timelines, save)}
       <section class="rt-history" aria-label="经历与分支">
         <header class="rt-head">
           <div><p class="rt-caption">当前时间线</p><h2 tabindex="-1" translate="no">${save.name}</h2></div>

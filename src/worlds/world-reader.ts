@@ -1,7 +1,7 @@
 import type { Save, Turn } from "../../contract/library";
 import { type Acts, fill, html, type Markup, nothing, stage } from "../kit/markup";
 import { onceAFrame } from "../kit/once-a-frame";
-import type { PageContext } from "../kit/page-context";
+import type { PageContext, ReaderNav } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
 import { plainProse, showTexts } from "../kit/reply-text";
 import { openSiteWidget } from "../kit/site-widget";
@@ -35,7 +35,6 @@ import {
   branchHere,
   identifyPerson,
   inviteCharacter,
-  type ReaderNav,
   type ReaderPlace,
   replayTurn,
   reviewTurn,

@@ -18,7 +18,7 @@ const branch = (source: Save, index: number, name: string) =>
 
 const flat = (text: string | null | undefined) => (text ?? "").replace(/\s+/g, " ").trim();
 const rail = (saves: Save[], current: Save) =>
-  [...element(timelineRail(ctx, worldTimelines(saves, current), current)).querySelectorAll("li")].map(
+  [...element(timelineRail(worldTimelines(saves, current), current)).querySelectorAll("li")].map(
     entry => `${entry.getAttribute("style")} ${flat(entry.textContent)}`,
   );
 const marks = (saves: Save[], current: Save) =>

@@ -95,7 +95,7 @@ export const turnNumber = (number: number): Markup =>
   html`<span class="wr-turn-number"><span>第</span> <span dir="ltr">${number}</span> <span>回合</span></span>`;
 
 /** All timelines of the world, with where each one forked. */
-export function timelineRail(_ctx: PageContext, { lines }: Timelines, current: Save): Markup {
+export function timelineRail({ lines }: Timelines, current: Save): Markup {
   return html`
     <aside class="rt-rail" aria-label="本作时间线">
       <header><h2>本作时间线</h2><span class="l-muted">${lines.length}</span></header>

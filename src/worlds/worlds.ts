@@ -35,8 +35,6 @@ import { worldDetail } from "./world-detail";
 import { prefs, startDialog } from "./world-options";
 import { renderReader } from "./world-reader";
 
-export { compareSaves, manageBook };
-
 /** Where the user is on the shelf. It lives as long as the window's page. */
 interface Shelf extends BooksTab {
   screen: "shelf" | "detail" | "reader";
