@@ -230,7 +230,9 @@ function onInput(shop: Workshop, event: Event): void {
   else if (!writeField(book, path, field)) return;
   const name = path.split(".").at(-1);
   if (name === "title" || name === "name") showNames(section, book);
-  changed(shop, { isDrawn: isNew || name === "ending" });
+  // Rows of the studio's settings are headed by one of these.
+  const isHeading = /^site\..+\.(?:name|label|command)$/.test(path);
+  changed(shop, { isDrawn: isNew || isHeading || name === "ending" });
 }
 
 /** False when what the field edits has gone. */

@@ -100,6 +100,11 @@ test("fields write to what they name, also when it has moved, and to nothing tha
   expect(book.nodes[0]).toMatchObject({ title: "尾声", choices: [{ label: "回头" }] });
 });
 
+test("an answer that is no JSON is told from one that holds nothing that was asked for", () => {
+  expect(() => proposal("好的，以下是方案", "all")).toThrow("模型没有按约定的格式回答，请再试一次。");
+  expect(() => proposal('{"name":"雾"}', "summary")).toThrow("候选未包含所选字段，请修改要求后重试。");
+});
+
 test("settings of the studio keep their types, the opening and the identity form in step", () => {
   const { book } = starterDraft();
   const opening = book.nodes[0] as Book["nodes"][number];

@@ -20,8 +20,13 @@ export function deskField(path: string, label: string, value: unknown, options: 
   return html`<div class="st-field" data-key="${path}">${deskLabel(label, path, options)}${control(path, value, options)}</div>`;
 }
 
+/** What stands in brackets behind a name is a remark under it. */
 export const deskLabel = (label: string, path: string, { note, tools }: FieldOptions = {}): Markup =>
-  html`<div class="st-label"><label for="${idOf(path)}"><b>${label}</b></label>${note && html`<small>${note}</small>`}${tools}</div>`;
+  html`<div class="st-label"><label for="${idOf(path)}">${label
+    .split(/(?=（)/)
+    .map((part, index) =>
+      index === 0 ? html`<b>${part}</b>` : html`<small>${part}</small>`,
+    )}</label>${note && html`<small>${note}</small>`}${tools}</div>`;
 
 export function control(
   path: string,
@@ -52,7 +57,7 @@ export const deskTick = (path: string, label: string, isTicked: unknown): Markup
   html`<label class="st-tick"><input type="checkbox" data-path="${path}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
 
 /** A heading over the fields that belong together. */
-export const section = (title: string, note = "", tools?: Markup): Markup =>
+export const section = (title: unknown, note = "", tools?: Markup): Markup =>
   html`<div class="la-section"><div><h2>${title}</h2>${note && html`<p class="la-note">${note}</p>`}</div>${
     tools && html`<div class="ui-actions">${tools}</div>`
   }</div>`;

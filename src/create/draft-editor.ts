@@ -74,7 +74,7 @@ export function stepBack(editor: DraftEditor, direction: "undo" | "redo"): boole
   return true;
 }
 
-export function replaceBook(editor: DraftEditor, book: Book): void {
+function replaceBook(editor: DraftEditor, book: Book): void {
   editor.draft.book = book;
   editor.book = book;
   editor.last = editorSnapshot(book);
@@ -85,11 +85,9 @@ export function replaceBook(editor: DraftEditor, book: Book): void {
 export function restoreCheckpoint(editor: DraftEditor): void {
   const { checkpoint } = editor.draft;
   if (!checkpoint) return;
-  const before = editorSnapshot(editor.draft.book);
-  replaceBook(editor, cloneTree(checkpoint));
-  editor.nodeId = editor.draft.book.opening ?? "";
-  editor.undo.push(before);
-  editor.redo = [];
+  editor.draft.book = editor.book = cloneTree(checkpoint);
+  editor.nodeId = editor.book.opening ?? "";
+  recordStep(editor);
 }
 
 /** True when another window has put its own book into the draft: steps from before would take its work away. */

@@ -266,7 +266,7 @@ function rows(book: Book, group: GroupName): Markup {
         </div>
       </details>`;
   };
-  return html`${section(title, `${listed.length}`, act("site-add", `添加${unit}`, group, "small"))}${listed.map(rowMarkup)}`;
+  return html`${section(html`${title}<small>${listed.length}</small>`, "", act("site-add", `添加${unit}`, group, "small"))}${listed.map(rowMarkup)}`;
 }
 
 /** What a control of the form holds. */

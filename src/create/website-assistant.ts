@@ -34,7 +34,7 @@ const SYSTEM =
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
 export function proposal(raw: string, target: string): Proposal {
-  const answer: unknown = JSON.parse(
+  const answer = parse(
     raw
       .trim()
       .replace(/^```(?:json)?\s*/i, "")
@@ -57,6 +57,14 @@ export function proposal(raw: string, target: string): Proposal {
   }
   if (Object.keys(found).length === 0) throw new Error("候选未包含所选字段，请修改要求后重试。");
   return found;
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error("模型没有按约定的格式回答，请再试一次。", { cause });
+  }
 }
 
 const worldRow = ({ name, keywords, content }: Fields): Fields => ({
