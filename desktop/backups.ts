@@ -117,7 +117,7 @@ export async function restoreNewest(library: LibraryStore, points: RecoveryPoint
   throw failure;
 }
 
-export interface RecoveryPoint {
+interface RecoveryPoint {
   path: string;
   time: Date;
 }
@@ -243,10 +243,7 @@ export async function parseBackup(source: Buffer): Promise<BackupContents> {
 }
 
 /** A copy in which something else stands for every book snapshot. */
-export function mapWorlds<From, To>(
-  data: LibraryOf<From>,
-  replace: (world: From, section: Section) => To,
-): LibraryOf<To> {
+function mapWorlds<From, To>(data: LibraryOf<From>, replace: (world: From, section: Section) => To): LibraryOf<To> {
   return {
     ...data,
     books: data.books.map(book => replace(book, "books")),
@@ -299,7 +296,7 @@ const isIndexed = (library: Record<string, unknown>): library is Record<string, 
   library.drafts.every(({ testSession }) => testSession === undefined || isRecord(testSession));
 
 /** A scoped copy. Books and saves always go with it. */
-export function backupScope(data: Library, { office, bonds, drafts }: BackupScope = {}): Library {
+function backupScope(data: Library, { office, bonds, drafts }: BackupScope = {}): Library {
   const copy = { ...data };
   if (office === false) copy.office = {};
   if (bonds === false) {
@@ -343,7 +340,7 @@ const without = <T extends object>(record: T, ...names: string[]): T =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as T;
 
 /** A backup may leave the machine; the right to read a file of it must not. */
-export function withoutFileGrants(data: Library): Library {
+function withoutFileGrants(data: Library): Library {
   const { appointments } = data.office;
   if (!appointments) return data;
   const reduced = appointments.map(one => ({

@@ -241,7 +241,7 @@ function openAiRequest(
 }
 
 /** Reads an OpenAI-compatible reply, streamed or whole; `onChunk` gets every piece of its text. */
-export async function consume(reply: Response, onChunk: (delta: string) => void): Promise<ModelResult> {
+async function consume(reply: Response, onChunk: (delta: string) => void): Promise<ModelResult> {
   if (!isEventStream(reply)) {
     const answer = await readJson(reply);
     const content = valueAt(answer, "choices", 0, "message", "content");

@@ -106,7 +106,7 @@ function readVersion(version: string): number[] {
   return numbers.slice(1).map(Number);
 }
 
-export async function hashFile(path: string): Promise<string> {
+async function hashFile(path: string): Promise<string> {
   const hash = createHash("sha256");
   try {
     for await (const piece of createReadStream(path)) hash.update(piece);

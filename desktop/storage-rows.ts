@@ -34,7 +34,7 @@ export interface StoredLibrary {
 }
 
 /** What another library changes in the database. */
-export interface RowChanges {
+interface RowChanges {
   library: Library;
   sections: Map<Field, Row>;
   added: Map<object, { number: number; row: Row; reference: Row }>;

@@ -10,7 +10,7 @@ import { readTextFile, selectOpen, selectSave, writeWholeFile } from "./files";
 import type { AppWindow, Desktop, Platform } from "./platform/types";
 import type { LibraryStore } from "./storage";
 
-export interface WindowRequestParts {
+interface WindowRequestParts {
   ipc: ChannelRegistry;
   library: LibraryStore;
   platform: Platform;

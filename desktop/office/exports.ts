@@ -102,7 +102,7 @@ export function createExports({ permissions, desktop, documentsFolder }: ExportP
 }
 
 /** A file name without its ending, made of a title. */
-export function baseName(title: unknown): string {
+function baseName(title: unknown): string {
   const name = String(title || "交付成果")
     // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them.
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "-")

@@ -30,7 +30,7 @@ export function column(index: number): string {
   return letters;
 }
 
-export const escapeXml = (value: unknown): string =>
+const escapeXml = (value: unknown): string =>
   cleanText(String(value ?? "")).replace(/[&<>"']/g, sign => entities[sign] ?? sign);
 
 const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&apos;" };

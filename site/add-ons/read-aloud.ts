@@ -5,7 +5,7 @@ export interface Reader {
   isReading(): boolean;
 }
 
-export interface ReaderParts {
+interface ReaderParts {
   onStop(): void;
   onFailure(): void;
 }

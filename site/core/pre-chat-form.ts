@@ -3,7 +3,7 @@ import type { FormField } from "../../contract/site-config";
 import { startOf } from "../../src/story/plain-text";
 
 /** An author's form: a list of fields, or a record that holds it among other members. */
-export type FormValue = FormField[] | { fields?: FormField[] } | null | undefined;
+type FormValue = FormField[] | { fields?: FormField[] } | null | undefined;
 
 export function preChatFields(form: FormValue): FormField[] {
   const fields = Array.isArray(form) ? form : form?.fields;

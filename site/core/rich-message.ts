@@ -113,14 +113,14 @@ export const hasHtmlTags = (text = ""): boolean => /<\/?[a-z][^<>]*>/i.test(text
  * Code blocks that hold HTML are meant to be seen as such. Those with scripts or frames stay code. The blanks behind a
  * fence are taken once and for all: a fence that is never closed would be looked for from each of them.
  */
-export const unwrapHtmlFences = (text: string): string =>
+const unwrapHtmlFences = (text: string): string =>
   text
     .replace(/```html(?=([^\S\n]*\n?))\1([\s\S]*?)```/gi, "\n$2\n")
     .replace(/```(?=([^\S\n]*\n?))\1([\s\S]*?)```/g, (block, _blanks, content: string) =>
       hasHtmlTags(content) && !/<\/?(?:script|iframe|object|embed)\b/i.test(content) ? `\n${content}\n` : block,
     );
 
-export const isHtmlCard = (source: string): boolean =>
+const isHtmlCard = (source: string): boolean =>
   /^\s*<(?:!doctype|(?:html|head|body|div|section|article|main|style)(?=[\s/>]))/i.test(source) ||
   /<(?:!doctype|(?:html|body|head)(?=[\s/>]))/i.test(source) ||
   (source.length > 300 && /<div\s[^<>]*style=(["'])(?:(?!\1).)*(?:background|border|box-shadow)/is.test(source));

@@ -3,7 +3,7 @@ import { siteApi } from "./site-api";
 import { readSiteToken, storeSiteToken } from "./site-token";
 
 /** Whom the service takes the reader for. In a guest window it is always the one local user. */
-export interface SiteUser {
+interface SiteUser {
   id: string;
   name: string;
   nickname: string;

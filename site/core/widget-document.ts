@@ -11,7 +11,7 @@ interface Parts {
 }
 
 /** A reply's code blocks by what they hold; without a block of HTML the whole text is HTML. */
-export function splitFencedCode(text = ""): Parts {
+function splitFencedCode(text = ""): Parts {
   const blocks = [...text.matchAll(/```([\w-]*)[^\n]*\n([\s\S]*?)```/g)].map(([, label = "", content = ""]) => ({
     label: label.toLowerCase(),
     content,

@@ -13,10 +13,7 @@ export type TalkField = keyof typeof appFieldLabels;
 const MOST_ENTRIES = 60;
 
 /** Runs one request of the assistant. It never fails: why it did stands beside the assistant. */
-export async function askAssist<Answer>(
-  editor: WorkEditor,
-  request: () => Promise<Answer>,
-): Promise<Answer | undefined> {
+async function askAssist<Answer>(editor: WorkEditor, request: () => Promise<Answer>): Promise<Answer | undefined> {
   changeAssist(editor, { isBusy: true, notice: "", error: "" });
   let answer: Answer | undefined;
   let error = "";

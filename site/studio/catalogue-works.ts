@@ -16,7 +16,7 @@ export interface Catalogue extends Store<CatalogueState> {
   leftFor: string;
 }
 
-export interface CatalogueState {
+interface CatalogueState {
   works: CatalogueWork[];
   /** The works are known; before that there only seem to be none. */
   isLoaded: boolean;

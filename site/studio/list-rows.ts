@@ -2,7 +2,7 @@ import type { StudioConfig } from "../../contract/studio";
 import { setConfig, type WorkEditor } from "./work-editor";
 
 /** Lists of the work whose rows are written one by one. */
-export type RowList = "quick_commands" | "regex_replaces" | "cg_images";
+type RowList = "quick_commands" | "regex_replaces" | "cg_images";
 
 export type Row<List extends RowList> = StudioConfig[List][number];
 

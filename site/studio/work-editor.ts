@@ -68,10 +68,10 @@ export interface FormMessage {
   html?: string;
 }
 
-export type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
+type CgStyle = Required<Pick<CgImage, "match_mode" | "region">>;
 
 /** A model that writes for the author. It outlasts the tab on which it was asked. */
-export interface Assist {
+interface Assist {
   /** "all" writes the whole work from one brief, "one" talks about a single field. */
   mode: "all" | "one";
   brief: string;

@@ -1,6 +1,6 @@
 /** Where to begin a world that grows under fixed rules while it is played, on a game's screen. No page offers it yet. */
 
-export interface ScreenComponent {
+interface ScreenComponent {
   visible: boolean;
   label: string;
   action: "none" | "open_panel" | "builtin" | "focus_input" | "save";
@@ -11,7 +11,7 @@ export interface ScreenComponent {
 }
 
 /** The author may draw the status bar anew; a name in double braces stands for its value. */
-export interface StatusBar extends ScreenComponent {
+interface StatusBar extends ScreenComponent {
   custom_html: string;
   custom_css: string;
   custom_js: string;
@@ -56,7 +56,7 @@ const component = (
 const hud: StatusBar = { ...component("状态顶栏", "none", ""), custom_html: "", custom_css: "", custom_js: "" };
 
 /** How the game's screen looks before its author changes anything. */
-export const gameScreen = {
+const gameScreen = {
   preset: "cinematic",
   accent: "#d4bd78",
   layout: {

@@ -108,6 +108,13 @@ export async function whileResting(button: HTMLButtonElement, task: () => Promis
   }
 }
 
+/** For a dialog whose answer can't be taken back. */
+export function asDanger(dialog: HTMLDialogElement): void {
+  const answer = dialog.querySelector("[data-confirm], [type=submit]");
+  answer?.classList.remove("gold", "primary");
+  answer?.classList.add("danger");
+}
+
 export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
   const body = dialog.querySelector(".dlg-body") ?? dialog;
   const alert = body.querySelector(":scope > .dlg-alert") ?? element(html`<p class="dlg-alert" role="alert"></p>`);

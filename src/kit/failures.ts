@@ -1,4 +1,7 @@
-import type { PageContext } from "./page-context";
+/** Where the user reads notices. */
+export interface Notices {
+  toast(message: unknown, kind?: "" | "error"): void;
+}
 
 /** Failures that the user has already been told of. */
 const shown = new WeakSet<object>();
@@ -26,7 +29,7 @@ export function showStatus(line: HTMLElement, text: string, isFailure = false): 
   line.classList.toggle("ui-error", isFailure);
 }
 
-export function showFailure(ctx: Pick<PageContext, "toast">, error: unknown): void {
+export function showFailure(ctx: Notices, error: unknown): void {
   if (typeof error === "object" && error !== null && shown.has(error)) return;
   ctx.toast(failureText(error), "error");
   markShown(error);

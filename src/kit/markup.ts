@@ -1,5 +1,4 @@
-import { showFailure } from "./failures";
-import type { PageContext } from "./page-context";
+import { type Notices, showFailure } from "./failures";
 
 const maker = Symbol("markup");
 
@@ -61,7 +60,7 @@ export type Acts = Record<string, (id: string, target: HTMLElement, event: Mouse
 
 /** Puts a page into its root and looks each click up in one table. */
 export function stage(
-  ctx: PageContext,
+  ctx: Notices & { root: HTMLElement },
   markup: Markup,
   acts: Acts,
   onInput?: (target: HTMLInputElement, section: HTMLElement, event: InputEvent) => void,
@@ -77,16 +76,11 @@ export function stage(
 }
 
 /** Looks each click inside an area up in the table, waits for the function and shows its failure. */
-export function runActs(ctx: Pick<PageContext, "toast">, area: HTMLElement, acts: Acts): void {
+export function runActs(ctx: Notices, area: HTMLElement, acts: Acts): void {
   area.addEventListener("click", event => void runAct(ctx, area, acts, event));
 }
 
-async function runAct(
-  ctx: Pick<PageContext, "toast">,
-  section: HTMLElement,
-  acts: Acts,
-  event: MouseEvent,
-): Promise<void> {
+async function runAct(ctx: Notices, section: HTMLElement, acts: Acts, event: MouseEvent): Promise<void> {
   const target = (event.target as Element).closest<HTMLElement>("[data-act]");
   const name = target?.dataset.act ?? "";
   if (!target || !section.contains(target) || !Object.hasOwn(acts, name)) return;

@@ -1,13 +1,14 @@
 import type { DesktopBridge, MediaResult, MediaWish, ReplicaInput, TextFile } from "../../contract/bridge";
 import type { Chat } from "../../contract/chat";
 import type { Book, Draft, Library, Save } from "../../contract/library";
+import type { Notices } from "./failures";
 import type { Markup } from "./markup";
 
 export type PageKey = "worlds" | "bonds" | "office" | "create";
 export type SettingsTab = "models" | "appearance" | "data" | "activity";
 
 /** What the shell hands to every page of the main window. Pages change `db` in place and then save. */
-export interface PageContext {
+export interface PageContext extends Notices {
   db: Library;
   info: { path: string; version: string };
   /** Where the page draws. */
@@ -26,7 +27,6 @@ export interface PageContext {
   icon(name: string, size?: number): Markup;
   esc(value: unknown): string;
   modal(options: ModalOptions): HTMLDialogElement;
-  toast(message: unknown, kind?: "" | "error"): void;
   openSettings(tab?: SettingsTab): HTMLDialogElement;
   /** Applies the appearance settings. */
   prefs(): void;

@@ -1,6 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
-import { keepEntries } from "../kit/dialogs";
+import { asDanger, keepEntries } from "../kit/dialogs";
 import { showFailure } from "../kit/failures";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
@@ -8,18 +8,7 @@ import { contactName, jobsFor, meetingRole, postIn, projectName, updateAppointme
 import type { Desk } from "./office-desk";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled } from "./office-store";
-import {
-  asDanger,
-  entries,
-  entry,
-  option,
-  options,
-  runInDialog,
-  selectField,
-  textField,
-  tick,
-  userText,
-} from "./office-view";
+import { entries, entry, option, options, runInDialog, selectField, textField, tick, userText } from "./office-view";
 
 /** Companions who can be asked. */
 const present = (bonds: Bond[]): Bond[] => bonds.filter(({ archived }) => !archived);

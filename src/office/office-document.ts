@@ -4,7 +4,7 @@ import { html, type Markup } from "../kit/markup";
 import { linesOf } from "./office-store";
 
 /** Escapes a text and turns the citations that lead somewhere into buttons. */
-export type Cite = (text: string) => Markup;
+type Cite = (text: string) => Markup;
 
 export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
   const lineCounts = sources.map(({ text }) => linesOf(text).length);

@@ -74,7 +74,7 @@ export function createScriptTests(): ScriptTests {
 const statuses = { completed: "已完成", failed: "失败", cancelled: "已取消", timeout: "超时" };
 const results = { passed: "通过", skipped: "跳过", failed: "失败" };
 
-export const reportText = ({ command, status, ms, error, rows, logs, clipped }: ScriptReport): string =>
+const reportText = ({ command, status, ms, error, rows, logs, clipped }: ScriptReport): string =>
   [
     command,
     `${statuses[status]} · ${ms} ms`,

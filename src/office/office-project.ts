@@ -1,11 +1,12 @@
 import type { GitInformation, ProjectRun, ProjectSearch, ProjectTestReport } from "../../contract/office";
+import { asDanger } from "../kit/dialogs";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { button } from "../kit/world-ui";
 import { chooseSpace } from "./office-composer";
 import { sourceBlock } from "./office-desk";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
-import { asDanger, date, entry, textField, userText } from "./office-view";
+import { date, entry, textField, userText } from "./office-view";
 
 const MOST_SHOWN = 40;
 

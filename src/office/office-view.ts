@@ -95,11 +95,6 @@ export function runInDialog(
   runActs(ctx, box, Object.fromEntries(inside));
 }
 
-/** For a dialog whose button can't be taken back. */
-export function asDanger(box: HTMLDialogElement): void {
-  box.querySelector("[type=submit]")?.classList.replace("primary", "danger");
-}
-
 export interface FieldOptions {
   value?: unknown;
   required?: boolean;

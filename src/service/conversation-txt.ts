@@ -13,8 +13,8 @@ export interface Transcript {
   incomplete: { round: number; missing: "玩家输入" | "AI 回复" }[];
 }
 
-export const maxTranscriptBytes = 10 * 1024 * 1024;
-export const maxTranscriptTurns = 500;
+const maxTranscriptBytes = 10 * 1024 * 1024;
+const maxTranscriptTurns = 500;
 export const roleDivider = `#${"-".repeat(43)}#`;
 export const turnDivider = `#${"=".repeat(43)}#`;
 

@@ -38,12 +38,12 @@ const formats: Record<Kind, string[]> = {
 
 /** 8 MiB of content, and what stands before it. */
 const MOST_CHARACTERS = 4 * Math.ceil((8 * 1024 * 1024) / 3) + 100;
-export const MOST_ITEMS = 12;
+const MOST_ITEMS = 12;
 const MOST_PEOPLE_AT_ONCE = 12;
 const MOST_PEOPLE = 100;
 
 /** The type of a medium that may be kept with a reply. */
-export function cleanFile(kind: Kind, url: unknown): string {
+function cleanFile(kind: Kind, url: unknown): string {
   const type = isShort(url) ? typeOf(kind, url) : undefined;
   if (!type) throw new Error("请选择受支持的媒体文件，单个文件上限为 8 MiB。");
   return type;

@@ -135,7 +135,7 @@ export function conversationView(save: Save, previewVersion?: number): Conversat
 /** 0 for a time that can't be read. */
 export const unixSeconds = (time: string): number => Math.floor(Date.parse(time) / 1000) || 0;
 
-export type MessageKind = "query" | "answer";
+type MessageKind = "query" | "answer";
 
 export const messageId = (save: Pick<Save, "id">, turn: Pick<Turn, "id">, kind: MessageKind): string =>
   [save.id, turn.id, kind].map(encodeURIComponent).join("|");

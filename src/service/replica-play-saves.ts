@@ -47,7 +47,7 @@ function previewScope(ctx: PlayContext, session: GuestSession, data: Fields, req
 }
 
 /** The book of a window. One that has left the shelf is still played from its saves. */
-export function selectedBook({ db }: Pick<PlayContext, "db">, session: GuestSession, requested: string): Book {
+function selectedBook({ db }: Pick<PlayContext, "db">, session: GuestSession, requested: string): Book {
   const id = session.bookId || requested || session.playBookId || "";
   const candidates = latestBooks(db.books).filter(isWorld);
   const book =

@@ -133,7 +133,7 @@ const refreshData = (save: Save, turn: Turn, index: number, status: RefreshStatu
 });
 
 /** A turn that is to be played. */
-export interface Play {
+interface Play {
   ctx: PlayContext;
   scope: PlayScope;
   save: Save;

@@ -122,7 +122,7 @@ type ArtKey = "sceneArt" | "sceneArtMobile" | "motionCover";
 const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMobile: "移动背景", motionCover: "动态封面" };
 
 /** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
-export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
+function updateMedia(book: Book, key: ArtKey, url: unknown): void {
   const data = libraryPath(textOf(url));
   const type = readDataAddress(data)?.type ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
   const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));

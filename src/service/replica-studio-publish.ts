@@ -71,7 +71,7 @@ function checkFinished(book: Book): void {
 }
 
 /** Puts a job's book onto the shelf, in memory. Gives the way back. */
-export function materialize({ db }: Pick<Context, "db">, draft: Draft, job: StudioJob): () => void {
+function materialize({ db }: Pick<Context, "db">, draft: Draft, job: StudioJob): () => void {
   const { book, replicaStudio } = draft;
   const { version: oldVersion } = book;
   const version = shelfVersion(db.books, job.book);
@@ -161,7 +161,7 @@ export async function flushSchedules(ctx: Context, writes: Writes): Promise<void
 }
 
 /** Wakes up for the earliest booked publication. */
-export function arm(ctx: Context): void {
+function arm(ctx: Context): void {
   const { db } = ctx;
   const schedule = scheduleOf(db);
   clearTimeout(schedule.timer);

@@ -58,7 +58,7 @@ export function studioDraftView(
 }
 
 /** `config` is what tells of the work beyond its book: the studio's own settings, as far as they are known. */
-export function studioApp(
+function studioApp(
   shelf: Shelf,
   draft: StudioWork,
   config: Partial<StudioConfig>,

@@ -7,7 +7,7 @@ import { smallLibrary } from "../story/fixtures";
 import { dispatch } from "./replica-router";
 import type { GuestSession, ServiceContext } from "./service-request";
 
-export interface TestService {
+interface TestService {
   ctx: ServiceContext;
   db: Library;
   /** How often the library was saved. */

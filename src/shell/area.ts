@@ -21,7 +21,7 @@ export interface Area {
   stop?(): Promise<void>;
 }
 
-export interface AreaLinks {
+interface AreaLinks {
   desktop: DesktopBridge;
   texts: LibraryLink;
   /** Gives the function that draws the page in front again if it is one of these. */

@@ -1,12 +1,12 @@
 import type { DesktopBridge } from "../../contract/bridge";
-import { modal, returnFocus, showInDialog } from "../kit/dialogs";
+import { asDanger, modal, returnFocus, showInDialog } from "../kit/dialogs";
 import { element, html } from "../kit/markup";
 import type { Writes } from "../kit/page-context";
 import type { Area } from "./area";
 import type { ModelCalls } from "./model-calls";
 import type { SaveQueue } from "./save-queue";
 
-export interface ClosingParts {
+interface ClosingParts {
   desktop: Pick<DesktopBridge, "finishClose" | "restoreBackup">;
   models: ModelCalls;
   areas: Pick<Area, "isBusy" | "stop">[];
@@ -67,7 +67,7 @@ export function createClosing({ desktop, models, areas, startAreas, queue, write
         answer = "exit";
       },
     });
-    dialog.querySelector(".gold")?.classList.replace("gold", "danger");
+    asDanger(dialog);
     dialog.addEventListener("close", () => void desktop.finishClose(answer));
   }
 

@@ -13,7 +13,7 @@ export interface ModelCalls {
   resume(): void;
 }
 
-export interface ModelCallParts {
+interface ModelCallParts {
   desktop: Pick<DesktopBridge, "runModel" | "cancelModel" | "generateMessageMedia" | "onChunk">;
   db: Library;
   save: PageContext["save"];

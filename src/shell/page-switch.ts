@@ -2,7 +2,7 @@ import { element, html } from "../kit/markup";
 import type { PageContext, PageKey } from "../kit/page-context";
 import type { Page } from "./area";
 
-export interface PageSwitch {
+interface PageSwitch {
   /** Gives false, and does nothing, for a key without a page. */
   show(key: PageKey): boolean;
   /** Draws the page in front again. */

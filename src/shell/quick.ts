@@ -3,7 +3,7 @@ import type { PageContext, PageKey } from "../kit/page-context";
 import { displayLabel } from "../languages/localize";
 import type { Page } from "./area";
 
-export interface QuickParts {
+interface QuickParts {
   ctx: PageContext;
   pages: Page[];
   navigate(key: PageKey): void;

@@ -1,5 +1,5 @@
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
-import { whileResting } from "../kit/dialogs";
+import { asDanger, whileResting } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
 import { type Acts, element, fill, html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -123,7 +123,7 @@ export function modelActs(frame: SettingsFrame): Acts {
           frame.redraw();
         },
       });
-      dialog.querySelector(".gold")?.classList.replace("gold", "danger");
+      asDanger(dialog);
       dialog.addEventListener("close", () => frame.focus(`[data-act=remove][data-id="${id}"], [data-act=add]`));
     },
   };

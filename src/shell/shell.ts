@@ -24,7 +24,7 @@ import { settings } from "./settings";
 import { createWorldImports, type ImportParts } from "./world-imports";
 
 /** What the window's start needs of the areas beside the shell. */
-export interface ShellParts extends ImportParts {
+interface ShellParts extends ImportParts {
   desktop: DesktopBridge;
   /** Their pages stand in the rail in this order. */
   areas: Area[];

@@ -91,7 +91,7 @@ export const isBundledImage = (path: string): boolean => builtInCovers.has(path)
 export const isBundledVideo = (path: string): boolean => extensionOf(path) === "mp4";
 
 /** Reads a medium that comes with the application, as `fetch` does. */
-export type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "arrayBuffer">>;
+type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "arrayBuffer">>;
 
 /** The public world with every medium that comes with the application embedded, ready to leave it. */
 export async function portableWorld(source: Book, load: MediaLoader = path => fetch(path)): Promise<Book> {

@@ -14,7 +14,7 @@ import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
 import { keywordSearch } from "./keyword-search";
 
 /** What a prompt or a page needs of a world entry. */
-export interface MatchedEntry {
+interface MatchedEntry {
   id: string;
   name: string;
   text: string;

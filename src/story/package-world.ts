@@ -19,12 +19,12 @@ import { startOf } from "./plain-text";
 import { sceneEnded, sceneMode } from "./world-scene";
 
 export const FORMAT = "ltworld";
-export const FILE_VERSION = 2;
-export const MIN_APP_VERSION = "0.1.0";
+const FILE_VERSION = 2;
+const MIN_APP_VERSION = "0.1.0";
 const SITE_WORLD_MIN_VERSION = "0.1.5";
 const CURRENT_APP_VERSION = "0.3.0";
 /** Bytes of UTF-8. */
-export const MAX_FILE_LENGTH = 64 * 1024 * 1024;
+const MAX_FILE_LENGTH = 64 * 1024 * 1024;
 
 const MAX_ADDRESS_LENGTH = 16 * 1024 * 1024;
 const MAX_ROWS = 10_000;
@@ -390,7 +390,7 @@ const isFlagMap = (value: unknown): boolean => isMapOf(value, isFlagValue);
 const areEffects = (value: unknown): boolean =>
   isRecord(value) && isFlagMap(value.set) && (value.add === undefined || isMapOf(value.add, Number.isFinite));
 
-export interface MediaRow {
+interface MediaRow {
   id: string;
   name: string;
   type: string;

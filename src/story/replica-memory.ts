@@ -73,7 +73,7 @@ export function branchMemory(save: Save): void {
   delete save.replicaMemoryAnchor;
 }
 
-export interface Improvement {
+interface Improvement {
   chat: Chat;
   connectionId?: string;
   signal?: AbortSignal;

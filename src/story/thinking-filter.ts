@@ -1,4 +1,4 @@
-export interface TextFilter {
+interface TextFilter {
   push(delta: string): void;
   /** Delivers what was held back because it might have become a tag. */
   end(): void;

@@ -4,7 +4,7 @@ import { publicSiteConfig } from "./author-site-schema";
 import { openingOf } from "./world-engine";
 
 /** A work as the web studio writes it. Members stand in the order in which its files have them. */
-export interface WebsiteConfig {
+interface WebsiteConfig {
   name: string;
   summary: string;
   description: string;

@@ -6,7 +6,7 @@ import { latestTurn } from "../story/world-scene";
 import { prefs } from "./world-options";
 
 /** A reply that the model is writing. */
-export interface Continuation {
+interface Continuation {
   action: string;
   /** What has arrived. */
   text: string;

@@ -1,5 +1,6 @@
 import type { Book } from "../../contract/library";
 import { isLongText } from "../../contract/long-texts";
+import { asDanger } from "../kit/dialogs";
 import { html, runActs } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { titleOf } from "../kit/world-titles";
@@ -78,5 +79,5 @@ function confirmRemoval(
     },
     "卸载作品",
   );
-  box.querySelector("[type=submit]")?.classList.replace("primary", "danger");
+  asDanger(box);
 }

@@ -30,7 +30,7 @@ export interface SessionPieces {
 }
 
 /** A reply with the state texts that its author keeps in it. */
-export interface OrdinaryReply extends FormattedReply {
+interface OrdinaryReply extends FormattedReply {
   states: string[];
 }
 
@@ -162,7 +162,7 @@ function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Mar
   }`;
 }
 
-export interface SessionSettings {
+interface SessionSettings {
   config: WorkConfig;
   /** Lines with which a story may begin. */
   presets: string[];

@@ -26,7 +26,7 @@ export interface ShelfSearch {
 }
 
 /** Without an id a new search; with one, that search is replaced or removed. */
-export type ShelfSearchChange = { id?: string; name: string; criteria: unknown } | { id: string; remove: true };
+type ShelfSearchChange = { id?: string; name: string; criteria: unknown } | { id: string; remove: true };
 
 const MOST_SEARCHES = 5;
 const LONGEST_NAME = 40;

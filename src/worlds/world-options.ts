@@ -14,7 +14,7 @@ import { openingOf, permits, startSave } from "../story/world-engine";
 import { fillIdentity, identityInput } from "./identity-form";
 
 /** How one world is read, with the marks that the shelf keeps beside it. */
-export interface ReadingPreferences {
+interface ReadingPreferences {
   /** Pixels. */
   size?: number;
   line?: number;

@@ -13,7 +13,7 @@ export interface Timelines {
   shared: number;
 }
 
-export interface Timeline {
+interface Timeline {
   save: Save;
   /** 0 for a root. */
   depth: number;
