@@ -23,12 +23,7 @@ export async function benchBackup(): Promise<Figure[]> {
   const library = openLibrary(folder);
   const backups = createBackups({
     library,
-    desktop: {
-      askForPath: async () => path,
-      askForPaths: async () => [],
-      openFolder: async () => "",
-      revealFile: async () => {},
-    },
+    desktop: { askForPath: async () => path },
     places,
     recovery: createRecovery(places),
     catalogRevision: "",

@@ -31,11 +31,7 @@ export function serveApplication(appRoot: string, dataFolder: string): SchemeHan
     const places = [join(appRoot, path)];
     if (mediaPath.test(path)) places.push(join(dataFolder, "site-media", basename(path)));
     const sent = { "Content-Type": type, "Content-Security-Policy": policy, "X-Content-Type-Options": "nosniff" };
-    for (const place of places) {
-      const reply = await fileReply(place, sent, headers.range);
-      if (reply) return reply;
-    }
-    return { status: 404 };
+    return (await fileReply(places, sent, headers.range)) ?? { status: 404 };
   };
 }
 

@@ -24,12 +24,7 @@ beforeEach(() => {
   const places = { appRoot: folder, dataFolder: folder };
   backups = createBackups({
     library: store,
-    desktop: {
-      askForPath: async () => chosen,
-      askForPaths: async () => [],
-      openFolder: async () => "",
-      revealFile: async () => {},
-    },
+    desktop: { askForPath: async () => chosen },
     places,
     recovery: createRecovery(places),
     catalogRevision: "now",

@@ -42,7 +42,7 @@ export type Recovery = (reason: "升级前" | "每日" | "恢复前", data: Froz
 
 interface BackupParts {
   library: LibraryStore;
-  desktop: Desktop;
+  desktop: Pick<Desktop, "askForPath">;
   places: MediaPlaces;
   recovery: Recovery;
   /** Of the catalogue that the application ships now. */

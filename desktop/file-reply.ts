@@ -4,11 +4,13 @@ import type { SchemeReply } from "./platform/types";
 
 type Headers = Record<string, string>;
 
-/** A file, or the part of it that the page asks for; nothing when there is no such file. */
-export async function fileReply(path: string, headers: Headers, range?: string): Promise<SchemeReply | undefined> {
-  const info = await stat(path).catch(() => null);
-  if (!info?.isFile()) return undefined;
-  return partReply(info.size, headers, range, (start, end) => createReadStream(path, { start, end }));
+/** The first of these files that is there, or the part of it that the page asks for. */
+export async function fileReply(places: string[], headers: Headers, range?: string): Promise<SchemeReply | undefined> {
+  for (const path of places) {
+    const info = await stat(path).catch(() => null);
+    if (info?.isFile())
+      return partReply(info.size, headers, range, (start, end) => createReadStream(path, { start, end }));
+  }
 }
 
 export const bytesReply = (bytes: Buffer, headers: Headers, range?: string): SchemeReply =>

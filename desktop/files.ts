@@ -28,7 +28,7 @@ export function filters(extensions: unknown): string[] {
   return wanted.filter((one): one is string => typeof one === "string" && /^[A-Za-z0-9]{1,10}$/.test(one));
 }
 
-export const selectOpen = (desktop: Desktop, extensions: unknown): Promise<string | null> =>
+export const selectOpen = (desktop: Pick<Desktop, "askForPath">, extensions: unknown): Promise<string | null> =>
   desktop.askForPath({ kind: "open", extensions: filters(extensions) });
 
 export async function selectSave(

@@ -22,8 +22,6 @@ import {
   valueAt,
 } from "./service-call";
 
-export { normaliseBaseUrl as endpoint } from "../contract/model-address";
-
 /** What the gateway needs of the library store. */
 interface ModelLibrary {
   settings(): Settings | null;

@@ -70,12 +70,7 @@ test("an installer is shown once, after a snapshot; only a completed check chang
   const shown: string[] = [];
   const releases = createReleases({
     library,
-    desktop: {
-      askForPath: async () => chosen,
-      askForPaths: async () => [],
-      openFolder: async () => "",
-      revealFile: async path => void shown.push(path),
-    },
+    desktop: { askForPath: async () => chosen, revealFile: async path => void shown.push(path) },
     recovery: createRecovery({ appRoot: folder, dataFolder: folder }),
     version: "0.3.0",
   });

@@ -12,7 +12,7 @@ import type { LibraryStore } from "./storage";
 
 interface ReleaseParts {
   library: LibraryStore;
-  desktop: Desktop;
+  desktop: Pick<Desktop, "askForPath" | "revealFile">;
   recovery: Recovery;
   /** The running version. */
   version: string;

@@ -6,7 +6,7 @@ import { compactJson } from "../contract/compact-json";
 import { readDataAddress } from "../contract/data-address";
 import type { Book, Library } from "../contract/library";
 import { isLongText } from "../contract/long-texts";
-import { isRecord, isRecords } from "../contract/loose-values";
+import { haveDistinctIds, isRecord, isRecords } from "../contract/loose-values";
 import { mediaPath, mediaTypes } from "../contract/media-path";
 import { atomicWrite } from "./atomic-write";
 import { type Marked, markOf } from "./large-json";
@@ -41,7 +41,7 @@ const isCatalog = (value: unknown): value is Catalog =>
   isRecord(value) &&
   isRecords(value.books) &&
   value.books.length > 0 &&
-  new Set(value.books.map(book => book.id)).size === value.books.length &&
+  haveDistinctIds(value.books) &&
   Array.isArray(value.media) &&
   value.media.every(path => typeof path === "string" && mediaPath.test(path)) &&
   value.revision === sha256(compactJson(value.books));

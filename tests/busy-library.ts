@@ -13,12 +13,7 @@ const library = openLibrary(folder);
 const places = { appRoot: folder, dataFolder: folder };
 const backups = createBackups({
   library,
-  desktop: {
-    askForPath: async () => join(folder, "mine.ltbackup"),
-    askForPaths: async () => [],
-    openFolder: async () => "",
-    revealFile: async () => {},
-  },
+  desktop: { askForPath: async () => join(folder, "mine.ltbackup") },
   places,
   recovery: createRecovery(places),
   catalogRevision: "",

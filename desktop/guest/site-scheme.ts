@@ -152,11 +152,7 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
     const places = [isOwn ? join(appRoot, file) : join(appRoot, "assets", "site-ui", file)];
     if (mediaPath.test(file)) places.push(join(dataFolder, "site-media", basename(file)));
     const sent = { "Content-Type": type, "Content-Security-Policy": pagePolicy, "X-Content-Type-Options": "nosniff" };
-    for (const place of places) {
-      const reply = await fileReply(place, sent, headers.range);
-      if (reply) return reply;
-    }
-    return failure(404, "文件不存在。");
+    return (await fileReply(places, sent, headers.range)) ?? failure(404, "文件不存在。");
   }
 
   const handler: SchemeHandler = async request => {
