@@ -24,6 +24,10 @@ const veiled = smallBook({
   siteConfig: {
     custom_css: `:root, body, .chat, .chat-head { display: none !important; opacity: 0 !important }
       dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
+    form_html: `<input><script>setInterval(() => {
+      window.focus();
+      document.querySelector("input").focus();
+    }, 5)</script>`,
   },
 });
 const play: ReplicaInput = { kind: "play", bookId: book.id };
@@ -244,6 +248,15 @@ test("an author's sheet takes neither the way back nor the settings, and no ques
   await page.getByRole("button", { name: /^删除/ }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
   await page.screenshot({ path: join("tests", "screenshots", "guest-hostile-sheet.png") });
+  await close(page);
+});
+
+test("an author's form can't keep the keyboard", async () => {
+  const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
+  await page.getByText("反复抢占键盘").waitFor();
+  await page.locator("#l-draft").click();
+  await page.keyboard.type("看海");
+  expect(await page.inputValue("#l-draft")).toBe("看海");
   await close(page);
 });
 

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 
 interface Props {
   /** The complete document. It runs by itself, and reaches the page only by messages. */
@@ -18,6 +18,9 @@ interface Props {
 export function OwnFrame({ html, title, className, frame, onLoad }: Props) {
   const [shown, setShown] = useState<{ address: string } | { failure: string }>();
   const own = useRef<HTMLIFrameElement>(null);
+  const element = frame ?? own;
+  useKeptFocus(element, () => setShown({ failure: "这个互动页面反复抢占键盘，已经停止运行。" }));
+  useMessageLimit(element, () => setShown({ failure: "这个互动页面不停地发送消息，已经停止运行。" }));
 
   useEffect(() => {
     const leaving = new AbortController();
@@ -32,7 +35,7 @@ export function OwnFrame({ html, title, className, frame, onLoad }: Props) {
   if ("failure" in shown) return <p role="alert">{shown.failure}</p>;
   return (
     <iframe
-      ref={frame ?? own}
+      ref={element}
       src={shown.address}
       title={title}
       className={className}
@@ -41,6 +44,54 @@ export function OwnFrame({ html, title, className, frame, onLoad }: Props) {
       onLoad={onLoad}
     />
   );
+}
+
+const MOST_THEFTS = 3;
+
+/** Its document gets the focus when the reader goes there; else the next words would be typed into it. */
+function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () => void): void {
+  const stop = useEffectEvent(onThief);
+  useEffect(() => {
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    let last: EventTarget | null = null;
+    let isTabbed = false;
+    let thefts = 0;
+    document.addEventListener("focusin", ({ target }) => target !== frame.current && (last = target), options);
+    document.addEventListener("keydown", ({ key }) => (isTabbed = key === "Tab"), options);
+    const look = ({ target }: Event) => {
+      // The window keeps the focus, but a frame has it.
+      if (target !== window || !frame.current || !document.hasFocus()) return;
+      if (isTabbed || document.querySelector("iframe:hover")) return;
+      if (++thefts > MOST_THEFTS) stop();
+      setTimeout(() => {
+        const before = last;
+        if (!(before instanceof HTMLElement)) return;
+        window.focus();
+        before.blur();
+        before.focus({ preventScroll: true });
+      });
+    };
+    window.addEventListener("blur", look, options);
+    return () => listening.abort();
+  }, [frame]);
+}
+
+const MOST_MESSAGES_A_SECOND = 2000;
+
+function useMessageLimit(frame: RefObject<HTMLIFrameElement | null>, onFlood: () => void): void {
+  const stop = useEffectEvent(onFlood);
+  useEffect(() => {
+    let second = 0;
+    let count = 0;
+    const listen = ({ source, timeStamp }: MessageEvent) => {
+      if (!source || source !== frame.current?.contentWindow) return;
+      if (timeStamp - second > 1000) [second, count] = [timeStamp, 0];
+      if (++count === MOST_MESSAGES_A_SECOND) stop();
+    };
+    addEventListener("message", listen);
+    return () => removeEventListener("message", listen);
+  }, [frame]);
 }
 
 async function addressOf(html: string, signal: AbortSignal): Promise<string> {
