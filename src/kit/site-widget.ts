@@ -142,11 +142,13 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
   /** Raised by every load and by closing, so that a late document is recognised. */
   let load = 0;
   let keepTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Messages of this second. */
-  let heard = 0;
-  /** Since the widget was last quiet for a second. */
-  let passedOver = 0;
-  let last: MessageEvent<unknown> | undefined;
+  const messages = paced(
+    data => frame && read(data),
+    () => {
+      release();
+      say("组件不停地发送消息，已停止运行。");
+    },
+  );
 
   const say = (text: unknown) => {
     status.textContent = textOf(text).slice(0, 300);
@@ -199,25 +201,8 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
     }
   }
 
-  /** A flood of messages must not hold the page. Of those that come too fast only the last one is read. */
-  function receive(event: MessageEvent<unknown>): void {
-    if (!frame || event.source !== frame.contentWindow || event.origin !== "null") return;
-    if (heard++ === 0) setTimeout(catchUp, 1000);
-    if (heard <= messagesASecond) {
-      read(event.data);
-      return;
-    }
-    last = event;
-    if (++passedOver < mostPassedOver) return;
-    release();
-    say("组件不停地发送消息，已停止运行。");
-  }
-
-  function catchUp(): void {
-    heard = 0;
-    if (!last) passedOver = 0;
-    else if (frame) read(last.data);
-    last = undefined;
+  function receive({ source, origin, data }: MessageEvent<unknown>): void {
+    if (frame && source === frame.contentWindow && origin === "null") messages.take(data);
   }
 
   function read(data: unknown): void {
@@ -284,7 +269,7 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
   });
   addEventListener("message", receive);
   box.addEventListener("close", () => {
-    catchUp();
+    messages.catchUp();
     load++;
     removeEventListener("message", receive);
     if (keepTimer) void keep();
@@ -293,4 +278,31 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
   setResult("");
   void open();
   return box;
+}
+
+/** A flood of messages must not hold the page. Of those that come too fast only the last one is read. */
+function paced(read: (data: unknown) => void, onFlood: () => void) {
+  /** Messages of this second. */
+  let heard = 0;
+  /** Since the widget was last quiet for a second. */
+  let passedOver = 0;
+  let last: { data: unknown } | undefined;
+
+  function catchUp(): void {
+    heard = 0;
+    if (last) read(last.data);
+    else passedOver = 0;
+    last = undefined;
+  }
+
+  function take(data: unknown): void {
+    if (heard++ === 0) setTimeout(catchUp, 1000);
+    if (heard <= messagesASecond) read(data);
+    else {
+      last = { data };
+      if (++passedOver >= mostPassedOver) onFlood();
+    }
+  }
+
+  return { take, catchUp };
 }

@@ -171,61 +171,40 @@ function readParameters(save: Save, text: (name: string) => string): Record<stri
   return options;
 }
 
+/** How a playthrough begins, as far as it isn't said in the fields of its dialog. */
+interface Beginning {
+  book: Book;
+  /** The author's candidates that lead somewhere. */
+  openings: NonNullable<Book["openings"]>;
+  /** The player picks one of them, chance draws one, or the book has a single one. */
+  mode: "pick" | "draw" | "fixed";
+  /** What the author's own form has given. */
+  widgetState?: WidgetState;
+  widgetValues?: WidgetFields;
+  /** The player would rather not say who they are. */
+  isSkipped?: boolean;
+}
+
+function beginningOf(book: Book): Beginning {
+  const openings = (book.openings ?? []).filter(({ nodeId }) => book.nodes.some(({ id }) => id === nodeId));
+  const { openingMode } = book;
+  const mode =
+    openings.length === 0 ? "fixed" : openingMode === "select" ? "pick" : openingMode === "random" ? "draw" : "fixed";
+  return { book, openings, mode };
+}
+
 /** The dialog that starts a playthrough. `open` receives the id of the new save. */
 export function startDialog(ctx: PageContext, book: Book, open: (saveId: string) => unknown): HTMLDialogElement {
   const count = ctx.db.saves.filter(save => save.bookId === book.id && !save.parent).length;
-  const openings = (book.openings ?? []).filter(({ nodeId }) => book.nodes.some(({ id }) => id === nodeId));
-  const isPicked = book.openingMode === "select" && openings.length > 0;
-  const isDrawn = book.openingMode === "random" && openings.length > 0;
+  const beginning = beginningOf(book);
   const identityFields = book.identityFields ?? [];
-  const config = siteConfig(book);
   const widget = openingWidget(book);
-
-  let widgetState: WidgetState | undefined;
-  let widgetValues: WidgetFields | undefined;
-  let isSkipped = false;
-
   const box = dialog(
     ctx,
     book.catalogKind === "character" ? "进入作品" : "开启新轮回",
-    html`
-      <div class="wr-start">
-        <div class="wr-start-book" translate="no">
-          ${bookArt(book)}
-          <div><h3>${book.title}</h3><p>${book.tags?.slice(0, 3).join(" / ")}</p></div>
-        </div>
-        <div class="wr-start-fields">
-          ${
-            widget &&
-            html`<div class="wr-start-widget">${button("widget", "打开原作开场")}
-              <p class="l-muted">可将作者开场中的设定填入下方。</p></div>`
-          }
-          ${field("identity", "你在故事中的身份", book.playerIdentity || "旅人")}
-          ${identityFields.map((row, index) => identityInput(row, `field-${index}`, config))}
-          ${field("name", "存档名称", `${book.title} · 第 ${count + 1} 周目`)}
-          ${
-            isPicked &&
-            picker(
-              "opening",
-              "选择开场",
-              openings.map(({ nodeId, label }): Option => [nodeId, label, "no"]),
-            )
-          }
-          ${isDrawn && html`<p class="l-muted">本作品将从作者设定的开场中随机抽取。</p>`}
-          ${
-            !isPicked &&
-            !isDrawn &&
-            html`<p class="wr-start-opening rt-caption"><span>开场章节</span><b translate="no">${openingOf(book)?.title}</b></p>`
-          }
-          ${
-            widget &&
-            html`<label class="ui-field" hidden><span>开场行动草稿</span>
-              <textarea name="draft" rows="3" maxlength="8000"></textarea></label>`
-          }
-        </div>
-      </div>`,
+    startForm(beginning, `${book.title} · 第 ${count + 1} 周目`, widget !== null),
     async form => {
-      const save = createSave(form);
+      const save = newSave(beginning, form);
       await ctx.writes.insert(ctx.db.saves, save);
       open(save.id);
     },
@@ -239,34 +218,13 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
     for (const input of inputs) input.required = false;
   };
 
-  function createSave(entries: FormData): Save {
-    const text = (name: string) => textOf(entries.get(name)).trim();
-    const [name, identity] = [text("name"), text("identity")];
-    if (!name || !identity) throw new Error("请填写身份和存档名称");
-    const answers: IdentityValue[] = identityFields.map(({ id, label }, index) => ({
-      id,
-      label,
-      value: text(`field-${index}`),
-    }));
-    if (!widgetValues && !isSkipped && identityFields.some((row, index) => row.required && !answers[index]?.value))
-      throw new Error("请填写所有必填身份项目");
-    const known = new Set(identityFields.flatMap(({ id, sourceKey, label }) => [id, sourceKey, label]));
-    for (const [key, value] of widgetValues ?? [])
-      if (!known.has(key) && value.trim()) answers.push({ id: key, label: key, value: value.trim() });
-    const drawn = isDrawn ? openings[Math.floor(Math.random() * openings.length)]?.nodeId : undefined;
-    const save = startSave(book, name, identity, isPicked ? text("opening") : (drawn ?? book.opening), answers);
-    if (widget) save.input = text("draft");
-    if (widgetState) save.widgetStates = { opening: widgetState };
-    return save;
-  }
-
-  if (config && (identityFields.length || widget)) {
+  if (siteConfig(book) && (identityFields.length || widget)) {
     const skip = document.createElement("button");
     skip.type = "button";
     skip.className = "wr-btn text wr-skip";
     skip.textContent = "跳过角色设定";
     skip.addEventListener("click", () => {
-      isSkipped = true;
+      beginning.isSkipped = true;
       makeOptional();
       form.requestSubmit();
     });
@@ -278,12 +236,12 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
       openSiteWidget(ctx, {
         ...widget,
         title: `${book.title} · 原作开场`,
-        initialState: widgetState,
+        initialState: beginning.widgetState,
         onState(state) {
-          widgetState = state;
+          beginning.widgetState = state;
         },
         onApply(text, values) {
-          widgetValues = values;
+          beginning.widgetValues = values;
           makeOptional();
           fillIdentity(form, identityFields, inputs, values);
           const draft = form.elements.namedItem("draft") as HTMLTextAreaElement;
@@ -293,6 +251,62 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
       }),
     );
   return box;
+}
+
+function startForm({ book, openings, mode }: Beginning, name: string, hasWidget: boolean): Markup {
+  const config = siteConfig(book);
+  const choices = openings.map(({ nodeId, label }): Option => [nodeId, label, "no"]);
+  const opening = {
+    pick: () => picker("opening", "选择开场", choices),
+    draw: () => html`<p class="l-muted">本作品将从作者设定的开场中随机抽取。</p>`,
+    fixed: () =>
+      html`<p class="wr-start-opening rt-caption"><span>开场章节</span><b translate="no">${openingOf(book)?.title}</b></p>`,
+  }[mode];
+  return html`
+    <div class="wr-start">
+      <div class="wr-start-book" translate="no">
+        ${bookArt(book)}
+        <div><h3>${book.title}</h3><p>${book.tags?.slice(0, 3).join(" / ")}</p></div>
+      </div>
+      <div class="wr-start-fields">
+        ${
+          hasWidget &&
+          html`<div class="wr-start-widget">${button("widget", "打开原作开场")}
+            <p class="l-muted">可将作者开场中的设定填入下方。</p></div>`
+        }
+        ${field("identity", "你在故事中的身份", book.playerIdentity || "旅人")}
+        ${(book.identityFields ?? []).map((row, index) => identityInput(row, `field-${index}`, config))}
+        ${field("name", "存档名称", name)}
+        ${opening()}
+        ${
+          hasWidget &&
+          html`<label class="ui-field" hidden><span>开场行动草稿</span>
+            <textarea name="draft" rows="3" maxlength="8000"></textarea></label>`
+        }
+      </div>
+    </div>`;
+}
+
+function newSave({ book, openings, mode, widgetState, widgetValues, isSkipped }: Beginning, entries: FormData): Save {
+  const text = (name: string) => textOf(entries.get(name)).trim();
+  const [name, identity] = [text("name"), text("identity")];
+  if (!name || !identity) throw new Error("请填写身份和存档名称");
+  const identityFields = book.identityFields ?? [];
+  const answers: IdentityValue[] = identityFields.map(({ id, label }, index) => ({
+    id,
+    label,
+    value: text(`field-${index}`),
+  }));
+  if (!widgetValues && !isSkipped && identityFields.some((row, index) => row.required && !answers[index]?.value))
+    throw new Error("请填写所有必填身份项目");
+  const known = new Set(identityFields.flatMap(({ id, sourceKey, label }) => [id, sourceKey, label]));
+  for (const [key, value] of widgetValues ?? [])
+    if (!known.has(key) && value.trim()) answers.push({ id: key, label: key, value: value.trim() });
+  const drawn = mode === "draw" ? openings[Math.floor(Math.random() * openings.length)]?.nodeId : undefined;
+  const save = startSave(book, name, identity, mode === "pick" ? text("opening") : (drawn ?? book.opening), answers);
+  if (openingWidget(book)) save.input = text("draft");
+  if (widgetState) save.widgetStates = { opening: widgetState };
+  return save;
 }
 
 /** Why a choice is closed; empty when nothing is asked for. */
