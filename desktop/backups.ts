@@ -14,6 +14,7 @@ import type { ChannelRegistry } from "./channels";
 import { limitedBytes, selectOpen, selectSave } from "./files";
 import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from "./large-json";
 import type { Desktop } from "./platform/types";
+import { sha256 } from "./sha256";
 import { embedForBackup, type MediaPlaces } from "./site-catalog";
 import type { FrozenLibrary, LibraryStore, NewLibrary } from "./storage";
 
@@ -264,7 +265,7 @@ export async function compact(data: Library): Promise<Payload> {
   const worlds: Book[] = [];
   const numbers = new Map<unknown, number>();
   for (const book of snapshots) {
-    const identity = createHash("sha256").update(compactJson(book)).digest("hex");
+    const identity = sha256(compactJson(book));
     const number = numbers.get(identity) ?? worlds.push(book) - 1;
     numbers.set(identity, number).set(book, number);
     await pause();

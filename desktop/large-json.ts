@@ -1,8 +1,9 @@
 import { isAscii } from "node:buffer";
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { setImmediate as pause } from "node:timers/promises";
 import { compactJson } from "../contract/compact-json";
 import { foldTexts, unfoldTexts } from "../contract/long-texts";
+import { sha256 } from "./sha256";
 
 /**
  * JSON of hundreds of megabytes, most of it pictures. The pictures stay bytes, and in the records a mark with the
@@ -101,7 +102,7 @@ export async function readJson(file: Buffer): Promise<Marked<unknown> & { texts:
   while (start > 0) {
     const picture = findPicture(file, start);
     if (picture) {
-      const name = createHash("sha256").update(picture).digest("hex");
+      const name = sha256(picture);
       texts.set(name, picture);
       parts.push(file.toString("utf8", copied, start), markOf(name));
       copied = start + picture.length;

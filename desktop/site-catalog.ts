@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -10,6 +9,7 @@ import { haveDistinctIds, isRecord, isRecords } from "../contract/loose-values";
 import { mediaPath, mediaTypes } from "../contract/media-path";
 import { atomicWrite } from "./atomic-write";
 import { type Marked, markOf } from "./large-json";
+import { sha256 } from "./sha256";
 
 /** World books that an edition ships. */
 export interface Catalog {
@@ -25,8 +25,6 @@ export interface MediaPlaces {
   appRoot: string;
   dataFolder: string;
 }
-
-const sha256 = (contents: string | Uint8Array): string => createHash("sha256").update(contents).digest("hex");
 
 export function readCatalog(appRoot: string): Catalog {
   const description = join(appRoot, "package.json");

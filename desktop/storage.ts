@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
@@ -16,6 +16,7 @@ import {
 import { findProblem, validate } from "../contract/library-check";
 import { foldTexts, MISSING_TEXT, renameTexts, unfoldTexts } from "../contract/long-texts";
 import { isRecord } from "../contract/loose-values";
+import { sha256 } from "./sha256";
 import {
   closeDatabase,
   closedOnFailure,
@@ -280,8 +281,6 @@ function withoutStored(library: unknown, stored: Library | null): unknown {
   }
   return rest;
 }
-
-const sha256 = (text: string): string => createHash("sha256").update(text).digest("hex");
 
 /** A copy with references in place of long texts. */
 function foldLibrary(library: unknown): { library: Library; texts: Map<string, string> } {

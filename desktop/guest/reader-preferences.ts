@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
 import { LONGEST_READER_CSS, type ReaderCommand, type ReaderSettings } from "../../contract/reader-settings";
 import { atomicWrite } from "../atomic-write";
+import { sha256 } from "../sha256";
 
 /** What was ever changed. Absent members stand for the page's own defaults. */
 type Stored = Partial<ReaderSettings>;
@@ -19,7 +19,7 @@ export function readerPreferences(dataFolder: string): ReaderPreferences {
   const ends = new Map<string, Promise<unknown>>();
 
   return (book, patch) => {
-    const path = join(folder, `${createHash("sha256").update(book).digest("hex")}.json`);
+    const path = join(folder, `${sha256(book)}.json`);
     const result = (ends.get(path) ?? Promise.resolve()).then(async () => {
       const settings = await readSettings(path);
       if (!patch) return settings;

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type { ReplicaRequest } from "../../contract/bridge";
 import { channels } from "../../contract/channels";
 import { GUEST_ORIGIN, idOfRoute, isGuestPage, playRouteId } from "../../contract/guest";
@@ -8,6 +8,7 @@ import { saveDownload } from "../downloads";
 import type { MainWindow } from "../main-window";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
 import type { BindReaderWindow } from "../reader-window";
+import { sha256 } from "../sha256";
 import type { LibraryStore } from "../storage";
 import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
@@ -71,7 +72,7 @@ export function registerReplica(parts: ReplicaParts): void {
 
   async function openWindow(url: URL, key: string, sessionInfo: SessionInfo, owner: AppWindow): Promise<GuestWindow> {
     const isPlay = url.pathname.startsWith("/play/");
-    const partition = `persist:ltxy-replica-${createHash("sha256").update(key).digest("hex").slice(0, 24)}`;
+    const partition = `persist:ltxy-replica-${sha256(key).slice(0, 24)}`;
     const identity: Guest = { id: randomUUID(), sessionInfo, media: new Set() };
     const removeSite = platform.schemes.handle(GUEST_ORIGIN, serveSite(site, identity), partition);
     const [{ width, height }, isMaximized] = await Promise.all([owner.normalSize(), owner.isMaximized()]);

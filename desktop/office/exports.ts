@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { access, realpath } from "node:fs/promises";
 import { basename, extname } from "node:path";
+import { isFilledText } from "../../contract/loose-values";
 import type { ExportedFile } from "../../contract/office";
 import { withExtension } from "../files";
 import { mediaType } from "../message-media";
@@ -64,13 +65,13 @@ export function createExports({ permissions, desktop, documentsFolder }: ExportP
   return {
     async exportText({ format, text, ...request }: SaveRequest & { format?: unknown; text?: unknown }) {
       if (typeof format !== "string" || !exportFormats.includes(format)) throw new Error("导出格式不受支持");
-      if (!isText(text, LONGEST_TEXT)) throw new Error(EMPTY_OR_LARGE);
+      if (!isFilledText(text, LONGEST_TEXT)) throw new Error(EMPTY_OR_LARGE);
       return save(request, format, name => makeDocument(format, text, name));
     },
 
     async exportDefinition({ definition, ...request }: SaveRequest & { definition?: unknown }) {
       const text = JSON.stringify(definition, null, 2);
-      if (!isText(text, LARGEST_DEFINITION)) throw new Error(EMPTY_OR_LARGE);
+      if (!isFilledText(text, LARGEST_DEFINITION)) throw new Error(EMPTY_OR_LARGE);
       return save(request, "json", () => Buffer.from(text));
     },
 
@@ -124,9 +125,6 @@ async function startFolder(
   const isThere = root !== undefined && (await realpath(root).catch(() => "")) === root;
   return isThere ? root : documentsFolder;
 }
-
-const isText = (value: unknown, most: number): value is string =>
-  typeof value === "string" && value.trim() !== "" && value.length <= most;
 
 function readMedium(url: unknown): { bytes: Buffer; extension: string } {
   const comma = typeof url === "string" && url.length <= LONGEST_ADDRESS ? url.indexOf(",") : -1;

@@ -3,7 +3,8 @@ import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { WrittenRevision } from "../../contract/office";
 import type { Platform } from "../platform/types";
-import { findInside, hashOf, limitedRead, rootFor } from "./confinement";
+import { sha256 } from "../sha256";
+import { findInside, limitedRead, rootFor } from "./confinement";
 import { formatOf, textFormats } from "./extract-text";
 import type { KnownFile, PermissionsStore } from "./permissions";
 import { MAX_FILE_BYTES } from "./sources";
@@ -41,7 +42,7 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
     const target = await findInside(await rootFor(index, workspaceId), entry.relative);
     if (!target || !textFormats.includes(formatOf(target))) throw new Error("仅支持工作区内的普通文本文件");
     const old = await limitedRead(target, MAX_FILE_BYTES);
-    if (hashOf(old) !== entry.hash) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
+    if (sha256(old) !== entry.hash) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
     const fresh = await revise(old, target);
     const answer = await ask({
       message: question.message,
@@ -59,11 +60,11 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
       // A script stays a script.
       mode: (await stat(target)).mode,
       async check() {
-        if (hashOf(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
+        if (sha256(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
           throw new Error("写入前检测到文件变化，操作已停止");
       },
     });
-    const hash = hashOf(fresh);
+    const hash = sha256(fresh);
     index.revisions.set(id, { workspaceId: entry.workspaceId, relative: entry.relative, hash });
     await permissions.persist();
     return { id, name: basename(target), hash };

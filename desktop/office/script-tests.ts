@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto";
 import { relative, sep } from "node:path";
 import type { ScriptPreview, ScriptReport } from "../../contract/office";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
-import { findInside, hashOf, limitedRead, rootFor } from "./confinement";
+import { sha256 } from "../sha256";
+import { findInside, limitedRead, rootFor } from "./confinement";
 import { decodeStrictly } from "./extract-text";
 import type { PermissionsStore } from "./permissions";
 import { runWorker } from "./run-scripts";
@@ -121,7 +122,7 @@ async function readScripts(root: string, paths: string[]): Promise<ScriptPreview
     if (total > LARGEST_TOTAL) throw new Error("全部文件合计不能超过 512 KiB");
     const text = decodeStrictly(bytes);
     if (text.includes("\0")) throw new Error("检测到非文本文件");
-    files.set(name, { name, text, hash: hashOf(bytes) });
+    files.set(name, { name, text, hash: sha256(bytes) });
   }
   return [...files.values()];
 }
@@ -147,7 +148,7 @@ const confirmation = ({ root, files }: Preview, entry: string, seconds: number) 
 async function checkUnchanged(root: string, files: ScriptPreview["files"]): Promise<void> {
   for (const { name, hash } of files) {
     const file = await findInside(root, name).catch(() => undefined);
-    if (!file || hashOf(await limitedRead(file, LARGEST_FILE)) !== hash)
+    if (!file || sha256(await limitedRead(file, LARGEST_FILE)) !== hash)
       throw new Error(`文件在预览后变更，请重新审阅：${name}`);
   }
 }

@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto";
 import { basename, relative } from "node:path";
 import { isRecord } from "../../contract/loose-values";
 import type { Desktop } from "../platform/types";
-import { findInside, hashOf, limitedRead, rootFor } from "./confinement";
+import { sha256 } from "../sha256";
+import { findInside, limitedRead, rootFor } from "./confinement";
 import { extract, formats } from "./extract-text";
 import type { PermissionsStore } from "./permissions";
 
@@ -84,7 +85,7 @@ async function readSource(root: string, file: string): Promise<ChosenSource> {
   return {
     name: basename(file),
     path: relative(root, file),
-    hash: hashOf(bytes),
+    hash: sha256(bytes),
     text: await extract(bytes, file),
     token: randomUUID(),
   };
