@@ -1,34 +1,36 @@
 import "../assets/interface.css";
-import { StrictMode } from "react";
+import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
 import { enterWindow } from "./core/guest-window";
-import { SessionProvider } from "./core/session";
+import { findUser, SessionProvider } from "./core/session";
 import { SiteLayout } from "./core/site-layout";
 import { keepTextFaces } from "./core/text-faces";
 import { PlayPage } from "./play/play-page";
-import { StudioCatalogue } from "./studio/catalogue";
-import { createCatalogue } from "./studio/catalogue-works";
-import { StudioEditorPage } from "./studio/studio-editor-page";
+
+/** Whoever plays doesn't wait for the studio. */
+const StudioRoutes = lazy(() => import("./studio/studio-routes"));
 
 enterWindow();
-const catalogue = createCatalogue();
-
 const root = document.getElementById("root") as HTMLElement;
 keepTextFaces(root);
-createRoot(root).render(
-  <StrictMode>
-    <BrowserRouter>
-      <SessionProvider>
-        <SiteLayout>
-          <Routes>
-            <Route path="/studio" element={<StudioCatalogue catalogue={catalogue} />} />
-            <Route path="/studio/:id" element={<StudioEditorPage />} />
-            <Route path="/play/:id" element={<PlayPage />} />
-            <Route path="*" element={<p className="empty">页面不存在</p>} />
-          </Routes>
-        </SiteLayout>
-      </SessionProvider>
-    </BrowserRouter>
-  </StrictMode>,
+// The first picture takes longer than the answer, and would have nothing to show.
+void findUser().then(user =>
+  createRoot(root).render(
+    <StrictMode>
+      <BrowserRouter>
+        <SessionProvider user={user}>
+          <SiteLayout>
+            <Suspense fallback={<p className="loading">加载中…</p>}>
+              <Routes>
+                <Route path="/studio/*" element={<StudioRoutes />} />
+                <Route path="/play/:id" element={<PlayPage />} />
+                <Route path="*" element={<p className="empty">页面不存在</p>} />
+              </Routes>
+            </Suspense>
+          </SiteLayout>
+        </SessionProvider>
+      </BrowserRouter>
+    </StrictMode>,
+  ),
 );

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
+import { createContext, type ReactNode, useContext } from "react";
 import { siteApi } from "./site-api";
 import { readSiteToken, storeSiteToken } from "./site-token";
 
@@ -14,27 +14,21 @@ interface SiteUser {
   points: number;
 }
 
-interface Session {
-  user: SiteUser | null;
-  /** The service has said who it is, or that it knows nobody. */
-  ready: boolean;
+/** Nobody when the service doesn't know the reader. */
+const SessionContext = createContext<{ user: SiteUser | null }>({ user: null });
+
+export const useSession = () => useContext(SessionContext);
+
+export async function findUser(): Promise<SiteUser | null> {
+  if (!readSiteToken()) return null;
+  try {
+    return (await siteApi.get<{ user: SiteUser }>("/auth/me")).user;
+  } catch {
+    storeSiteToken(null);
+    return null;
+  }
 }
 
-const SessionContext = createContext<Session>({ user: null, ready: false });
-
-export const useSession = (): Session => useContext(SessionContext);
-
-export function SessionProvider({ children }: { children: ReactNode }) {
-  const [session, setSession] = useState<Session>({ user: null, ready: !readSiteToken() });
-  useEffect(() => {
-    if (!readSiteToken()) return;
-    siteApi.get<{ user: SiteUser }>("/auth/me").then(
-      ({ user }) => setSession({ user, ready: true }),
-      () => {
-        storeSiteToken(null);
-        setSession({ user: null, ready: true });
-      },
-    );
-  }, []);
-  return <SessionContext value={session}>{children}</SessionContext>;
-}
+export const SessionProvider = ({ user, children }: { user: SiteUser | null; children: ReactNode }) => (
+  <SessionContext value={{ user }}>{children}</SessionContext>
+);

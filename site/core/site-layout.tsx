@@ -1,16 +1,13 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
-import { useSession } from "./session";
 import "./site-layout.css";
 
 /** The frame around every page. Style sheets of authors and pages know it by its classes. */
 export function SiteLayout({ children }: { children: ReactNode }) {
-  const { ready } = useSession();
   const { pathname } = useLocation();
   useEffect(() => {
     document.body.dataset.page = pathname.split("/")[1];
   }, [pathname]);
-  if (!ready) return <p className="loading">加载中…</p>;
   return (
     <div className="app l-universe-app">
       <LibraryNotice />

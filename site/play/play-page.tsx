@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../core/store";
 import { beginVisit } from "./conversations";
@@ -20,7 +20,8 @@ function Visit({ place, words }: { place: PlayPlace; words: string }) {
   const alert = usePart(session, state => state.alert);
   const isDraftOnly = usePart(session, state => state.isDraftOnly);
   const navigate = useNavigate();
-  useEffect(() => beginVisit(session), [session]);
+  // Before the first picture, which would hold up the requests.
+  useLayoutEffect(() => beginVisit(session), [session]);
   useEffect(() => {
     if (words) setDraft(session, words);
   }, [session, words]);

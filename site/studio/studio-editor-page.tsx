@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { useParams } from "react-router";
 import type { DraftView } from "../../contract/studio";
 import { useSession } from "../core/session";
@@ -17,7 +17,7 @@ function Desk({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
   const [editor, setEditor] = useState<WorkEditor | null>(null);
   const [failure, setFailure] = useState("");
-  useEffect(() => {
+  useLayoutEffect(() => {
     let isHere = true;
     Promise.all([siteApi.get<DraftView>(`/my/apps/${id}`), readDraft(userId, id)]).then(
       ([work, kept]) => isHere && setEditor(createEditor(userId, work, kept)),

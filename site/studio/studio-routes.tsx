@@ -1,0 +1,16 @@
+import { Route, Routes } from "react-router";
+import { StudioCatalogue } from "./catalogue";
+import { createCatalogue } from "./catalogue-works";
+import { StudioEditorPage } from "./studio-editor-page";
+
+const catalogue = createCatalogue();
+
+/** The studio's pages below "/studio". */
+export default function StudioRoutes() {
+  return (
+    <Routes>
+      <Route path="/" element={<StudioCatalogue catalogue={catalogue} />} />
+      <Route path="/:id" element={<StudioEditorPage />} />
+    </Routes>
+  );
+}
