@@ -253,8 +253,12 @@ test("an author's sheet takes neither the way back nor the settings, and no ques
 
 test("an author's form can't keep the keyboard", async () => {
   const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
-  await page.getByText("反复抢占键盘").waitFor();
-  await page.locator("#l-draft").click();
+  const draft = page.locator("#l-draft");
+  await until(async () => {
+    await draft.click();
+    return page.getByText("反复抢占键盘").isVisible();
+  });
+  await draft.click();
   await page.keyboard.type("看海");
   expect(await page.inputValue("#l-draft")).toBe("看海");
   await close(page);

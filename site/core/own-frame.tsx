@@ -47,30 +47,30 @@ export function OwnFrame({ html, title, className, frame, onLoad }: Props) {
 }
 
 const MOST_THEFTS = 3;
+const QUICKEST_HAND_MS = 100;
 
-/** Its document gets the focus when the reader goes there; else the next words would be typed into it. */
+/**
+ * What the reader types in the page goes to the page. Its frames hide a pointer that is over them, but nobody presses a
+ * key or a button here and the next moment one there.
+ */
 function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () => void): void {
   const stop = useEffectEvent(onThief);
   useEffect(() => {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
-    let last: EventTarget | null = null;
-    let isTabbed = false;
+    let touched = Number.NEGATIVE_INFINITY;
     let thefts = 0;
-    document.addEventListener("focusin", ({ target }) => target !== frame.current && (last = target), options);
-    document.addEventListener("keydown", ({ key }) => (isTabbed = key === "Tab"), options);
+    const touch = (event: Event) => {
+      touched = event instanceof KeyboardEvent && event.key === "Tab" ? Number.NEGATIVE_INFINITY : performance.now();
+    };
+    document.addEventListener("pointerdown", touch, options);
+    document.addEventListener("keydown", touch, options);
     const look = ({ target }: Event) => {
       // The window keeps the focus, but a frame has it.
-      if (target !== window || !frame.current || !document.hasFocus()) return;
-      if (isTabbed || document.querySelector("iframe:hover")) return;
+      const isTaken = target === window && !!frame.current && document.hasFocus();
+      if (!isTaken || performance.now() - touched > QUICKEST_HAND_MS) return;
       if (++thefts > MOST_THEFTS) stop();
-      setTimeout(() => {
-        const before = last;
-        if (!(before instanceof HTMLElement)) return;
-        window.focus();
-        before.blur();
-        before.focus({ preventScroll: true });
-      });
+      else setTimeout(() => window.focus());
     };
     window.addEventListener("blur", look, options);
     return () => listening.abort();
