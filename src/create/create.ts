@@ -230,9 +230,9 @@ function onInput(shop: Workshop, event: Event): void {
   else if (!writeField(book, path, field)) return;
   const name = path.split(".").at(-1);
   if (name === "title" || name === "name") showNames(section, book);
-  // Rows of the studio's settings are headed by one of these.
-  const isHeading = /^site\..+\.(?:name|label|command)$/.test(path);
-  changed(shop, { isDrawn: isNew || isHeading || name === "ending" });
+  // These stand elsewhere too: as the heading of a row, or as what a picture is used for.
+  const isNamed = /^site\..+\.(?:name|label|command)$/.test(path) || bindings.includes(name as never);
+  changed(shop, { isDrawn: isNew || isNamed || name === "ending" });
 }
 
 /** False when what the field edits has gone. */
