@@ -38,7 +38,7 @@ export function BasicTab() {
             <Choice label="语言（必选）" name="lang" choices={workLanguages} />
             <Choice label="作品面向群体（必选）" name="audience" choices={workAudiences} />
           </div>
-          <label className="st-tick">
+          <label className="ui-tick">
             <input
               type="checkbox"
               checked={isAutosaving}

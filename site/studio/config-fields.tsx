@@ -100,7 +100,7 @@ interface SwitchParts {
 }
 
 export const Tick = ({ isOn, onChange, title, children }: SwitchParts) => (
-  <label className="st-tick" title={title}>
+  <label className="ui-tick" title={title}>
     <input type="checkbox" checked={isOn} onChange={event => onChange(event.target.checked)} />
     {children}
   </label>

@@ -43,7 +43,7 @@ function Permissions() {
     <Field name="Mod 权限设置" note="（此作品允许使用的 Mod 权限级别）">
       <div>
         {modPermissionLevels.map((label, value) => (
-          <label key={label} className="st-tick">
+          <label key={label} className="ui-tick">
             <input
               type="radio"
               name="mod-permission"

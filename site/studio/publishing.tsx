@@ -79,7 +79,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
             : "发布后，这部作品将出现在本机汐屿轮回的书架。"}
         </p>
         <Review />
-        <label className="st-tick st-when">
+        <label className="ui-tick st-when">
           <input type="checkbox" checked={isBooked} onChange={event => setBooked(event.target.checked)} />
           定时发布（到点自动上架）
         </label>

@@ -75,7 +75,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
       <div class="of-talk" role="log"></div>
       <div class="ui-tide"></div>
       ${textField("message", "消息", { max: 6000, rows: 3, face: "hand", placeholder: `和 ${bot.name} 讨论工作` })}
-      ${sources.length > 0 && html`<label class="of-tick"><input type="checkbox" name="attach"><span>本轮附带当前任务的 ${sources.length} 份材料</span></label>`}
+      ${sources.length > 0 && html`<label class="ui-tick"><input type="checkbox" name="attach"><span>本轮附带当前任务的 ${sources.length} 份材料</span></label>`}
       <p class="of-progress" role="status"></p>
       <div class="ui-actions">
         ${connection ? button("send", "发送消息", "", "primary") : button("settings", "配置模型连接", "", "primary")}

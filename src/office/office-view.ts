@@ -124,7 +124,7 @@ export const selectField = (name: string, label: string, choices: Markup): Marku
 
 /** A box to tick, named by the user where the label is markup. */
 export const tick = (name: string, value: unknown, label: unknown, isTicked: unknown = false): Markup =>
-  html`<label class="of-tick"><input type="checkbox" name="${name}" value="${value}" ${ticked(isTicked)}><span>${label}</span></label>`;
+  html`<label class="ui-tick"><input type="checkbox" name="${name}" value="${value}" ${ticked(isTicked)}><span>${label}</span></label>`;
 
 /** What was typed into a field of a form. */
 export const entry = (form: FormData, name: string): string => String(form.get(name) ?? "");

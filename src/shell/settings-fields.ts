@@ -23,7 +23,7 @@ export function pick(label: string, options: Option[], chosen: string | number, 
 }
 
 export const tick = (label: string, isOn: boolean | undefined, attributes: Attributes): Markup => html`
-  <label class="s-tick">
+  <label class="ui-tick">
     <input type="checkbox" ${isOn && "checked"} ${written(attributes)}><span>${label}</span>
   </label>`;
 

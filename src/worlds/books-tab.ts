@@ -161,5 +161,5 @@ const displayFields = ({ density, showImages }: ShelfDisplay): Markup => html`
         <option value="compact" ${density === "compact" && "selected"}>简略列表</option>
       </select>
     </label>
-    <label class="s-tick"><input type="checkbox" name="hideImages" ${!showImages && "checked"}><span>隐藏作品图片</span></label>
+    <label class="ui-tick"><input type="checkbox" name="hideImages" ${!showImages && "checked"}><span>隐藏作品图片</span></label>
   </div>`;

@@ -84,7 +84,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
       ${field("name", "实际到场并与你互动的人物称呼")}
       ${field("quote", "引用含称呼的原文片段", "", true)}
       ${field("description", "从这次相遇得知的人物特点", "", true, false)}
-      <label class="wr-check"><input type="checkbox" required><span>我已核实该人物在此回合实际出场。</span></label>`,
+      <label class="ui-tick"><input type="checkbox" required><span>我已核实该人物在此回合实际出场。</span></label>`,
     form => {
       const text = (name: string) => readText(form, name);
       registerPerson(save, turn.id, text("name"), text("quote"), text("description"));
