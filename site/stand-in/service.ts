@@ -28,47 +28,14 @@ export type Routes = { [route: string]: (call: Call) => unknown };
 /** Add the routes of a page that is being built here, or hand them to `createService`. A star stands for one segment. */
 const routes: Routes = {
   "GET /auth/me": () => ({ user }),
-  "GET /user/profile": () => ({ profile: { ...user, medals: [] } }),
   "GET /user/settings": () => ({ font_size: 2, prefs: {} }),
   "PUT /user/settings": ({ members }) => members,
-  "GET /user/byok": () => ({
-    items: [{ id: "long", type: "text", name: "长篇续写", model: "narrator" }],
-    configured: true,
-  }),
-  "GET /site/ui": () => ({
-    ui: {
-      title: "澜庭汐屿",
-      theme: {
-        primary: "#b0b3cf",
-        primary2: "#585b74",
-        gold: "#c9a84c",
-        sidebar: "#14161f",
-        panel: "#ffffff",
-        text: "#1f2430",
-        text2: "#6b7280",
-      },
-      background: { type: "none", url: "" },
-      extras: { starfield: true, serifTitle: true },
-    },
-    contact: {},
-  }),
-  "GET /system/announcements": () => ({ items: [], unread: 0 }),
   "GET /system/models": () => ({
     models: [
       { id: "long", label: "长篇续写", model: "narrator", provider: "custom", price: "自定" },
       { id: "local", label: "本机写作模型", model: "writer", provider: "custom", price: "自定" },
     ],
   }),
-  "GET /apps/free-chat-info": () => ({
-    level: 1,
-    daily_total: 0,
-    per_app: 0,
-    used_total: 0,
-    used_app: 0,
-    refresh_cards: 0,
-    refund_daily: 0,
-  }),
-  "GET /apps/mods": () => ({ items: [] }),
 
   "GET /apps/config": ({ record }): ConfigAnswer => ({ config: record.config, model: "narrator", app_mode: "chat" }),
   "GET /apps/conversations": ({ record }) => ({ items: record.conversations }),

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { OfficeFlow, TaskDraft } from "../../contract/office";
+import { calendarDay } from "../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
-import { calendarDay } from "./office-view";
 
 function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
   const { ctx, store } = officeFixture();

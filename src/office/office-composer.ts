@@ -8,6 +8,7 @@ import type {
   TaskMode,
   TaskSource,
 } from "../../contract/office";
+import { calendarDay } from "../kit/dates";
 import { keepEntries } from "../kit/dialogs";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { controls, pageActions } from "../kit/world-pagination";
@@ -20,7 +21,6 @@ import { installedIn } from "./office-plugins";
 import { freshDraft, memoryOf, workspaceKey } from "./office-store";
 import {
   badge,
-  calendarDay,
   date,
   entries,
   entry,

@@ -8,13 +8,14 @@ import type {
   SchedulePeriod,
   TaskSource,
 } from "../../contract/office";
+import { calendarDay } from "../kit/dates";
 import { keepEntries } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
 import { html, type Markup, trusted } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import type { Desk } from "./office-desk";
 import { createTask, fitsTask } from "./office-engine";
-import { calendarDay, date, entries, entry, option, selectField, textField, tick, userText } from "./office-view";
+import { date, entries, entry, option, selectField, textField, tick, userText } from "./office-view";
 
 const HOUR_MS = 3_600_000;
 /** Whoever comes later has missed the occasion. */

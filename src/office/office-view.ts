@@ -7,8 +7,6 @@ import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { statusText } from "./office-engine";
 
-export { calendarDay } from "../kit/dates";
-
 /** How a task is done, in the order in which it is offered. */
 export const modeName: Record<TaskMode, string> = {
   team: "多 Agent 协作",
