@@ -255,7 +255,7 @@ const formats: [ExportFormat, string][] = [
 ];
 
 export function taskActs(page: OfficePage): Acts {
-  const { ctx, store, popup, ask, change, runs, show } = page;
+  const { ctx, popup, ask, change, runs } = page;
   /** For what belongs to the open task, and to a deliverable that is there. */
   const onTask = (act: (task: OfficeTask, id: string) => unknown) => (id: string) => {
     const task = openTask(page);
@@ -266,84 +266,22 @@ export function taskActs(page: OfficePage): Acts {
       const version = task.versions.at(-1);
       return version && act(task, version, id);
     });
-  const run = (task: OfficeTask) => {
-    show({ taskTab: "steps" });
-    void runs.launchOfficeTask(ctx, task);
-  };
-  const keepExport = (task: OfficeTask, version: string, file: Omit<TaskExport, "time" | "version">) =>
-    change(task, {}, patch => {
-      patch.exports = [{ ...file, version, time: Date.now() }, ...task.exports];
-    });
 
   return {
     cancel: id => runs.active.get(id)?.abort(),
     reveal: id => ask("reveal", { id }),
+    retry: onTask(task => goOn(page, task)),
+    copy: onTask(task => copyTask(page, task)),
+    "return-step": onTask((task, id) => returnToStep(page, task, id)),
     cite: onTask((task, place) => showCitation(page, task, place)),
     teach: onTask(task => teachDialog(task, page)),
     schedule: onTask(task => scheduleDialog(task, page)),
     "edit-version": onDraft((task, version) => editVersion(page, task, version)),
     diff: onTask(task => compareVersions(page, task)),
+    export: onDraft((task, version) => exportVersion(page, task, version)),
     apply: onDraft((task, version) => writeBack(page, task, version)),
     "make-visual": onDraft((task, version) => makeMedia(page, task, version, "image")),
     "make-audio": onDraft((task, version) => makeMedia(page, task, version, "audio")),
-
-    retry: onTask(async task => {
-      await refreshSources(page, task);
-      const { calls, budget } = task;
-      const body = html`<div class="of-form">
-        <p>已完成步骤将复用。当前已调用 ${calls} 次。</p>
-        ${numberField("budget", "累计模型调用上限", Math.min(40, Math.max(budget, calls + 3)), Math.max(1, calls), 40)}
-      </div>`;
-      popup("继续未完成的步骤", body, "继续执行", async form => {
-        await change(task, { budget: Number(entry(form, "budget")) });
-        run(task);
-      });
-    }),
-
-    copy: onTask(task => {
-      const { versions } = task;
-      const body = html`<div class="of-form">
-        ${textField("prompt", "新任务目标", { required: true, max: 6000, rows: 5, face: "hand", value: task.prompt })}
-        ${versions.length > 0 && tick("draft", "yes", "附加上一次交付草稿，继续讨论或修订")}
-      </div>`;
-      const box = popup("复制任务", body, "打开新草稿", async form => {
-        const last = form.has("draft") && versions.at(-1);
-        const sources = structuredClone(task.sources);
-        // Everybody gets it, also those who see only some of the materials.
-        const key = crypto.randomUUID();
-        if (last) sources.push({ name: "上一轮交付稿", text: last.text, path: "", key });
-        const own = task.bots.filter(({ id }) => store.bots.some(bot => bot.id === id));
-        await ctx.writes.change(page.draft(), {
-          sources: sourceBlock(sources),
-          prompt: entry(form, "prompt"),
-          master: task.master?.id ?? "",
-          botIds: own.length > 0 ? own.map(({ id }) => id) : undefined,
-          sourceScopes: Object.fromEntries(
-            own.flatMap(({ id, sourceIds }) => (sourceIds ? [[id, last ? [...sourceIds, key] : sourceIds]] : [])),
-          ),
-          mode: task.mode,
-          budget: task.budget,
-          flowId: task.flowId || undefined,
-        });
-        show({ page: "work", taskId: "" });
-      });
-      keepEntries(box, task);
-    }),
-
-    "return-step": onTask((task, id) => {
-      const step = task.steps.find(one => one.id === id);
-      if (!step) return;
-      const body = html`<div class="of-form">
-        ${textField("wish", "修订要求", { required: true, max: 3000, rows: 5, face: "hand", value: step.instruction })}
-        <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。</p>
-      </div>`;
-      const box = popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
-        returnStep(task, id, entry(form, "wish"));
-        await ctx.save(task);
-        run(task);
-      });
-      keepEntries(box, step);
-    }),
 
     validate: onDraft(async (task, version) => {
       const rows = validateDraft(version.text, task.sources);
@@ -358,21 +296,6 @@ export function taskActs(page: OfficePage): Acts {
       ctx.toast("已还原原文");
     }),
 
-    export: onDraft((task, { id: versionId, text }) => {
-      const body = html`<div class="of-form">
-        ${selectField("format", "文件格式", html`${formats.map(([format, label]) => option(format, label))}`)}
-        <p class="s-note">Excel 按 Markdown 表格或制表符分列。PowerPoint 按 Markdown 标题分页，长段落自动续页。</p>
-      </div>`;
-      popup("导出交付文件", body, "选择保存位置", async form => {
-        const { workspaceId, title } = task;
-        const format = entry(form, "format") as ExportFormat;
-        const file = await ask("export", { workspaceId, title, format, text });
-        if (!file) return;
-        await keepExport(task, versionId, file);
-        ctx.toast(`已导出 ${file.name}`);
-      });
-    }),
-
     "preview-media": onTask((task, id) => {
       const item = mediaOf(task, id);
       popup(
@@ -385,9 +308,100 @@ export function taskActs(page: OfficePage): Acts {
     "save-media": onTask(async (task, id) => {
       const { title, url, version } = mediaOf(task, id);
       const file = await ask("exportMedia", { workspaceId: task.workspaceId, title, url });
-      if (file) await keepExport(task, version, file);
+      if (file) await keepExport(page, task, version, file);
     }),
   };
+}
+
+function run({ ctx, runs, show }: OfficePage, task: OfficeTask): void {
+  show({ taskTab: "steps" });
+  void runs.launchOfficeTask(ctx, task);
+}
+
+async function goOn(page: OfficePage, task: OfficeTask): Promise<void> {
+  const { popup, change } = page;
+  await refreshSources(page, task);
+  const { calls, budget } = task;
+  const body = html`<div class="of-form">
+    <p>已完成步骤将复用。当前已调用 ${calls} 次。</p>
+    ${numberField("budget", "累计模型调用上限", Math.min(40, Math.max(budget, calls + 3)), Math.max(1, calls), 40)}
+  </div>`;
+  popup("继续未完成的步骤", body, "继续执行", async form => {
+    await change(task, { budget: Number(entry(form, "budget")) });
+    run(page, task);
+  });
+}
+
+function copyTask(page: OfficePage, task: OfficeTask): void {
+  const { ctx, store, popup, show } = page;
+  const { versions } = task;
+  const body = html`<div class="of-form">
+    ${textField("prompt", "新任务目标", { required: true, max: 6000, rows: 5, face: "hand", value: task.prompt })}
+    ${versions.length > 0 && tick("draft", "yes", "附加上一次交付草稿，继续讨论或修订")}
+  </div>`;
+  const box = popup("复制任务", body, "打开新草稿", async form => {
+    const last = form.has("draft") && versions.at(-1);
+    const sources = structuredClone(task.sources);
+    // Everybody gets it, also those who see only some of the materials.
+    const key = crypto.randomUUID();
+    if (last) sources.push({ name: "上一轮交付稿", text: last.text, path: "", key });
+    const own = task.bots.filter(({ id }) => store.bots.some(bot => bot.id === id));
+    await ctx.writes.change(page.draft(), {
+      sources: sourceBlock(sources),
+      prompt: entry(form, "prompt"),
+      master: task.master?.id ?? "",
+      botIds: own.length > 0 ? own.map(({ id }) => id) : undefined,
+      sourceScopes: Object.fromEntries(
+        own.flatMap(({ id, sourceIds }) => (sourceIds ? [[id, last ? [...sourceIds, key] : sourceIds]] : [])),
+      ),
+      mode: task.mode,
+      budget: task.budget,
+      flowId: task.flowId || undefined,
+    });
+    show({ page: "work", taskId: "" });
+  });
+  keepEntries(box, task);
+}
+
+function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
+  const step = task.steps.find(one => one.id === id);
+  if (!step) return;
+  const body = html`<div class="of-form">
+    ${textField("wish", "修订要求", { required: true, max: 3000, rows: 5, face: "hand", value: step.instruction })}
+    <p class="s-note">这个步骤及其下游会重新运行。其他已交付的岗位结果将复用。</p>
+  </div>`;
+  const box = page.popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
+    returnStep(task, id, entry(form, "wish"));
+    await page.ctx.save(task);
+    run(page, task);
+  });
+  keepEntries(box, step);
+}
+
+const keepExport = (
+  { change }: OfficePage,
+  task: OfficeTask,
+  version: string,
+  file: Omit<TaskExport, "time" | "version">,
+) =>
+  change(task, {}, patch => {
+    patch.exports = [{ ...file, version, time: Date.now() }, ...task.exports];
+  });
+
+function exportVersion(page: OfficePage, task: OfficeTask, { id: versionId, text }: OfficeVersion): void {
+  const { ctx, popup, ask } = page;
+  const body = html`<div class="of-form">
+    ${selectField("format", "文件格式", html`${formats.map(([format, label]) => option(format, label))}`)}
+    <p class="s-note">Excel 按 Markdown 表格或制表符分列。PowerPoint 按 Markdown 标题分页，长段落自动续页。</p>
+  </div>`;
+  popup("导出交付文件", body, "选择保存位置", async form => {
+    const { workspaceId, title } = task;
+    const format = entry(form, "format") as ExportFormat;
+    const file = await ask("export", { workspaceId, title, format, text });
+    if (!file) return;
+    await keepExport(page, task, versionId, file);
+    ctx.toast(`已导出 ${file.name}`);
+  });
 }
 
 /** A scheduled run whose files couldn't be read reads them before it goes on. */
