@@ -1,19 +1,15 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import type { Browser } from "./launch-browser";
+import { type Browser, blankPage } from "./launch-browser";
 import type { TargetInfo } from "./protocol";
 
 const OPENING_TIME_MS = 10_000;
 
-export interface BlankWindow {
+interface BlankWindow {
   targetId: string;
   /** Part of its title until a page has loaded, unlike any other's. */
   title: string;
 }
-
-/** Dark, so that no white window flashes up. What stands at the end of its address finds it among the others. */
-export const blankPage = (name: string, title = ""): string =>
-  `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title><body bgcolor=#15191c>`)}#${name}`;
 
 /** A blank window without tabs and address bar: the one that the browser has opened by itself, or a minimised new one. */
 export async function openBlankWindow(browser: Browser): Promise<BlankWindow> {

@@ -2,11 +2,9 @@ import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { blankPage } from "./blank-window";
 import { type Devtools, type Session, startDevtools } from "./devtools";
-import type { PlatformOptions } from "./platform";
 import type { Bounds, TargetInfo } from "./protocol";
-import type { FirstWindow } from "./types";
+import type { FirstWindow, PlatformOptions } from "./types";
 
 /** What would ask the world outside. The last one looks up names of the local network for any page that mentions one. */
 const QUIET_FEATURES = [
@@ -88,6 +86,10 @@ function firstWindowFlags({ title, width, height, left, top }: FirstWindow & Bou
   const flags = [`--app=${blankPage(name, title)}`, `--window-size=${width},${height}`];
   return left === undefined ? flags : [...flags, `--window-position=${left},${top}`];
 }
+
+/** Dark, so that no white window flashes up. What stands at the end of its address finds it among the others. */
+export const blankPage = (name: string, title = ""): string =>
+  `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title><body bgcolor=#15191c>`)}#${name}`;
 
 async function startBrowser(options: PlatformOptions, flags: string[]): Promise<Devtools> {
   const { browser, headless, dataFolder } = options;

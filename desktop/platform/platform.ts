@@ -11,26 +11,8 @@ import { createParcels } from "./parcels";
 import { middleOfScreen } from "./placement";
 import type { Bounds } from "./protocol";
 import { createSchemes } from "./schemes";
-import type { FirstWindow, Platform, WindowOptions } from "./types";
+import type { FirstWindow, Platform, PlatformOptions, WindowOptions } from "./types";
 import { type OpenWindow, openWindow } from "./window";
-
-export interface PlatformOptions {
-  /** Path of a Chromium-family browser; see findBrowser. */
-  browser: string;
-  dataFolder: string;
-  /** The folder "extension" beside this module, as a real folder. */
-  extensionFolder: string;
-  /** Title of message boxes. */
-  appName: string;
-  /** Path of a PNG file. */
-  icon?: string;
-  /** A folder with "fonts.css" and its typefaces, in which message boxes are set. */
-  fontFolder?: string;
-  headless?: boolean;
-  /** Lets other programs of this machine drive the windows; for tests and development only. */
-  debugPort?: boolean;
-  extraFlags?: string[];
-}
 
 const CLOSING_TIME_MS = 5000;
 

@@ -31,6 +31,24 @@ export interface Platform {
   pickFile(extensions: string[]): Promise<string | null>;
 }
 
+export interface PlatformOptions {
+  /** Path of a Chromium-family browser; see findBrowser. */
+  browser: string;
+  dataFolder: string;
+  /** The folder "extension" beside this module, as a real folder. */
+  extensionFolder: string;
+  /** Title of message boxes. */
+  appName: string;
+  /** Path of a PNG file. */
+  icon?: string;
+  /** A folder with "fonts.css" and its typefaces, in which message boxes are set. */
+  fontFolder?: string;
+  headless?: boolean;
+  /** Lets other programs of this machine drive the windows; for tests and development only. */
+  debugPort?: boolean;
+  extraFlags?: string[];
+}
+
 export interface FirstWindow {
   title: string;
   width: number;

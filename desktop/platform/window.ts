@@ -19,7 +19,7 @@ import type { AppWindow, WindowEvents, WindowOptions } from "./types";
 const HANGING_TIME_MS = 3000;
 const BACKGROUND = { r: 21, g: 25, b: 28, a: 1 };
 
-export interface WindowParts {
+interface WindowParts {
   browser: Browser;
   schemes: SchemeListener;
   channels: Channels;
