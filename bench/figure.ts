@@ -1,3 +1,5 @@
+import type { Page } from "playwright-core";
+
 /** One measured thing beside the bare thing of the same run. */
 export interface Figure {
   name: string;
@@ -13,3 +15,17 @@ export function timeMs(work: () => unknown): number {
   work();
   return performance.now() - started;
 }
+
+/** How long a page can't answer its user, within a second and a half from here. */
+export const longestPause = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    let longest = 0;
+    const end = performance.now() + 1500;
+    for (let last = performance.now(); last < end; ) {
+      await new Promise(done => setTimeout(done));
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+    }
+    return longest;
+  });

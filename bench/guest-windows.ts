@@ -4,7 +4,7 @@ import type { OpenWindow } from "../desktop/platform/window";
 import { smallBook, smallLibrary } from "../src/story/fixtures";
 import { type Driven, drive, profileWith, until } from "../tests/harness";
 import { type ModelService, startModelService } from "../tests/model-service";
-import { type Figure, median } from "./figure";
+import { type Figure, longestPause, median } from "./figure";
 import { memoryOf } from "./start";
 
 const ROUNDS = 7;
@@ -70,17 +70,7 @@ async function benchPictures(driven: Driven): Promise<Figure[]> {
   const all: number[] = [];
   const held: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    const longest = driven.page.evaluate(async () => {
-      let longest = 0;
-      const end = performance.now() + 1000;
-      for (let last = performance.now(); last < end; ) {
-        await new Promise(done => setTimeout(done));
-        const now = performance.now();
-        longest = Math.max(longest, now - last);
-        last = now;
-      }
-      return longest;
-    });
+    const pause = longestPause(driven.page);
     const [answer, pictures] = await guest.evaluate(async () => {
       const started = performance.now();
       const { data } = await (await fetch("/api/apps/pictures")).json();
@@ -91,7 +81,7 @@ async function benchPictures(driven: Driven): Promise<Figure[]> {
     });
     answers.push(answer);
     all.push(pictures);
-    held.push(await longest);
+    held.push(await pause);
   }
   const bytes = Buffer.alloc(PICTURES * PICTURE_BYTES);
   const bare = await bareTransfer(driven, bytes);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { smallBook, smallLibrary } from "../src/story/fixtures";
 import { drive, profileWith, until } from "../tests/harness";
-import { type Figure, median } from "./figure";
+import { type Figure, longestPause, median } from "./figure";
 
 const ENTRIES = 2000;
 const PICTURES = 10;
@@ -74,19 +74,6 @@ const letters = (page: Page, selector: string): Promise<number[]> =>
     }
     return times;
   }, selector);
-
-const longestPause = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
-    let longest = 0;
-    const end = performance.now() + 1500;
-    for (let last = performance.now(); last < end; ) {
-      await new Promise(done => setTimeout(done));
-      const now = performance.now();
-      longest = Math.max(longest, now - last);
-      last = now;
-    }
-    return longest;
-  });
 
 const largeWork = () =>
   smallBook({

@@ -4,6 +4,14 @@ import { mediaTypes } from "./media-path";
 
 export const GUEST_ORIGIN = "ltxy-site://app";
 
+/** The content policy of a guest page and of its files. */
+export const pagePolicy =
+  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; media-src 'self' blob: data:; frame-src 'self'; object-src 'none'; base-uri 'none'; connect-src 'self'; frame-ancestors 'none'; form-action 'none'";
+
+/** That of a document which a page puts into a frame. */
+export const framePolicy =
+  "sandbox allow-scripts allow-forms; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; media-src data: blob:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'self'";
+
 /** What a page can send at once. */
 export const MAX_BODY_BYTES = 44 * 1024 * 1024;
 

@@ -1,6 +1,9 @@
 /** A shipped medium is named by the SHA-256 of its bytes. Groups: the hash and the extension. */
 export const mediaPath = /^assets\/site-media\/([0-9a-f]{64})\.(webp|png|jpeg|gif|mp3|ogg|wav|m4a|mp4)$/;
 
+/** What a reader or an author can bring in as a picture. */
+export const pictureTypes: readonly string[] = ["image/png", "image/jpeg", "image/webp", "image/gif"];
+
 export const mediaTypes: Readonly<Record<string, string>> = {
   webp: "image/webp",
   png: "image/png",

@@ -405,6 +405,7 @@ export interface ExportedFile {
   size: number;
 }
 
+/** A file that the user has chosen, as the pages know it: by a token, never by a path they could open. */
 export interface ChosenSource {
   name: string;
   /** Relative to the workspace. */

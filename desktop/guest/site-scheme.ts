@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { basename, extname, join } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
 import { readDataAddress } from "../../contract/data-address";
-import { isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium } from "../../contract/guest";
+import { framePolicy, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
 import { isRecord, isWhole } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
 import { bytesReply, fileReply } from "../file-reply";
@@ -51,11 +51,6 @@ const types = new Map([
 /** Of the application's own files a guest page gets these; all others come from the site's folder. */
 const sharedFile =
   /^assets\/(?:(?:mist-harbor|observatory|dunes|sky|jacket-(?:city|nocturne|orchard|river|tide))\.webp|app\.png|fonts\/.+)$/;
-
-const pagePolicy =
-  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; media-src 'self' blob: data:; frame-src 'self'; object-src 'none'; base-uri 'none'; connect-src 'self'; frame-ancestors 'none'; form-action 'none'";
-const framePolicy =
-  "sandbox allow-scripts allow-forms; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; media-src data: blob:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'self'";
 
 /** Everything that one guest window can load or ask. What it holds goes with the window. */
 export function serveSite({ appRoot, dataFolder, relay, preferences, storedText }: SiteParts, guest: Guest) {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { basename, relative } from "node:path";
 import { isRecord } from "../../contract/loose-values";
+import type { ChosenSource, FreshSource } from "../../contract/office";
 import type { Desktop } from "../platform/types";
 import { sha256 } from "../sha256";
 import { findInside, limitedRead, rootFor } from "./confinement";
@@ -14,16 +15,6 @@ const LONGEST_TEXT = 120_000;
 interface SourceParts {
   permissions: PermissionsStore;
   desktop: Pick<Desktop, "askForPaths">;
-}
-
-/** A file that the user has chosen, as the office's pages know it: by a token, never by a path they could open. */
-export interface ChosenSource {
-  name: string;
-  /** From the workspace's root. */
-  path: string;
-  hash: string;
-  text: string;
-  token: string;
 }
 
 /** Lets the user choose materials inside a granted folder. */
@@ -59,12 +50,12 @@ export async function chooseSources(
 export async function refreshSources(
   { permissions }: Pick<SourceParts, "permissions">,
   { workspaceId, tokens }: { workspaceId?: unknown; tokens?: unknown },
-): Promise<(ChosenSource & { previousToken: string })[]> {
+): Promise<FreshSource[]> {
   const index = await permissions.read();
   const root = await rootFor(index, workspaceId);
   if (!Array.isArray(tokens) || tokens.length > MOST_SOURCES) throw new Error("一次可刷新最多 10 份材料");
   let length = 0;
-  const sources: (ChosenSource & { previousToken: string })[] = [];
+  const sources: FreshSource[] = [];
   for (const previousToken of tokens) {
     const entry = index.selections.get(previousToken);
     if (!isRecord(entry) || entry.workspaceId !== workspaceId) throw new Error("材料授权已失效，请重新选取文件");

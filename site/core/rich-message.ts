@@ -1,8 +1,8 @@
 import createDOMPurify from "dompurify";
 import { Marked, type Token, type Tokens } from "marked";
-import { html, type Markup, nothing, trusted } from "../../src/kit/markup";
+import { html, nothing, trusted } from "../../src/kit/markup";
 import { hasRunawayTags } from "../../src/kit/runaway-tags";
-import { cutLongText } from "../../src/kit/text-pieces";
+import { cutLongText, waitingPiece } from "../../src/kit/text-pieces";
 import { redraw } from "../../src/kit/world-redraw";
 import { scopedSheet } from "./scoped-sheet";
 import "./rich-message.css";
@@ -18,7 +18,9 @@ export function showRichMessage(box: HTMLElement, text: string, { isArriving = f
   const pieces = cutMessage(text);
   const first = isArriving ? pieces.length - 1 : 0;
   const isDrawn = (piece: Piece, index: number) => index === first || piece.isCard;
-  const markup = pieces.map((piece, index) => (isDrawn(piece, index) ? trusted(drawn(piece)) : waiting(piece)));
+  const markup = pieces.map((piece, index) =>
+    isDrawn(piece, index) ? trusted(drawn(piece)) : waitingPiece(piece.source, "rich"),
+  );
   redraw(box, html`${markup}${after}`);
   const end = performance.now() + 50;
   for (const piece of box.querySelectorAll<HTMLElement>(WAITING)) {
@@ -64,13 +66,6 @@ function drawn({ source, isCard, className }: Piece): string {
 const prose = (source: string): string => sanitised(readMarkdown(source));
 
 const WAITING = ".wr-piece[data-writer]";
-const LINE_LENGTH = 36;
-
-function waiting({ source }: Piece): Markup {
-  const height = source.split("\n").reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_LENGTH), 0);
-  return html`<div class="wr-piece" data-writer="rich" style="--lines:${height}">${source}</div>`;
-}
-
 function drawWaiting(piece: HTMLElement): void {
   delete piece.dataset.writer;
   piece.innerHTML = prose(piece.textContent ?? "");

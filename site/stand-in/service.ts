@@ -1,5 +1,4 @@
-import type { Envelope, StreamEvent } from "../../contract/guest";
-import { isStreamed } from "../../contract/guest";
+import { type Envelope, framePolicy, isStreamed, type StreamEvent } from "../../contract/guest";
 import type {
   ChatEvent,
   ChatTurnRequest,
@@ -245,8 +244,3 @@ function changeSettings(settings: { [field: string]: unknown }, change: { [field
       : commands.with(place, put as Command)
     : commands.filter(one => one.id !== id);
 }
-
-export const pagePolicy =
-  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; media-src 'self' blob: data:; frame-src 'self'; object-src 'none'; base-uri 'none'; connect-src 'self'; frame-ancestors 'none'; form-action 'none'";
-const framePolicy =
-  "sandbox allow-scripts allow-forms; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; media-src data: blob:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'self'";

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useState } from "react";
+import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../core/file-button";
 import { useEditor } from "./editor-context";
 import { takeFile } from "./work-media";
@@ -29,7 +30,7 @@ export const isWebAddress = (address: string): boolean => /^https?:/i.test(addre
 export const WebNote = ({ address }: { address: string }) =>
   isWebAddress(address) && <p className="l-muted">本机窗口不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>;
 
-export const pictureFiles = "image/png,image/jpeg,image/webp,image/gif";
+export const pictureFiles = pictureTypes.join();
 
 interface MediumParts extends AddressParts {
   /** File types, separated by commas. */

@@ -2,7 +2,7 @@ import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
 import { messageWidget, type WidgetSource } from "./site-widget";
 import { languageOf } from "./text-language";
-import { type CodeBlock, cutAtCode, cutLongText } from "./text-pieces";
+import { type CodeBlock, cutAtCode, cutLongText, waitingPiece } from "./text-pieces";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
 export interface FormattedReply {
@@ -50,14 +50,7 @@ type Writer = keyof typeof writers;
 function inPieces(text: string, writer: Writer, isArriving = false): Markup {
   const pieces = cutLongText(text);
   const read = isArriving ? pieces.length - 1 : 0;
-  return html`${pieces.map((piece, index) => (index === read ? writers[writer](piece) : waiting(piece, writer)))}`;
-}
-
-const LINE_LENGTH = 36;
-
-function waiting(piece: string, writer: Writer): Markup {
-  const height = piece.split("\n").reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_LENGTH), 0);
-  return html`<div class="wr-piece" data-writer="${writer}" style="--lines:${height}">${piece}</div>`;
+  return html`${pieces.map((piece, index) => (index === read ? writers[writer](piece) : waitingPiece(piece, writer)))}`;
 }
 
 const watched = new WeakSet<Element>();

@@ -1,4 +1,5 @@
 import { startOf } from "../story/plain-text";
+import { html, type Markup } from "./markup";
 
 /** Code between two fences. */
 export interface CodeBlock {
@@ -51,6 +52,14 @@ export function cutLongText(text: string): string[] {
     start = end;
   } while (start < text.length);
   return pieces;
+}
+
+const LINE_LENGTH = 36;
+
+/** A piece that its writer draws when it comes near the view. Until then it takes about as much room. */
+export function waitingPiece(piece: string, writer: string): Markup {
+  const height = piece.split("\n").reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_LENGTH), 0);
+  return html`<div class="wr-piece" data-writer="${writer}" style="--lines:${height}">${piece}</div>`;
 }
 
 /** After a line, if one ends in time; else after a sentence, or wherever the room ends. */

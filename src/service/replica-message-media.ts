@@ -3,6 +3,7 @@ import { cloneTree } from "../../contract/clone-tree";
 import { isBase64, readDataAddress } from "../../contract/data-address";
 import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer } from "../../contract/play";
 import type { Writes } from "../kit/page-context";
 import { startOf, withoutElements, withoutFence } from "../story/plain-text";
@@ -31,8 +32,8 @@ interface ReplyRequest extends MediaRequest {
 
 type Kind = ReplyMedia["kind"];
 
-const formats: Record<Kind, string[]> = {
-  image: ["image/png", "image/jpeg", "image/webp", "image/gif"],
+const formats: Record<Kind, readonly string[]> = {
+  image: pictureTypes,
   audio: ["audio/mpeg", "audio/wav", "audio/mp4", "audio/ogg"],
 };
 

@@ -11,6 +11,7 @@ import type {
   WorldHit,
 } from "../../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
+import { pictureTypes } from "../../contract/media-path";
 import { paramNames } from "../../contract/model-params";
 import type { ChatEvent, RefreshEnd, SaveMemory, TurnEnd } from "../../contract/play";
 import { failureText } from "../kit/failures";
@@ -289,8 +290,6 @@ function restoreEarlierContext(working: Save, target: Turn): void {
   working.localCharacters &&= working.localCharacters.filter(({ id }) => metIds.has(id));
   branchMemory(working);
 }
-
-const pictureTypes = ["image/png", "image/jpeg", "image/webp", "image/gif"];
 
 function readImages(images: unknown): string[] {
   if (images === undefined || images === null) return [];

@@ -1,6 +1,7 @@
 import type { Chat } from "../../contract/chat";
 import type { Library, Save, Settings, Turn } from "../../contract/library";
 import { type Fields, isRecord } from "../../contract/loose-values";
+import { pictureTypes } from "../../contract/media-path";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
 import { html, trusted } from "../kit/markup";
 import type { PageApi, PageContext } from "../kit/page-context";
@@ -46,7 +47,6 @@ const TURNS_IN_CHAPTER = 4;
 const CHAPTER_LENGTH = 6500;
 const PIECE_LENGTH = 6000;
 const LEAD_IN_LENGTH = 1300;
-const pictureTypes = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 
 /** Runs one action of the novel editor for a save that is being played. */
 export async function novelRequest(

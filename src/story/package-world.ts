@@ -12,6 +12,7 @@ import {
   pick,
   textOf,
 } from "../../contract/loose-values";
+import { pictureTypes } from "../../contract/media-path";
 import { checkRules, publicRules } from "./author-rules";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { checksum, isSameJson, sizeOf, writePieces } from "./media-json";
@@ -29,9 +30,8 @@ const MAX_FILE_LENGTH = 64 * 1024 * 1024;
 const MAX_ADDRESS_LENGTH = 16 * 1024 * 1024;
 const MAX_ROWS = 10_000;
 
-const imageTypes = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 export const mimeTypes = [
-  ...imageTypes,
+  ...pictureTypes,
   "audio/mpeg",
   "audio/ogg",
   "audio/wav",
@@ -431,6 +431,6 @@ export function validAssetURL(data: unknown, type: unknown): data is string {
 }
 
 /** Whether a picture may be shown: none at all, or one that is embedded. */
-export const safeImage = (url: unknown): boolean => !url || imageTypes.some(type => validAssetURL(url, type));
+export const safeImage = (url: unknown): boolean => !url || pictureTypes.some(type => validAssetURL(url, type));
 
 export const uid = (prefix: string): string => `${prefix}-${crypto.randomUUID()}`;
