@@ -2,13 +2,14 @@ import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
 import { asDanger, keepEntries } from "../kit/dialogs";
 import { showFailure } from "../kit/failures";
+import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import { contactName, jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
 import type { Desk } from "./office-desk";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled } from "./office-store";
-import { entries, entry, option, options, runInDialog, selectField, textField, tick, userText } from "./office-view";
+import { options, runInDialog, userText } from "./office-view";
 
 /** Companions who can be asked. */
 const present = (bonds: Bond[]): Bond[] => bonds.filter(({ archived }) => !archived);
@@ -76,7 +77,7 @@ export function hireActs(page: OfficePage): Acts {
         ${textField("prompt", "本次任务", { required: true, max: 6000, rows: 4, face: "hand", value: draft().prompt })}
         ${
           sources.length > 0 &&
-          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name }, at) => tick("source", at, userText(name)))}</fieldset>`
+          html`<fieldset class="of-scope"><legend>附加这次任务的材料</legend>${sources.map(({ name }, at) => tick("source", userText(name), false, at))}</fieldset>`
         }
         ${textField("note", "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
@@ -134,7 +135,7 @@ export function configureAppointment(desk: Desk, bondId: string, workspaceId: st
   const drawGrants = () => {
     const list = box.querySelector(".of-grants");
     if (list)
-      fill(list, html`${grants.map(({ source, isTicked }, at) => tick("grant", at, grantLabel(source), isTicked))}`);
+      fill(list, html`${grants.map(({ source, isTicked }, at) => tick("grant", grantLabel(source), isTicked, at))}`);
   };
   const add = (source: PostSource) => {
     const known = grants.find(one => one.source.file && source.file && one.source.path === source.path);
@@ -207,7 +208,7 @@ function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: 
       html`${option("", "使用办公默认模型")}${isLost && option(connectionId, "原模型连接已失效", true)}${options(connections, connectionId)}`,
     )}
     <fieldset class="of-scope"><legend>岗位技能</legend>
-      ${skills.map(({ id, name }) => tick("plugin", id, userText(name), hasSkill(id)))}
+      ${skills.map(({ id, name }) => tick("plugin", userText(name), hasSkill(id), id))}
     </fieldset>
     <fieldset class="of-scope"><legend>长期授权材料</legend>
       <div class="of-grants"></div>

@@ -1,5 +1,6 @@
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
 import { failureText } from "../kit/failures";
+import { textField } from "../kit/form-fields";
 import { fill, html, type Markup } from "../kit/markup";
 import { button } from "../kit/world-ui";
 import { defaultConnection } from "./office-desk";
@@ -7,7 +8,7 @@ import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";
 import { memoryOf, numbered, workspaceKey } from "./office-store";
-import { runInDialog, textField, userText } from "./office-view";
+import { runInDialog, userText } from "./office-view";
 import { runPlugin } from "./plugin-runner";
 
 const MOST_SHOWN = 60;

@@ -10,6 +10,7 @@ import type {
 } from "../../contract/office";
 import { calendarDay } from "../kit/dates";
 import { keepEntries } from "../kit/dialogs";
+import { entries, entry, numberField, option, textField, tick } from "../kit/form-fields";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { controls, pageActions } from "../kit/world-pagination";
 import { button, dotted } from "../kit/world-ui";
@@ -19,20 +20,7 @@ import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
 import { freshDraft, memoryOf, workspaceKey } from "./office-store";
-import {
-  badge,
-  date,
-  entries,
-  entry,
-  modeName,
-  numberField,
-  option,
-  options,
-  textField,
-  tick,
-  ticked,
-  userText,
-} from "./office-view";
+import { badge, date, modeName, options, ticked, userText } from "./office-view";
 
 const templates = new Map([
   ["整理项目周报", "根据材料整理项目周报，列出本周进展、风险和下周行动，引用事实来源。"],
@@ -61,7 +49,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
   return html`<section class="of-compose">
     <h2 class="ui-hidden">布置任务</h2>
     <label><span class="ui-hidden">任务目标</span>
-      <textarea name="prompt" data-submit="launch" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
+      <textarea class="ui-sheet" name="prompt" data-submit="launch" maxlength="6000" data-value="${draft.prompt}" placeholder="要完成什么工作？写下目标、读者和交付要求。"></textarea>
     </label>
     <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
     <div class="of-row">
@@ -316,7 +304,7 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
       return html`<fieldset class="of-scope">
         <legend>${dotted(userText(bot.name), connection ? userText(`${connection.name} / ${connection.model} · ${connection.baseUrl}`) : "未绑定模型")}</legend>
         ${draft.sources.length === 0 && html`<p class="l-muted">无附加材料</p>`}
-        ${draft.sources.map(({ key = "", name }) => tick(bot.id, key, userText(name), !scope || scope.includes(key)))}
+        ${draft.sources.map(({ key = "", name }) => tick(bot.id, userText(name), !scope || scope.includes(key), key))}
       </fieldset>`;
     })}
     <div class="of-fields">

@@ -11,11 +11,12 @@ import type {
 import { calendarDay } from "../kit/dates";
 import { keepEntries } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
+import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
 import { html, type Markup, trusted } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import type { Desk } from "./office-desk";
 import { createTask, fitsTask } from "./office-engine";
-import { date, entries, entry, option, selectField, textField, tick, userText } from "./office-view";
+import { date, userText } from "./office-view";
 
 const HOUR_MS = 3_600_000;
 /** Whoever comes later has missed the occasion. */
@@ -201,8 +202,8 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Des
 function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {
   const role = task.bots.find(bot => bot.id === botId)?.role || "整理材料并引用来源";
   return html`<div class="of-worker">
-    ${tick("step", id, userText(name), true)}
-    ${botId && html`<textarea name="instruction ${id}" class="of-sheet hand" rows="2" maxlength="1000" aria-label="${name}">${role.slice(0, 1000)}</textarea>`}
+    ${tick("step", userText(name), true, id)}
+    ${botId && html`<textarea name="instruction ${id}" class="ui-sheet" rows="2" maxlength="1000" aria-label="${name}">${role.slice(0, 1000)}</textarea>`}
   </div>`;
 }
 
@@ -215,7 +216,7 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
   if (!isNewSample) throw new Error("定时前需要用不同于教学材料的新样本完成试跑");
   const body = html`<div class="of-form">
     <p>使用本次试跑的材料快照、岗位及模型配置。每次最多 ${task.budget} 次模型调用，成果保存在任务台。应用关闭期间不会运行。</p>
-    ${tokensOf(task.sources).length > 0 && tick("liveSources", "yes", "每轮重新读取已授权的文件材料，粘贴内容沿用本次快照")}
+    ${tokensOf(task.sources).length > 0 && tick("liveSources", "每轮重新读取已授权的文件材料，粘贴内容沿用本次快照")}
     ${textField("name", "计划名称", { required: true, max: 60, value: flow.name })}
     <div class="of-fields">
       ${selectField("period", "频率", html`${option("daily", "每天")}${option("weekly", "每周一")}${option("hourly", "每小时")}`)}

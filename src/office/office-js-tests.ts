@@ -1,10 +1,11 @@
 import type { ScriptReport } from "../../contract/office";
 import { showFailure } from "../kit/failures";
+import { entry, numberField, option, selectField } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import { button } from "../kit/world-ui";
 import type { OfficePage } from "./office-page";
 import type { SideWork } from "./office-runs";
-import { entry, numberField, option, runInDialog, selectField, userText } from "./office-view";
+import { runInDialog, userText } from "./office-view";
 
 export interface ScriptTests extends SideWork {
   /** Lets the user look over scripts and run their tests. The report goes to `record`. */

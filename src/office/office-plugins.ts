@@ -1,12 +1,13 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { MaterialPlugin, Office, PluginDefinition, PluginKind, TaskStatus } from "../../contract/office";
 import { asDanger } from "../kit/dialogs";
+import { entry, textField } from "../kit/form-fields";
 import { fill, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
 import type { Desk } from "./office-desk";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
-import { entry, runInDialog, textField, userText } from "./office-view";
+import { runInDialog, userText } from "./office-view";
 import { type SelfTest, selftestPlugin, usualTest } from "./plugin-runner";
 
 const MOST_HISTORY = 8;
@@ -122,7 +123,7 @@ function showTrial(box: HTMLDialogElement, { ok, expected, sample, output }: Sel
 function editPluginDraft(desk: Desk, draft: PluginDefinition, onInstalled?: () => void): void {
   const { ctx, store, popup, change } = desk;
   const body = html`<div class="of-form">
-    <label class="ui-field"><span>声明式配置</span><textarea class="of-sheet code" name="draft" rows="16" spellcheck="false">${JSON.stringify(draft, null, 2)}</textarea></label>
+    <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false">${JSON.stringify(draft, null, 2)}</textarea></label>
     <div>${button("try", "用示例试跑", "", "small")}</div>
     <div class="of-trial" role="status"></div>
   </div>`;

@@ -1,12 +1,13 @@
 import type { GitInformation, ProjectRun, ProjectSearch, ProjectTestReport } from "../../contract/office";
 import { asDanger } from "../kit/dialogs";
+import { entry, textField } from "../kit/form-fields";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { button } from "../kit/world-ui";
 import { chooseSpace } from "./office-composer";
 import { sourceBlock } from "./office-desk";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
-import { date, entry, textField, userText } from "./office-view";
+import { date, userText } from "./office-view";
 
 const MOST_SHOWN = 40;
 

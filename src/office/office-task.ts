@@ -9,6 +9,7 @@ import type {
   TaskSource,
 } from "../../contract/office";
 import { keepEntries } from "../kit/dialogs";
+import { entry, numberField, option, selectField, textField, tick } from "../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
 import { redraw } from "../kit/world-redraw";
@@ -20,18 +21,7 @@ import { returnStep, validateDraft } from "./office-engine";
 import { renewed, scheduleDialog, teachDialog, tokensOf } from "./office-flows";
 import type { OfficePage, TaskTab, ViewState } from "./office-page";
 import { linesOf } from "./office-store";
-import {
-  badge,
-  date,
-  entry,
-  modeName,
-  numberField,
-  option,
-  selectField,
-  textField,
-  tick,
-  userText,
-} from "./office-view";
+import { badge, date, modeName, userText } from "./office-view";
 
 /** The open task, which counts only in its own workspace. */
 export const openTask = ({ store, ui }: Pick<OfficePage, "store" | "ui">): OfficeTask | undefined =>
@@ -337,7 +327,7 @@ function copyTask(page: OfficePage, task: OfficeTask): void {
   const { versions } = task;
   const body = html`<div class="of-form">
     ${textField("prompt", "新任务目标", { required: true, max: 6000, rows: 5, face: "hand", value: task.prompt })}
-    ${versions.length > 0 && tick("draft", "yes", "附加上一次交付草稿，继续讨论或修订")}
+    ${versions.length > 0 && tick("draft", "附加上一次交付草稿，继续讨论或修订")}
   </div>`;
   const box = popup("复制任务", body, "打开新草稿", async form => {
     const last = form.has("draft") && versions.at(-1);

@@ -1,5 +1,6 @@
 import type { MaterialPlugin, OfficeBot } from "../../contract/office";
 import { keepEntries } from "../kit/dialogs";
+import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import type { BotChats } from "./office-chat";
@@ -7,7 +8,7 @@ import { botDefinition, pluginDefinition, portableBot, portablePlugin } from "./
 import type { OfficePage } from "./office-page";
 import { describePlugin, installPlugin, pluginManager, pluginNote } from "./office-plugins";
 import { kinds, memoryOf, pluginEnabled, workspaceKey } from "./office-store";
-import { entries, entry, option, options, selectField, textField, tick, userText } from "./office-view";
+import { options, userText } from "./office-view";
 import { selftestPlugin } from "./plugin-runner";
 
 export const botsPage = (page: OfficePage): Markup => html`
@@ -150,9 +151,9 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
     })}
     ${selectField("connection", "使用模型", html`${option("", "继承任务主模型")}${options(ctx.db.settings.connections, bot?.connectionId)}`)}
     <fieldset class="of-scope"><legend>允许使用的插件</legend>
-      ${store.plugins.map(({ id, name }) => tick("plugin", id, userText(name), bot?.plugins.includes(id)))}
+      ${store.plugins.map(({ id, name }) => tick("plugin", userText(name), bot?.plugins.includes(id), id))}
     </fieldset>
-    ${tick("enabled", "yes", "启用 Bot", bot?.enabled ?? true)}
+    ${tick("enabled", "启用 Bot", bot?.enabled ?? true)}
   </div>`;
   const box = popup(bot ? "编辑 Bot" : "新建 Bot", body, "保存", async form => {
     const [name, role, example, acceptance] = ["name", "role", "example", "acceptance"].map(field =>

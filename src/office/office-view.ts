@@ -2,6 +2,7 @@ import type { ModelConnection } from "../../contract/library";
 import type { StepStatus, TaskMode, TaskStatus } from "../../contract/office";
 import { showInDialog } from "../kit/dialogs";
 import { markShown } from "../kit/failures";
+import { option } from "../kit/form-fields";
 import { html, type Markup, runActs, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
@@ -43,9 +44,6 @@ export const badge = (status: TaskStatus | StepStatus): Markup =>
 /** The choices of a selector over records, named by the user. */
 export const options = (list: (Pick<ModelConnection, "id" | "name"> & { model?: string })[], chosen = ""): Markup =>
   html`${list.map(({ id, name, model }) => option(id, model ? `${name} · ${model}` : name, id === chosen, "no"))}`;
-
-export const option = (value: unknown, label: unknown, isChosen = false, translate: "yes" | "no" = "yes"): Markup =>
-  html`<option value="${value}" translate="${translate}" ${isChosen && trusted("selected")}>${label}</option>`;
 
 export const ticked = (isTicked: unknown): Markup | false => !!isTicked && trusted("checked");
 
@@ -92,39 +90,3 @@ export function runInDialog(
   ]);
   runActs(ctx, box, Object.fromEntries(inside));
 }
-
-export interface FieldOptions {
-  value?: unknown;
-  required?: boolean;
-  max?: number;
-  placeholder?: string;
-  /** Lines of a text area; a single line when absent. */
-  rows?: number;
-  /** Words that a person writes stand in the hand face, those that are read in the book face. */
-  face?: "hand" | "book";
-}
-
-export function textField(name: string, label: string, options: FieldOptions = {}): Markup {
-  const { value = "", required, max, placeholder, rows, face } = options;
-  const rules = html`name="${name}" ${required && trusted("required")} ${max && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`}`;
-  return html`<label class="ui-field"><span>${label}</span>${
-    rows
-      ? html`<textarea class="${face && `of-sheet ${face}`}" rows="${rows}" style="--lines: ${rows}" ${rules}>${value}</textarea>`
-      : html`<input value="${value}" ${rules}>`
-  }</label>`;
-}
-
-export const numberField = (name: string, label: string, value: number, least: number, most: number): Markup =>
-  html`<label class="ui-field"><span>${label}</span><input type="number" name="${name}" value="${value}" min="${least}" max="${most}" step="1" required></label>`;
-
-export const selectField = (name: string, label: string, choices: Markup): Markup =>
-  html`<label class="ui-field"><span>${label}</span><select name="${name}">${choices}</select></label>`;
-
-/** A box to tick, named by the user where the label is markup. */
-export const tick = (name: string, value: unknown, label: unknown, isTicked: unknown = false): Markup =>
-  html`<label class="ui-tick"><input type="checkbox" name="${name}" value="${value}" ${ticked(isTicked)}><span>${label}</span></label>`;
-
-/** What was typed into a field of a form. */
-export const entry = (form: FormData, name: string): string => String(form.get(name) ?? "");
-
-export const entries = (form: FormData, name: string): string[] => form.getAll(name).map(String);

@@ -1,6 +1,7 @@
 import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
 import { showFailure } from "../kit/failures";
+import { option } from "../kit/form-fields";
 import { type Acts, html, type Markup, stage } from "../kit/markup";
 import { onceAFrame } from "../kit/once-a-frame";
 import type { CompanionOffice, PageContext } from "../kit/page-context";
@@ -21,7 +22,7 @@ import { createRuns, type OfficeRuns } from "./office-runs";
 import { officeStore } from "./office-store";
 import { drawParts, openTask, taskActs, taskPage } from "./office-task";
 import { botsPage, pluginsPage, teamActs } from "./office-team";
-import { date, option, options, userText } from "./office-view";
+import { date, options, userText } from "./office-view";
 
 /** The office of one window: its page, and its work, which goes on while another page is on show. */
 export interface OfficeArea extends Pick<OfficeRuns, "officeBusy" | "startOfficeSchedules" | "stopOfficeJobs"> {

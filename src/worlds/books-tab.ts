@@ -1,4 +1,5 @@
 import type { Library, Save } from "../../contract/library";
+import { option, selectField, tick } from "../kit/form-fields";
 import { element, html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { showTexts } from "../kit/reply-text";
@@ -155,11 +156,10 @@ export function chooseDisplay(ctx: PageContext, refresh: () => void): void {
 
 const displayFields = ({ density, showImages }: ShelfDisplay): Markup => html`
   <div class="wr-fields">
-    <label class="ui-field"><span>作品列表</span>
-      <select name="density">
-        <option value="detailed">详细卡片</option>
-        <option value="compact" ${density === "compact" && "selected"}>简略列表</option>
-      </select>
-    </label>
-    <label class="ui-tick"><input type="checkbox" name="hideImages" ${!showImages && "checked"}><span>隐藏作品图片</span></label>
+    ${selectField(
+      "density",
+      "作品列表",
+      html`${option("detailed", "详细卡片")}${option("compact", "简略列表", density === "compact")}`,
+    )}
+    ${tick("hideImages", "隐藏作品图片", !showImages)}
   </div>`;

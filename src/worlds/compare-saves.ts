@@ -1,17 +1,15 @@
 import type { Save } from "../../contract/library";
+import { option, selectField } from "../kit/form-fields";
 import { fill, html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 
 /** Two saves side by side from where their ways part, and the branches that all of them form. */
 export function compareSaves(ctx: PageContext, saves: Save[]): void {
-  const picker = (name: string, label: string, chosen: number) => html`
-    <label class="ui-field"><span>${label}</span>
-      <select name="${name}">${saves.map(
-        (save, index) =>
-          html`<option value="${index}" translate="no" ${index === chosen && "selected"}>${save.name} · v${save.version}</option>`,
-      )}</select>
-    </label>`;
+  const picker = (field: string, label: string, chosen: number) => {
+    const choices = saves.map(({ name, version }, at) => option(at, `${name} · v${version}`, at === chosen, "no"));
+    return selectField(field, label, html`${choices}`);
+  };
   const box = dialog(
     ctx,
     "周目对照",
