@@ -3,6 +3,7 @@ import type { Book, Character } from "../../contract/library";
 import { dayAndTime } from "./dates";
 import { openDialog, SENT, whileResting } from "./dialogs";
 import { showFailure } from "./failures";
+import { textField } from "./form-fields";
 import { html, type Markup, nothing, trusted } from "./markup";
 import type { PageContext } from "./page-context";
 import { pictureAddress } from "./picture-address";
@@ -133,13 +134,9 @@ async function runSubmit(
   }
 }
 
-export function field(name: string, label: string, value: unknown = "", long = false, required = true): Markup {
-  const mark = required && trusted("required");
-  const input = long
-    ? html`<textarea name="${name}" rows="4" maxlength="16000" ${mark}>${value}</textarea>`
-    : html`<input name="${name}" maxlength="150" value="${value}" ${mark}>`;
-  return html`<label class="ui-field"><span>${label}</span>${input}</label>`;
-}
+/** A field for some words, or for a text. */
+export const field = (name: string, label: string, value: unknown = "", long = false, required = true): Markup =>
+  textField(name, label, { value, required, rows: long ? 4 : undefined });
 
 /** A box to tick, with its label behind it. */
 export const tick = (name: string, label: Markup, isTicked = false): Markup =>

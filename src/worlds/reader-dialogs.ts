@@ -1,11 +1,11 @@
 import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { keepEntries } from "../kit/dialogs";
-import { option, selectField, textField } from "../kit/form-fields";
+import { option, selectField } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext, ReaderNav } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
-import { dialog, saveDraft } from "../kit/world-ui";
+import { dialog, field, saveDraft } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
 import { hasFreeAction, latestTurn } from "../story/world-scene";
@@ -28,7 +28,7 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
   dialog(
     ctx,
     "设置检查点",
-    textField("name", "检查点名称", { required: true, value: turn.title }),
+    field("name", "检查点名称", turn.title),
     async form => {
       const name = readText(form, "name");
       if (!name) throw new Error("请填写名称");
@@ -53,7 +53,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   const box = dialog(
     ctx,
     "手写一个回合",
-    html`${textField("action", "你的行动", { required: true, rows: 4, value: save.input || draft?.action })}
+    html`${field("action", "你的行动", save.input || draft?.action, true)}
       <label class="ui-field"><span>行动结果</span><textarea name="result" rows="4" required>${draft?.text}</textarea></label>`,
     form => {
       extend(save, readText(form, "action"), readText(form, "result"), "handwritten", turn.id);
@@ -82,9 +82,9 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
     "核对人物的出场片段",
     html`
       <details class="wr-source"><summary>本回合原文</summary><div class="wr-prose">${plainProse(turn.text)}</div></details>
-      ${textField("name", "实际到场并与你互动的人物称呼", { required: true })}
-      ${textField("quote", "引用含称呼的原文片段", { required: true, rows: 4 })}
-      ${textField("description", "从这次相遇得知的人物特点", { rows: 4 })}
+      ${field("name", "实际到场并与你互动的人物称呼")}
+      ${field("quote", "引用含称呼的原文片段", "", true)}
+      ${field("description", "从这次相遇得知的人物特点", "", true, false)}
       <label class="ui-tick"><input type="checkbox" required><span>我已核实该人物在此回合实际出场。</span></label>`,
     form => {
       const text = (name: string) => readText(form, name);
@@ -114,7 +114,7 @@ export function branchHere(place: ReaderPlace, turnId: string): void {
   dialog(
     place.ctx,
     "从此回合建立分支",
-    textField("name", "新分支名称", { required: true, value: `${place.save.name} · 分支` }),
+    field("name", "新分支名称", `${place.save.name} · 分支`),
     form => {
       const name = readText(form, "name");
       if (!name) throw new Error("请填写名称");
@@ -138,8 +138,8 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
     ctx,
     "改写并建立新分支",
     html`
-      ${textField("name", "新分支名称", { required: true, value: `${save.name} · 重演` })}
-      ${isFree && textField("action", "改写玩家行动", { required: true, rows: 4, value: turn.action })}
+      ${field("name", "新分支名称", `${save.name} · 重演`)}
+      ${isFree && field("action", "改写玩家行动", turn.action, true)}
       ${
         choices.length > 0 &&
         selectField(

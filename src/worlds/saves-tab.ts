@@ -1,10 +1,9 @@
 import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
-import { textField } from "../kit/form-fields";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { lastTitle, titleOf } from "../kit/world-titles";
-import { button, dialog, dotted, empty, versionLabel, when } from "../kit/world-ui";
+import { button, dialog, dotted, empty, field, versionLabel, when } from "../kit/world-ui";
 import { branchedFrom } from "./world-detail";
 
 /** All saves of all worlds, then the novels made from them. */
@@ -108,7 +107,7 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
     await ctx.save();
     refresh();
   };
-  dialog(ctx, "重命名存档", textField("name", "存档名称", { required: true, value: save.name }), rename, "保存名称");
+  dialog(ctx, "重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
 }
 
 /** Puts a save away or brings it back; the keyboard goes on with its neighbour. */

@@ -2,12 +2,12 @@ import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } f
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { WorkConfig } from "../../contract/site-config";
 import { keepEntries } from "../kit/dialogs";
-import { option, selectField, textField } from "../kit/form-fields";
+import { option, selectField } from "../kit/form-fields";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
 import { worldStyle } from "../kit/world-atmosphere";
-import { bookArt, button, dialog } from "../kit/world-ui";
+import { bookArt, button, dialog, field } from "../kit/world-ui";
 import { findPerson, narrativeId } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
@@ -274,9 +274,9 @@ function startForm({ book, openings, mode }: Beginning, name: string, hasWidget:
           html`<div class="wr-start-widget">${button("widget", "打开原作开场")}
             <p class="l-muted">可将作者开场中的设定填入下方。</p></div>`
         }
-        ${textField("identity", "你在故事中的身份", { required: true, value: book.playerIdentity || "旅人" })}
+        ${field("identity", "你在故事中的身份", book.playerIdentity || "旅人")}
         ${(book.identityFields ?? []).map((row, index) => identityInput(row, `field-${index}`, config))}
-        ${textField("name", "存档名称", { required: true, value: name })}
+        ${field("name", "存档名称", name)}
         ${opening()}
         ${
           hasWidget &&
