@@ -23,6 +23,8 @@ type Profile = CompanionProfile &
     /** Tasks can be handed over. */
     hasOffice?: boolean;
     startVoice?: boolean;
+    reduceMotion?: boolean;
+    highContrast?: boolean;
   };
 
 interface Post {
@@ -88,6 +90,9 @@ function showControls(): void {
 
 function display(next: Profile): void {
   profile = next;
+  const { classList } = document.documentElement;
+  classList.toggle("reduce-motion", !!next.reduceMotion);
+  classList.toggle("high-contrast", !!next.highContrast);
   const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
   fill(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
   find("h1").textContent = name;

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Bond } from "../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
@@ -6,11 +7,21 @@ import { type ModelService, startModelService } from "./model-service";
 let service: ModelService;
 let app: Driven;
 
+/** Somebody of whom three things are remembered. */
+const wen: Bond = {
+  ...{ id: "wen", saveId: "save", bookId: "book-0", version: "1", title: "雾港", saveName: "第一次", identity: "" },
+  character: { id: "wen", name: "闻舟", description: "摆渡人。" },
+  origin: { turnId: "turn-0", title: "码头", encounter: "" },
+  memories: ["带灯", "还伞", "修船"].map((text, at) => ({ id: `memory-${at}`, text })),
+  ...{ messages: [], updatedAt: "" },
+};
+
 beforeAll(async () => {
   service = await startModelService();
   const library = smallLibrary({
     books: Array.from({ length: 30 }, (_, at) => smallBook({ id: `book-${at}`, title: `雾港 ${at}` })),
     saves: [smallSave(["雾起。"], { book: smallBook({ id: "book-0" }) })],
+    bonds: [wen],
     settings: { connections: [service.connection] },
   });
   app = await drive({ profile: profileWith(library) });
@@ -51,6 +62,21 @@ test("after each step the keyboard goes on from a place in sight", async () => {
     await button(pressed).first().press("Enter");
     await expect.poll(focused, { message: what, timeout: 5000 }).toBe(next);
   }
+});
+
+test("after a row of a list is deleted, the same button of the next one has the focus", async () => {
+  await app.page.locator("[data-page=bonds]").press("Enter");
+  await button("共同记忆").press("Enter");
+  for (const [deleted, next] of [
+    ["还伞", "修船"],
+    ["修船", "带灯"],
+  ]) {
+    await app.page.locator(".bd-letter", { hasText: deleted }).getByRole("button", { name: "删除" }).press("Enter");
+    await button("删除记忆").press("Enter");
+    await expect.poll(focused).toBe("删除");
+    expect(await app.page.locator(".bd-letter:focus-within").innerText()).toContain(next);
+  }
+  await app.page.locator("[data-page=worlds]").press("Enter");
 });
 
 test("a dialog that has to stay does so, however often Escape is pressed", async () => {

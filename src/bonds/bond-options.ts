@@ -1,5 +1,6 @@
 import type { Bond } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
+import { asDanger } from "../kit/dialogs";
 import { html, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog, field, tick } from "../kit/world-ui";
@@ -101,7 +102,7 @@ const exportChat = (ctx: PageContext, bond: Bond): Promise<unknown> =>
 
 function remove(ctx: PageContext, bond: Bond): void {
   const { db, writes } = ctx;
-  dialog(
+  const confirm = dialog(
     ctx,
     "删除这段羁绊？",
     html`<p>将删除当前联系人的 ${bond.messages.length} 条聊天记录和 ${bond.memories.length} 条共同记忆。你仍可从原存档重新邀请。</p>`,
@@ -117,6 +118,7 @@ function remove(ctx: PageContext, bond: Bond): void {
     },
     "删除羁绊",
   );
+  asDanger(confirm);
 }
 
 /** Reads a text out with one of the system's voices. */

@@ -53,6 +53,7 @@ function findBond({ db }: Pick<PageContext, "db">, bondId: string): Bond {
 
 export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond): CompanionProfile {
   const { id, nickname, character, title, saveName, avatar, messages } = bond;
+  const { reduceMotion, highContrast } = ctx.db.settings;
   return {
     id,
     name: nickname || character.name,
@@ -62,6 +63,7 @@ export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond
     history: messages.slice(-HISTORY).map(({ role, text }) => ({ role, text: text.slice(0, LONGEST_MESSAGE) })),
     appointments: ctx.companionOffice?.positions(id) ?? [],
     hasOffice: !!ctx.companionOffice,
+    ...{ reduceMotion, highContrast },
     ...audioProfile(ctx, bond),
   };
 }

@@ -1,5 +1,6 @@
 import type { Bond, BondMemory } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
+import { asDanger } from "../kit/dialogs";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
@@ -68,7 +69,7 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
 }
 
 export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): void {
-  dialog(
+  const confirm = dialog(
     ctx,
     "删除这条共同记忆？",
     html`<p>以后发送给模型的记忆会移除这段内容。</p>${
@@ -77,6 +78,7 @@ export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): 
     form => changeBond(ctx, bond, now => removeMemory(now, memory.id, form.has("message"))),
     "删除记忆",
   );
+  asDanger(confirm);
 }
 
 export function showEvidence(ctx: PageContext, bond: Bond, memory: BondMemory): void {

@@ -1,5 +1,6 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
+import { rememberPlace } from "../kit/dialogs";
 import { failureText, showFailure } from "../kit/failures";
 import { html, nothing, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -107,6 +108,7 @@ function render(shop: Workshop): void {
   if (editor) meetNewBook(editor);
   const status = section.querySelector(".st-state [role=status]")?.textContent;
   const hadFocus = section.contains(document.activeElement);
+  const goOn = rememberPlace();
   section.classList.toggle("la-editor", !!editor);
   redraw(
     section,
@@ -117,6 +119,7 @@ function render(shop: Workshop): void {
   showNode(section);
   if (editor && status) say(shop, status);
   if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
+  goOn();
   const cards = section.querySelector<HTMLElement>(".la-cards");
   if (cards) ctx.mountCharacterStudio(cards);
   db.settings.authorEditor = editor ? { draftId: editor.draft.id, tab: editor.tab, node: editor.nodeId } : undefined;

@@ -60,9 +60,11 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
   const closeByKey = (event: KeyboardEvent) => obeyEscape(dialog, event);
   addEventListener("keydown", closeByKey);
+  const goOn = rememberPlace();
   dialog.addEventListener("close", () => {
     removeEventListener("keydown", closeByKey);
     dialog.remove();
+    goOn();
   });
   // The browser's own Escape closes even a dialog that refuses, when it is pressed twice.
   dialog.setAttribute("closedby", "none");
@@ -158,6 +160,20 @@ function focusFirstField(dialog: HTMLDialogElement): void {
   (field ?? dialog).focus();
   if (field instanceof HTMLInputElement) field.select();
   if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** When the row with the focus is gone from a list, the same button of the next one takes it. */
+export function rememberPlace(): () => void {
+  const button = document.activeElement;
+  const name = button?.getAttribute("data-act");
+  const beside: (Element | null)[] = [];
+  for (let at = button; name && at && at !== document.body; at = at.parentElement)
+    beside.push(at.nextElementSibling, at.previousElementSibling);
+  return () => {
+    if (button?.isConnected || !document.activeElement?.matches("body, .wr-stage")) return;
+    const others = beside.map(one => one?.isConnected && one.querySelector<HTMLElement>(`[data-act="${name}"]`));
+    others.find(one => !!one)?.focus();
+  };
 }
 
 /**

@@ -123,7 +123,7 @@ function sideColumn(page: OfficePage): Markup {
   const tasks = tasksHere(page);
   return html`<aside class="of-context">
     <section>
-      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted">${tasks.count} 项</span></header>
+      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted" dir="ltr">${tasks.count} 项</span></header>
       ${
         tasks.count === 0 &&
         html`<h3>还没有任务记录</h3><p class="l-muted">执行任务后，可在这里查看步骤和交付成果。</p>`
