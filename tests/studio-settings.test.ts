@@ -92,7 +92,7 @@ test("a model writes the opening form, and everything is published", async () =>
   await code.fill((await code.inputValue()).replace("✨ 开始 ✨", "报到"));
   await button("👁 整页预览").click();
   await page.frameLocator(".st-form iframe").getByRole("button", { name: "报到" }).waitFor();
-  await page.fill("#custom_css", ".chat-head { letter-spacing: 3px }");
+  await page.fill("#custom_css", ".chat-body { letter-spacing: 3px }");
 
   await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
   await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
@@ -109,7 +109,7 @@ test("what was set holds in play", async () => {
   page = await driven.guestPage("/play/");
   const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
   await page.getByText("你的桌子靠窗。").waitFor();
-  const style = await page.locator(".chat-head").evaluate(head => getComputedStyle(head).letterSpacing);
+  const style = await page.locator(".chat-body").evaluate(body => getComputedStyle(body).letterSpacing);
   expect(style).toBe("3px");
 
   const own = page.frameLocator(".l-brought iframe");

@@ -12,6 +12,8 @@ import { aroundRoutes } from "./around";
 import { newRecord, type Record, turnRows } from "./record";
 import { studioRoutes } from "./studio";
 
+export { pagePolicy } from "../../contract/guest";
+
 export interface Call {
   record: Record;
   /** From the query of a GET, otherwise from the body. */

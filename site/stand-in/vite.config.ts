@@ -15,7 +15,6 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { fileURLToPath } from "node:url";
 import { defineConfig, type Plugin } from "vite";
-import { pagePolicy } from "../../contract/guest";
 import { buildFonts } from "../../scripts/fonts.mjs";
 import type * as Service from "./service";
 
@@ -42,7 +41,7 @@ function standIn(): Plugin {
       server.middlewares.use(async (request, response, next) => {
         const latest = (await server.ssrLoadModule("/stand-in/service.ts")) as typeof Service;
         if (latest !== service) answer = (service = latest).createService();
-        response.setHeader("content-security-policy", pagePolicy);
+        response.setHeader("content-security-policy", latest.pagePolicy);
         const path = request.url ?? "/";
         if (/^\/(?:api\/|__(?:reader-settings|frames|scene-image|return))/.test(path))
           void relay(request, response, answer).catch(next);

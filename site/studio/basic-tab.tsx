@@ -6,7 +6,7 @@ import { isVideoUrl, uploadMedia } from "../core/uploads";
 import { AiAssistCard } from "./assist-card";
 import { CardFields } from "./card-fields";
 import { useEditor, useWork } from "./editor-context";
-import { Field, lines, SmallNumber } from "./fields";
+import { Field, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
 import { AddressInput } from "./medium-field";
 import { setAppField, setConfigField, tellFailure } from "./work-editor";
@@ -50,14 +50,13 @@ export function BasicTab() {
         <Cover />
         <Tags />
         <Field id="description" name="详细介绍" note="（支持 HTML 与自定义样式，脚本会被过滤）" assist="description">
-          <textarea
+          <Sheet
             id="description"
-            className="st-sheet book"
-            style={lines(6)}
+            kind="book"
+            rows={6}
             placeholder={example}
-            translate="no"
             value={app.description}
-            onChange={event => setAppField(editor, "description", event.target.value)}
+            onChange={text => setAppField(editor, "description", text)}
           />
           <div className="st-marks">
             <span>{app.description.length} 字</span>
@@ -148,7 +147,6 @@ function Cover() {
       <div className="st-cover">
         <WorkPicture address={cover} label="封面图" />
         <div>
-          {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is in it */}
           <label className="ui-field">
             或使用图片/视频 URL
             <AddressInput placeholder="https://…" value={cover} onChange={setCover} />
@@ -229,14 +227,12 @@ function FramingText({ member, name, note, height, placeholder, children }: Fram
   const place = useWork(({ config }) => config[order] as number | undefined);
   return (
     <Field id={member} name={name} note={note} assist={member}>
-      <textarea
+      <Sheet
         id={member}
-        className="st-sheet"
-        style={lines(height)}
+        rows={height}
         placeholder={placeholder}
-        translate="no"
         value={text}
-        onChange={event => setConfigField(editor, member, event.target.value)}
+        onChange={value => setConfigField(editor, member, value)}
       />
       <div className="st-marks">
         <SmallNumber label="插入顺序" value={place} onChange={value => setConfigField(editor, order, value)} />

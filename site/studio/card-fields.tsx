@@ -27,7 +27,6 @@ export function CardFields() {
         <div className="st-cover">
           <WorkPicture address={isPicture ? avatar : ""} sign={isPicture ? "🎭" : avatar || "🎭"} label="头像" />
           <div>
-            {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is in it */}
             <label className="ui-field">
               头像表情（或图片 URL，表情会显示在汐屿聊天里）
               <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />

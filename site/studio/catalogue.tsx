@@ -9,7 +9,7 @@ import { usePart } from "../core/store";
 import { WorldIcon } from "../core/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
-import { lines } from "./fields";
+import { Sheet } from "./fields";
 import "../../src/kit/writing-desk.css";
 import "./catalogue.css";
 
@@ -199,14 +199,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
         <div className="st-paste">
           <label className="ui-field">
             粘贴作品配置 JSON
-            <textarea
-              className="st-sheet code"
-              style={lines(5)}
-              translate="no"
-              spellCheck={false}
-              value={text}
-              onChange={event => setText(event.target.value)}
-            />
+            <Sheet kind="code" rows={5} value={text} onChange={setText} />
           </label>
           <p className="l-muted">导入的角色卡归入vozi，普通作品归入汐屿轮回。</p>
           <div className="ui-actions">

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
-import { Field, lines } from "./fields";
+import { Field, Sheet } from "./fields";
 import { setConfigField } from "./work-editor";
 
 /** Fields of the desk that stand for one setting of the work. */
@@ -11,8 +11,7 @@ interface SheetParts<Member extends string> {
   name: string;
   note?: string;
   assist?: TalkField;
-  /** Who reads it: "book" for players, "code" for machines, the author's own hand otherwise. */
-  kind?: "book" | "code" | "";
+  kind?: "book" | "code";
   height: number;
   placeholder?: string;
   children?: ReactNode;
@@ -20,7 +19,7 @@ interface SheetParts<Member extends string> {
 
 export function ConfigText({
   member,
-  kind = "",
+  kind,
   height,
   placeholder,
   children,
@@ -30,15 +29,13 @@ export function ConfigText({
   const text = useWork(({ config }) => config[member] ?? "");
   return (
     <Field id={member} {...labels}>
-      <textarea
+      <Sheet
         id={member}
-        className={`st-sheet ${kind}`}
-        style={lines(height)}
+        kind={kind}
+        rows={height}
         placeholder={placeholder}
-        translate="no"
-        spellCheck={kind === "code" ? false : undefined}
         value={text}
-        onChange={event => setConfigField(editor, member, event.target.value)}
+        onChange={value => setConfigField(editor, member, value)}
       />
       {children}
     </Field>
@@ -57,15 +54,13 @@ export function ConfigList({ member, height, read, children, ...labels }: ListPa
   const [typed, setTyped] = useState<string | null>(null);
   return (
     <Field id={member} {...labels}>
-      <textarea
+      <Sheet
         id={member}
-        className="st-sheet"
-        style={lines(height)}
-        translate="no"
+        rows={height}
         value={typed ?? list.join("\n")}
-        onChange={({ target }) => {
-          setTyped(target.value);
-          setConfigField(editor, member, read(target.value.split("\n")));
+        onChange={text => {
+          setTyped(text);
+          setConfigField(editor, member, read(text.split("\n")));
         }}
         onBlur={() => setTyped(null)}
       />

@@ -51,8 +51,25 @@ export function AssistButton({ field, children }: { field: TalkField; children: 
   );
 }
 
-/** The height of a sheet before anything is written on it. */
-export const lines = (count: number): CSSProperties => ({ "--rows": count }) as CSSProperties;
+interface SheetParts extends Omit<ComponentProps<"textarea">, "onChange"> {
+  /** Who reads it: players, or a machine. Otherwise it is set in the author's own hand. */
+  kind?: "book" | "code";
+  /** Its height before anything is written on it. */
+  rows: number;
+  onChange?(text: string): void;
+}
+
+/** Paper that grows with what the author writes. */
+export const Sheet = ({ kind, rows, onChange, ...attributes }: SheetParts) => (
+  <textarea
+    {...attributes}
+    className={`st-sheet ${kind ?? ""}`}
+    style={{ "--rows": rows } as CSSProperties}
+    translate="no"
+    spellCheck={kind === "code" ? false : undefined}
+    onChange={event => onChange?.(event.target.value)}
+  />
+);
 
 interface NumberParts extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: number | undefined;
@@ -78,7 +95,6 @@ export function NumberInput({ value, onChange, ...attributes }: NumberParts) {
 }
 
 export const NumberField = ({ label, ...parts }: NumberParts & { label: string }) => (
-  // biome-ignore lint/a11y/noLabelWithoutControl: the box is in it
   <label className="ui-field">
     {label}
     <NumberInput {...parts} />
@@ -87,7 +103,6 @@ export const NumberField = ({ label, ...parts }: NumberParts & { label: string }
 
 /** A small number that belongs to a text. */
 export const SmallNumber = ({ label, value = 0, onChange, ...attributes }: NumberParts & { label: string }) => (
-  // biome-ignore lint/a11y/noLabelWithoutControl: the box is in it
   <label className="st-number">
     {label}
     <NumberInput {...attributes} value={value} onChange={value => onChange(value ?? 0)} />

@@ -4,7 +4,7 @@ import type { EncounterForm } from "../../contract/studio";
 import { returnToDesktop } from "../core/guest-window";
 import { recall, remember } from "../core/page-memory";
 import { describeRequestError, siteApi } from "../core/site-api";
-import { lines } from "./fields";
+import { Sheet } from "./fields";
 
 /** A small world to begin with: one person, whom the player meets in one of two ways. */
 export function FirstEncounter() {
@@ -52,14 +52,14 @@ export function FirstEncounter() {
           <Line name="title" label="作品名" most={50} face="book" />
           <Line name="person" label="人物姓名" most={40} face="book" />
         </div>
-        <Sheet name="description" label="玩家已知道的人物特点" most={500} />
-        <Sheet name="opening" label="开场发生了什么？" most={2000} face="book" />
+        <Passage name="description" label="玩家已知道的人物特点" most={500} />
+        <Passage name="opening" label="开场发生了什么？" most={2000} face="book" />
         <div className="st-forks">
           {branches.map((number, branch) => (
             <fieldset key={number}>
               <legend>时间线{number}</legend>
               <Line name={`choice${branch}`} label="玩家的选择" most={80} />
-              <Sheet name={`fact${branch}`} label="人物亲历的结果" most={2000} face="book" />
+              <Passage name={`fact${branch}`} label="人物亲历的结果" most={2000} face="book" />
             </fieldset>
           ))}
         </div>
@@ -104,17 +104,10 @@ const Line = ({ name, label, most, face }: FieldParts) => (
   </label>
 );
 
-const Sheet = ({ name, label, most, face }: FieldParts) => (
+const Passage = ({ name, label, most, face }: FieldParts) => (
   <label className="ui-field">
     {label}
-    <textarea
-      name={name}
-      className={`st-sheet ${face ?? ""}`}
-      style={lines(2)}
-      required
-      maxLength={most}
-      translate="no"
-    />
+    <Sheet name={name} kind={face} rows={2} required maxLength={most} />
   </label>
 );
 

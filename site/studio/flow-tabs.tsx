@@ -1,6 +1,6 @@
 import type { KnowledgeRow, WorkflowStep } from "../../contract/site-config";
 import { useEditor, useWork } from "./editor-context";
-import { lines } from "./fields";
+import { Sheet } from "./fields";
 import { PartModelOptions } from "./model-options";
 import { setConfigField } from "./work-editor";
 
@@ -96,13 +96,11 @@ function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: Ste
           引用原始用户消息
           {!isFirst && <PreviousOutput />}）
         </span>
-        <textarea
-          className="st-sheet"
-          style={lines(4)}
+        <Sheet
+          rows={4}
           placeholder="例如：请先提炼用户消息的核心诉求…"
-          translate="no"
           value={step.prompt ?? ""}
-          onChange={event => onChange({ prompt: event.target.value })}
+          onChange={prompt => onChange({ prompt })}
         />
       </label>
     </section>
@@ -153,14 +151,13 @@ export function KnowledgeTab() {
               删除
             </button>
           </div>
-          <textarea
-            className="st-sheet book"
-            style={lines(4)}
+          <Sheet
+            kind="book"
+            rows={4}
             placeholder="资料内容…"
             aria-label="资料内容"
-            translate="no"
             value={row.content ?? ""}
-            onChange={event => setRows(rows.with(index, { ...row, content: event.target.value }))}
+            onChange={content => setRows(rows.with(index, { ...row, content }))}
           />
         </section>
       ))}

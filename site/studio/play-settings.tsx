@@ -2,7 +2,7 @@ import type { CompletionParams, QuickCommand } from "../../contract/site-config"
 import { modPermissionLevels } from "../core/studio-choices";
 import { ConfigList, ConfigText, ConfigTick, Tick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
-import { Field, lines, NumberField, NumberInput } from "./fields";
+import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { setAppField, setConfigField } from "./work-editor";
 
@@ -156,14 +156,12 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
         value={command}
         onChange={event => set({ command: event.target.value })}
       />
-      <textarea
-        className="st-sheet"
-        style={lines(1)}
+      <Sheet
+        rows={1}
         placeholder="预设内容"
         aria-label="预设内容"
-        translate="no"
         value={content}
-        onChange={event => set({ content: event.target.value })}
+        onChange={content => set({ content })}
       />
       <button
         type="button"

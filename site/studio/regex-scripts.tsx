@@ -4,7 +4,7 @@ import { change } from "../core/store";
 import { regexPresets } from "../core/studio-choices";
 import { Tick } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
-import { Field, lines } from "./fields";
+import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { RegexTestResult } from "./regex-test-result";
 import type { WorkEditor } from "./work-editor";
@@ -69,15 +69,13 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
         </Tick>
       </div>
       <div className="st-rule">
-        <textarea
-          className="st-sheet code"
-          style={lines(1)}
+        <Sheet
+          kind="code"
+          rows={1}
           placeholder="正则表达式"
           aria-label="正则表达式"
-          translate="no"
-          spellCheck={false}
           value={pattern}
-          onChange={event => set({ pattern: event.target.value })}
+          onChange={pattern => set({ pattern })}
         />
         <div className="ui-actions">
           <button
@@ -94,15 +92,13 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           </button>
         </div>
         <span className="st-arrow">→</span>
-        <textarea
-          className="st-sheet code"
-          style={lines(1)}
+        <Sheet
+          kind="code"
+          rows={1}
           placeholder="替换文本（支持多行 HTML 代码）"
           aria-label="替换文本"
-          translate="no"
-          spellCheck={false}
           value={replacement}
-          onChange={event => set({ replacement: event.target.value })}
+          onChange={replacement => set({ replacement })}
         />
         {isOpen && (
           <div className="st-tester">

@@ -2,7 +2,7 @@ import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState }
 import type { WorldBookRow } from "../../contract/site-config";
 import { loreCategory, loreKeywords } from "../core/lore";
 import { useEditor } from "./editor-context";
-import { lines, SmallNumber } from "./fields";
+import { Sheet, SmallNumber } from "./fields";
 import { declaredFolders } from "./lore-folders";
 import { setConfig, setConfigField } from "./work-editor";
 
@@ -96,14 +96,13 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
         </button>
       </div>
       <Keywords entry={entry} onChange={keywords => set({ keywords })} />
-      <textarea
-        className="st-sheet book"
-        style={lines(2)}
+      <Sheet
+        kind="book"
+        rows={2}
         placeholder="在此处填写世界书内容"
         aria-label="条目内容"
-        translate="no"
         value={entry.content ?? ""}
-        onChange={event => set({ content: event.target.value })}
+        onChange={content => set({ content })}
       />
       <LoreStylePicks name={`entry-${index}`} style={entry} onChange={set}>
         <button type="button" className="l-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
