@@ -1,5 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { html, nothing } from "../../src/kit/markup";
+import { cutPlainText } from "../../src/kit/text-pieces";
 import { hasHtmlTags, showRichMessage } from "../core/rich-message";
 import type { DisplayTexts } from "./display-text";
 import { sampleSurface } from "./reader-appearance";
@@ -16,9 +17,17 @@ interface MessageTextProps {
 export const MessageText = memo(function MessageText({ text, texts, isPlain, isEdited }: MessageTextProps) {
   const shown = useShownText(text, texts);
   if (!isPlain) return <RichText text={shown} isEdited={isEdited} />;
+  const pieces = cutPlainText(text);
   return (
     <div className="bubble wr-prose l-txt-content" translate="no" ref={sampleSurface}>
-      {text}
+      {pieces.length === 1
+        ? text
+        : pieces.map((piece, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they never change places
+            <div key={at} className="md-piece">
+              {piece}
+            </div>
+          ))}
       {isEdited && <small className="l-edited">{EDITED}</small>}
     </div>
   );

@@ -62,6 +62,18 @@ export function waitingPiece(piece: string, writer: string): Markup {
   return html`<div class="wr-piece" data-writer="${writer}" style="--lines:${height}">${piece}</div>`;
 }
 
+/** The same for a text that is shown as it stands: together the pieces are the text. */
+export function cutPlainText(text: string): string[] {
+  const pieces: string[] = [];
+  let start = 0;
+  do {
+    const end = endOfPiece(text, start);
+    pieces.push(text.slice(start, end));
+    start = end;
+  } while (start < text.length);
+  return pieces;
+}
+
 /** After a line, if one ends in time; else after a sentence, or wherever the room ends. */
 function endOfPiece(text: string, start: number): number {
   const room = startOf(text.slice(start, start + PIECE_LENGTH + 1), PIECE_LENGTH);

@@ -67,11 +67,10 @@ export function importCode(book: Book, code: unknown): Save {
 
 function decode(code: string): Fields {
   try {
-    const text = code
-      .replaceAll("-", "+")
-      .replaceAll("_", "/")
-      .replace(/\s+|=+\s*$/g, "");
-    const bytes = base64Decoder()(text.padEnd(Math.ceil(text.length / 4) * 4, "="));
+    const text = code.replaceAll("-", "+").replaceAll("_", "/").replace(/\s+/g, "");
+    let end = text.length;
+    while (text[end - 1] === "=") end--;
+    const bytes = base64Decoder()(text.slice(0, end).padEnd(Math.ceil(end / 4) * 4, "="));
     const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
     return isRecord(value) ? value : {};
   } catch (cause) {
