@@ -3,7 +3,7 @@ import type { NovelRequest } from "../../contract/novel";
 import type { PlayConfig } from "../../contract/play";
 import { siteApi } from "../core/site-api";
 import { change, usePart } from "../core/store";
-import { DraftBox, focusDraft } from "./draft-box";
+import { DraftBox, focusDraft, giveFocusBack } from "./draft-box";
 import { addToDraft, type PlaySession } from "./play-session";
 import { sendTurn } from "./play-turns";
 import { ModelUsageNote } from "./play-widgets";
@@ -147,12 +147,16 @@ const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentPart
 function Word({ session }: { session: PlaySession }) {
   const info = usePart(session, state => state.info);
   const alert = usePart(session, state => state.alert);
+  function close(word: "info" | "alert"): void {
+    change(session, { [word]: "" });
+    giveFocusBack();
+  }
   return (
     <>
       {info && (
         <p className="l-word" role="status">
           {info}
-          <button type="button" aria-label="关闭提示" onClick={() => change(session, { info: "" })}>
+          <button type="button" aria-label="关闭提示" onClick={() => close("info")}>
             ✕
           </button>
         </p>
@@ -160,7 +164,7 @@ function Word({ session }: { session: PlaySession }) {
       {alert && (
         <p className="l-word" role="alert">
           {alert}
-          <button type="button" aria-label="关闭提示" onClick={() => change(session, { alert: "" })}>
+          <button type="button" aria-label="关闭提示" onClick={() => close("alert")}>
             ✕
           </button>
         </p>

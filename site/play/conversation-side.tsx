@@ -42,8 +42,12 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
   }, [isOpen]);
 
   const goBack = () => (place.isPreview ? void navigate(`/studio/${place.id}`) : location.assign("/__return"));
-  async function remove(id: string): Promise<void> {
-    if (await ask("确定删除该会话？", "删除会话")) await deleteConversation(session, id);
+  async function remove(id: string, row: Element | null): Promise<void> {
+    if (!(await ask("确定删除该会话？", "删除会话"))) return;
+    const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
+    await deleteConversation(session, id);
+    // The focus would go with the row.
+    if (!row?.isConnected) (neighbour ?? side.current)?.querySelector("button")?.focus();
   }
 
   return (
@@ -71,7 +75,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
           <WorldIcon name="add" size={15} />
           新对话
         </button>
-        <button type="button" className="wr-btn text" title="收起侧栏" onClick={onFold}>
+        <button type="button" className="wr-btn text" title="收起侧栏" data-fold="" onClick={onFold}>
           «
         </button>
       </div>
@@ -109,7 +113,12 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
                 {name}
               </b>
             </button>
-            <button type="button" className="l-drop" aria-label={`删除${name}`} onClick={() => void remove(id)}>
+            <button
+              type="button"
+              className="l-drop"
+              aria-label={`删除${name}`}
+              onClick={({ currentTarget }) => void remove(id, currentTarget.closest("li"))}
+            >
               ✕
             </button>
           </li>

@@ -7,6 +7,13 @@ const FIELD = "l-draft";
 
 export const focusDraft = (): void => document.getElementById(FIELD)?.focus();
 
+/** When what had the focus is gone: to the draft, unless the reader has gone elsewhere. */
+export function giveFocusBack(): void {
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) focusDraft();
+  });
+}
+
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
 export function DraftBox({ session }: { session: PlaySession }) {
   const draft = usePart(session, state => state.draft);

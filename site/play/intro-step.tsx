@@ -6,7 +6,7 @@ import { copy } from "../core/copy";
 import { OwnFrame } from "../core/own-frame";
 import { buildFormFrame } from "../core/pre-chat-document";
 import { change, usePart } from "../core/store";
-import { focusDraft } from "./draft-box";
+import { focusDraft, giveFocusBack } from "./draft-box";
 import {
   fieldLook,
   formText,
@@ -26,6 +26,11 @@ interface IntroParts {
 /** Before the first turn readers say who they are: in the author's own form, or on a sheet. */
 export const IntroStep = ({ session, config }: IntroParts) =>
   config.form_html ? <AuthorForm session={session} config={config} /> : <CharacterSheet session={session} />;
+
+function skip(session: PlaySession): void {
+  endIntro(session);
+  giveFocusBack();
+}
 
 const MEASURED_ABOVE = 24;
 const ANSWER_MS = 400;
@@ -62,7 +67,7 @@ function AuthorForm({ session, config }: IntroParts) {
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
       <OwnFrame html={html} title="对话前设置" frame={frame} />
-      <button type="button" className="wr-btn text" onClick={() => endIntro(session)}>
+      <button type="button" className="wr-btn text" onClick={() => skip(session)}>
         跳过
       </button>
     </section>
@@ -128,7 +133,7 @@ function CharacterSheet({ session }: { session: PlaySession }) {
         <h2>
           <span aria-hidden="true">✨</span>角色创世 · 填写你的角色信息
         </h2>
-        <button type="button" className="wr-btn text" onClick={() => endIntro(session)}>
+        <button type="button" className="wr-btn text" onClick={() => skip(session)}>
           暂不设置 →
         </button>
       </header>

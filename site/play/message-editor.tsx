@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { change, usePart } from "../core/store";
-import { focusDraft } from "./draft-box";
+import { giveFocusBack } from "./draft-box";
 import { saveEdit } from "./play-edits";
 import type { PlaySession } from "./play-session";
 
@@ -64,11 +64,4 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
 function beginWriting(field: HTMLTextAreaElement | null): void {
   field?.focus({ preventScroll: true });
   field?.setSelectionRange(field.value.length, field.value.length);
-}
-
-/** To the draft, unless the reader has gone elsewhere. */
-function giveFocusBack(): void {
-  requestAnimationFrame(() => {
-    if (document.activeElement === document.body) focusDraft();
-  });
 }

@@ -7,6 +7,7 @@ import { hasHtmlTags } from "../core/rich-message";
 import { change, usePart } from "../core/store";
 import { placeMedia } from "./conversations";
 import { type DisplayTexts, matchCgImages } from "./display-text";
+import { giveFocusBack } from "./draft-box";
 import { MessageEditor } from "./message-editor";
 import { Controls, Images } from "./message-media";
 import { MessageText } from "./message-text";
@@ -224,5 +225,7 @@ async function copyText(session: PlaySession, text: string): Promise<void> {
 
 async function askToDelete(session: PlaySession, id: string): Promise<void> {
   const question = "删除本条消息及其附件？世界进度保留。要从此处重新游玩，请使用分支。";
-  if (await ask(question, "删除消息")) await deleteMessage(session, id);
+  if (!(await ask(question, "删除消息"))) return;
+  await deleteMessage(session, id);
+  giveFocusBack();
 }

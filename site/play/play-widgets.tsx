@@ -9,7 +9,12 @@ export function ModelUsageNote({
   voice?: boolean;
 }) {
   return (
-    <details className="l-usage">
+    <details
+      className="l-usage"
+      onKeyDown={event => {
+        if (event.key === "Escape") event.currentTarget.open = false;
+      }}
+    >
       <summary>模型用量说明</summary>
       <div>
         <p>会话使用软件中配置的模型。在线模型的费用由你的服务商结算。</p>

@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { flushSync } from "react-dom";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { recall, remember } from "../core/page-memory";
@@ -67,7 +68,9 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
 
   function fold(isFolded: boolean): void {
     remember(SIDE_KEY, isFolded ? "1" : "0");
-    setFolded(isFolded);
+    flushSync(() => setFolded(isFolded));
+    // The button that was pressed is gone, and this one takes it back.
+    document.querySelector<HTMLElement>(isFolded ? ".l-unfold" : "[data-fold]")?.focus();
   }
 
   useSearchKey();
