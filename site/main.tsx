@@ -2,6 +2,7 @@ import "../assets/interface.css";
 import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
+import { followAppearance } from "./core/appearance";
 import { enterWindow } from "./core/guest-window";
 import { findUser, SessionProvider } from "./core/session";
 import { SiteLayout } from "./core/site-layout";
@@ -15,7 +16,7 @@ enterWindow();
 const root = document.getElementById("root") as HTMLElement;
 keepTextFaces(root);
 // The first picture takes longer than the answer, and would have nothing to show.
-void findUser().then(user =>
+void Promise.all([findUser(), followAppearance()]).then(([user]) =>
   createRoot(root).render(
     <StrictMode>
       <BrowserRouter>

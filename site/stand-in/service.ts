@@ -29,6 +29,7 @@ export type Routes = { [route: string]: (call: Call) => unknown };
 /** Add the routes of a page that is being built here, or hand them to `createService`. A star stands for one segment. */
 const routes: Routes = {
   "GET /auth/me": () => ({ user }),
+  "GET /user/appearance": () => ({ reduceMotion: false, highContrast: false }),
   "GET /user/settings": () => ({ font_size: 2, prefs: {} }),
   "PUT /user/settings": ({ members }) => members,
   "GET /system/models": () => ({

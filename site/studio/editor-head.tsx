@@ -40,7 +40,16 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
           导出配置
         </button>
         <Share />
-        <button type="button" className="l-btn" disabled={isSaving} onClick={() => void saveWork(editor)}>
+        <button
+          type="button"
+          className="l-btn"
+          disabled={isSaving}
+          onClick={async ({ currentTarget }) => {
+            await saveWork(editor);
+            // While it was closed, it lost the focus.
+            requestAnimationFrame(() => document.activeElement === document.body && currentTarget.focus());
+          }}
+        >
           {isSaving ? "保存中…" : "保存"}
         </button>
         <button type="button" className="l-btn gold" onClick={onPublish}>

@@ -19,6 +19,14 @@ test("keeps the player's preferences, and leaves out what it doesn't know", asyn
   expect(await read()).toEqual({ font_size: 4, prefs: { auto_copy: true } });
 });
 
+test("tells guest pages how the reader wants them to look", async () => {
+  const service = testService();
+  const read = () => service.ask("GET /user/appearance");
+  expect(await read()).toEqual({ reduceMotion: false, highContrast: false });
+  service.ctx.db.settings.highContrast = true;
+  expect(await read()).toEqual({ reduceMotion: false, highContrast: true });
+});
+
 const play = { session: { bookId: "harbour", routeId: "harbour" } };
 const form = {
   title: " 初遇 ",

@@ -1,4 +1,5 @@
 import type { DesktopBridge, ReplicaRequest } from "../../contract/bridge";
+import type { Appearance } from "../../contract/guest";
 import type { Settings } from "../../contract/library";
 import { isRecord, isWhole } from "../../contract/loose-values";
 import { failureText, showFailure } from "../kit/failures";
@@ -167,6 +168,8 @@ async function routerRequest(
   switch (`${method} ${path}`) {
     case "GET /auth/me":
       return { user: localUser };
+    case "GET /user/appearance":
+      return { reduceMotion: !!settings.reduceMotion, highContrast: !!settings.highContrast } satisfies Appearance;
     case "GET /user/profile":
       return { profile: { ...localUser, medals: [] } };
     case "GET /user/settings":
