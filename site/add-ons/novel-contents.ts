@@ -33,6 +33,8 @@ export function createContents(
         html`<li role="option" id="novel-chapter-${at}"><span>${at + 1}</span>　<b translate="no">${title}</b></li>`,
     )}`,
   );
+  // In the sheet, :has() would look through the whole page whenever any text of it changes.
+  list.classList.toggle("three-digits", chapters.length > 99);
   list.addEventListener("click", event => {
     const chosen = (event.target as Element).closest("li");
     if (chosen) choose([...list.children].indexOf(chosen));

@@ -176,6 +176,10 @@ export function rememberPlace(): () => void {
   };
 }
 
+/** The keyboard goes on at the beginning of the page in front. */
+export const focusPage = (): void =>
+  document.querySelector<HTMLElement>(".module:not([hidden]) > .wr-stage")?.focus({ preventScroll: true });
+
 /**
  * After a dialog the browser gives a text field its focus back without its caret, and typing would do nothing. Where
  * the page has changed meanwhile and what opened the dialog is gone, the page or the dialog below takes the focus.
@@ -184,8 +188,9 @@ export function returnFocus(): void {
   const field = document.activeElement;
   // The browser may still name a field of the dialog that has closed.
   if (field === document.body || !field?.checkVisibility()) {
-    const page = document.querySelector<HTMLElement>(".module:not([hidden]) > .wr-stage");
-    (topmostDialog() ?? page)?.focus({ preventScroll: true });
+    const dialog = topmostDialog();
+    if (dialog) dialog.focus({ preventScroll: true });
+    else focusPage();
     return;
   }
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;

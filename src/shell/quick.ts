@@ -1,3 +1,4 @@
+import { focusPage } from "../kit/dialogs";
 import { element, fill, html } from "../kit/markup";
 import type { PageContext, PageKey } from "../kit/page-context";
 import { displayLabel } from "../languages/localize";
@@ -55,9 +56,13 @@ export function quick(parts: QuickParts): void {
 }
 
 function listPlaces({ ctx, pages, navigate, go }: QuickParts): Place[] {
+  const enter = (show: () => void) => () => {
+    show();
+    focusPage();
+  };
   return [
-    ...pages.map(({ key, label }) => ({ label, icon: key, open: () => navigate(key) })),
-    { label: "本地世界书工具", icon: "create", open: () => go("create") },
+    ...pages.map(({ key, label }) => ({ label, icon: key, open: enter(() => navigate(key)) })),
+    { label: "本地世界书工具", icon: "create", open: enter(() => go("create")) },
     { label: "模型连接", icon: "model", open: () => ctx.openSettings("models") },
     { label: "导入世界书", icon: "download", open: () => ctx.importWorld() },
     { label: "备份与恢复", icon: "folder", open: () => ctx.openSettings("data") },
