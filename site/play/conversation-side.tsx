@@ -75,7 +75,14 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
           <WorldIcon name="add" size={15} />
           新对话
         </button>
-        <button type="button" className="wr-btn text" title="收起侧栏" data-fold="" onClick={onFold}>
+        <button
+          type="button"
+          className="wr-btn text"
+          title="收起侧栏"
+          aria-label="收起侧栏"
+          data-fold=""
+          onClick={onFold}
+        >
           «
         </button>
       </div>

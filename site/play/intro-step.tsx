@@ -192,6 +192,7 @@ function PreChatField({ field, position, value, onChange }: FieldParts) {
           </select>
         ) : (
           <input
+            id={id}
             value={value}
             placeholder={field.placeholder || hint}
             onChange={event => onChange(event.target.value)}

@@ -1,4 +1,14 @@
-import { createContext, memo, type RefObject, use, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  createContext,
+  memo,
+  type RefObject,
+  use,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import type { PlayConfig } from "../../contract/play";
 import { usePart } from "../core/store";
 import { ArrivingReply } from "./arriving-reply";
@@ -38,10 +48,12 @@ export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
   const unfinished = usePart(session, state => state.unfinished);
   const introDone = usePart(session, state => state.introDone);
   const showIntro = usePart(session, state => state.showIntro);
+  const openId = usePart(session, state => state.openId);
   const follow = usePlace(session, list, room, messages[0]?.id, messages.at(-1)?.id);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
+  useReadOut(list, openId, work === "turn", lastReply);
   const isEmpty = messages.length === 0 && (opening.state === "ready" || opening.state === "none");
   const questions = config.suggest_after_answer && !messages.at(-1)?.query ? config.suggested_questions : [];
   return (
@@ -136,6 +148,20 @@ const Unopened = ({ session, message }: { session: PlaySession; message: string 
     </button>
   </div>
 );
+
+/** Whoever listens to the page hears each new reply once, when it is whole, wherever the focus is. */
+function useReadOut(list: RefObject<HTMLDivElement | null>, openId: string, isWriting: boolean, reply = ""): void {
+  const before = useRef<{ openId: string; reply: string }>(null);
+  const speak = useEffectEvent(() => {
+    const last = before.current;
+    before.current = isWriting ? { openId, reply } : null;
+    if (isWriting) document.ariaNotify?.("思考中…");
+    else if (last?.openId === openId && last.reply !== reply)
+      document.ariaNotify?.(list.current?.querySelector(".msg.bot.latest .bubble")?.textContent ?? "");
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it speaks when the writing begins and ends
+  useEffect(() => speak(), [isWriting]);
+}
 
 /** Moves the story only when it was asked to. The result is called when text has come in below. */
 function usePlace(

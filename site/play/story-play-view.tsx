@@ -97,7 +97,13 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       }
     >
       {isFolded ? (
-        <button type="button" className="l-unfold" title="展开会话侧栏" onClick={() => fold(false)}>
+        <button
+          type="button"
+          className="l-unfold"
+          title="展开会话侧栏"
+          aria-label="展开会话侧栏"
+          onClick={() => fold(false)}
+        >
           »
         </button>
       ) : null}

@@ -251,7 +251,13 @@ function VoiceLibrary({ voices, onVoices, onPlay, onUse }: LibraryParts) {
             <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
               使用
             </button>
-            <button type="button" className="l-btn text" title="从素材库移除" onClick={() => void remove(voice_id)}>
+            <button
+              type="button"
+              className="l-btn text"
+              title="从素材库移除"
+              aria-label="从素材库移除"
+              onClick={() => void remove(voice_id)}
+            >
               ✕
             </button>
           </div>
