@@ -67,7 +67,14 @@ test("a line is found in another conversation, and the search leads there", asyn
 test("a scene is painted, placed into its reply, and hung behind the story", async () => {
   const reply = page.locator(".msg.bot").last();
   await reply.getByRole("button", { name: "图片" }).click();
+  let paint = () => {};
+  const painted = new Promise<undefined>(done => (paint = () => done(undefined)));
+  service.reply(() => painted);
   await press("生成场景图");
+  // It would be paid for and lost.
+  await page.close({ runBeforeUnload: true });
+  await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "留下" }).click();
+  paint();
   await press("插入这条回复");
   await page.getByText("已插入这条回复，可随小说导出。").waitFor();
   await press("设为阅读背景");

@@ -77,11 +77,15 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
     if (isBusy) return;
     setBusy(true);
     setStatus(working);
+    // A picture is paid for even when its window closes, so the host asks first.
+    const object = (event: Event) => event.preventDefault();
+    addEventListener("beforeunload", object);
     try {
       setStatus(await work());
     } catch (error) {
       setStatus((error instanceof Error && error.message) || "操作失败，请重试。");
     }
+    removeEventListener("beforeunload", object);
     setBusy(false);
   };
 
