@@ -141,3 +141,28 @@ test("a reply is read out wherever the focus is, moves nothing else, and stops w
   await button("由模型续写").waitFor();
   expect(await page.getByLabel("自由行动", { exact: true }).inputValue()).toBe("数船");
 });
+
+test("so is a companion's answer", async () => {
+  const { page } = app;
+  await page.evaluate(() => {
+    document.body.dataset.heard = "";
+    document.ariaNotify = words => {
+      document.body.dataset.heard += `${words}\n`;
+    };
+  });
+  await page.locator("[data-page=bonds]").press("Enter");
+  await button("聊天记录").press("Enter");
+  const draft = page.getByLabel("聊天消息");
+  service.reply("五点四十。");
+  await draft.fill("低潮几点？");
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toBe("正在回复\n五点四十。\n");
+
+  service.reply({ fault: "hang" });
+  await draft.fill("带灯吗？");
+  await page.keyboard.press("Control+Enter");
+  await button("停止生成").waitFor();
+  await page.keyboard.press("Escape");
+  await button("发送").waitFor();
+  expect(await draft.inputValue()).toBe("带灯吗？");
+});

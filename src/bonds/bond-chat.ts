@@ -5,6 +5,7 @@ import type { PageContext } from "../kit/page-context";
 import { pageActions } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { avatar, bookArt, button, dotted } from "../kit/world-ui";
+import { displayLabel } from "../languages/localize";
 import { latestBooks, stamp } from "../story/world-engine";
 import { meshDialog, portraitDialog } from "./bond-appearance";
 import { availableReunion, toggleCitation, togglePin } from "./bond-memories";
@@ -96,6 +97,9 @@ function openView(ctx: PageContext, desk: Desk): View {
     view.isWaiting = false;
   });
   section.addEventListener("focusout", () => keepDraft(view));
+  section.addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") section.querySelector<HTMLElement>("[data-act=stop]")?.click();
+  });
   section.addEventListener(
     "scroll",
     ({ target }) => {
@@ -404,9 +408,12 @@ async function send(view: View, bond: Bond): Promise<void> {
   followThread(bond);
   showChange(ctx.db, bond);
   writeOn(view);
+  document.ariaNotify?.(displayLabel("正在回复"));
+  const before = bond.messages.length;
   try {
     await sending;
     followThread(bond);
+    if (bond.messages.length > before) document.ariaNotify?.(bond.messages.at(-1)?.text ?? "");
   } finally {
     showChange(ctx.db, bond);
   }

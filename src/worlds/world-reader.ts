@@ -47,13 +47,6 @@ import { holdEnd, keepInView, newestTurn, showNewest } from "./reader-scroll";
 import { nodeMedia, sceneArtwork } from "./site-media";
 import { describeFlag, prefs, readOptions, startDialog, statePanels } from "./world-options";
 
-declare global {
-  interface Document {
-    /** Speaks to those who listen to the page. Younger than the oldest browser that opens our windows. */
-    ariaNotify?(words: string): void;
-  }
-}
-
 type Tab = "story" | "history" | "people";
 
 /** What stands on a page: it is drawn once and then kept up to date. */
