@@ -128,7 +128,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onSettings={() => setDialog({ kind: "settings" })}
         />
         <ChatSheet css={css ?? reader.value.css} />
-        <ChatSheet css={config.custom_css} />
+        <ChatSheet css={config.custom_css} root=":root:not(.high-contrast)" />
         <MessageList {...{ session, config, hasTools }} onOpen={setDialog} />
         <ChatFoot {...{ session, reader, config }} onMemory={() => setDialog({ kind: "memory" })} />
       </section>
@@ -167,9 +167,12 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   );
 }
 
-/** A sheet for the chat. It leaves the head alone, from where the reader finds the way back and the settings. */
-function ChatSheet({ css = "" }: { css?: string }) {
-  const sheet = useMemo(() => css && scopedSheet(css, "(.chat) to (.chat-head)"), [css]);
+/**
+ * A sheet for the chat. It leaves the head alone, from where the reader finds the way back and the settings. An author's
+ * colours are off for readers who need more contrast.
+ */
+function ChatSheet({ css = "", root = "" }: { css?: string; root?: string }) {
+  const sheet = useMemo(() => css && scopedSheet(css, `(${root} .chat) to (.chat-head)`), [css, root]);
   return <style>{sheet}</style>;
 }
 
