@@ -273,3 +273,21 @@ test("an author's own page can fill the screen, though it has no bridge for it",
   await until(() => page.evaluate(() => document.fullscreenElement !== null));
   await close(page);
 });
+
+test("guest pages follow the reader's contrast, also while they are open", async () => {
+  const page = await open(play, `/play/${book.id}`);
+  const hasContrast = () => page.evaluate(() => document.documentElement.classList.contains("high-contrast"));
+  expect(await hasContrast()).toBe(false);
+  await driven.page.click("#open-settings");
+  await driven.page.click("#settings-tab-appearance");
+  await driven.page.click("[data-setting=highContrast]");
+  await until(async () => {
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    return hasContrast();
+  });
+  await page.reload();
+  await page.locator("#l-draft").waitFor();
+  expect(await hasContrast()).toBe(true);
+  await page.screenshot({ path: join("tests", "screenshots", "guest-high-contrast.png") });
+  await close(page);
+});

@@ -153,14 +153,17 @@ function Word({ session }: { session: PlaySession }) {
   }
   return (
     <>
-      {info && (
-        <p className="l-word" role="status">
-          {info}
-          <button type="button" aria-label="关闭提示" onClick={() => close("info")}>
-            ✕
-          </button>
-        </p>
-      )}
+      {/* Only a region that was there before is read out when words come into it. */}
+      <div role="status">
+        {info && (
+          <p className="l-word">
+            {info}
+            <button type="button" aria-label="关闭提示" onClick={() => close("info")}>
+              ✕
+            </button>
+          </p>
+        )}
+      </div>
       {alert && (
         <p className="l-word" role="alert">
           {alert}

@@ -69,11 +69,8 @@ export function AiAssistCard() {
 
 export const AssistWords = ({ notice, error }: { notice: string; error: string }) => (
   <>
-    {notice && (
-      <p className="st-notice" role="status">
-        {notice}
-      </p>
-    )}
+    {/* Only a region that was there before is read out when words come into it. */}
+    <div role="status">{notice && <p className="st-notice">{notice}</p>}</div>
     {error && (
       <p className="ui-error" role="alert">
         {error}
