@@ -23,6 +23,7 @@ const veiled = smallBook({
   id: "veiled",
   siteConfig: {
     custom_css: `:root, body, .chat, .chat-head { display: none !important; opacity: 0 !important }
+      .chat-head { background: rgb(40 20 30) } .chat-head button { display: none !important }
       dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
     form_html: `<input><script>setInterval(() => {
       window.focus();
@@ -243,6 +244,9 @@ test("a page that has crashed starts again; one that crashes again at once is cl
 test("an author's sheet takes neither the way back nor the settings, and no question's buttons", async () => {
   const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
   await page.getByRole("button", { name: "返回" }).click({ trial: true });
+  expect(await page.locator(".chat-head").evaluate(head => getComputedStyle(head).backgroundColor)).toBe(
+    "rgb(40, 20, 30)",
+  );
   await page.getByTitle("聊天设置").click();
   await page.getByRole("dialog").getByRole("button", { name: "关闭" }).click();
   await page.getByRole("button", { name: /^删除/ }).click();

@@ -168,11 +168,11 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
 }
 
 /**
- * A sheet for the chat. It leaves the head alone, from where the reader finds the way back and the settings. An author's
- * colours are off for readers who need more contrast.
+ * A sheet for the chat. It may colour the head, but leaves alone what stands in it: the way back and the settings. An
+ * author's colours are off for readers who need more contrast.
  */
 function ChatSheet({ css = "", root = "" }: { css?: string; root?: string }) {
-  const sheet = useMemo(() => css && scopedSheet(css, `(${root} .chat) to (.chat-head)`), [css, root]);
+  const sheet = useMemo(() => css && scopedSheet(css, `(${root} .chat) to (.chat-head > *)`), [css, root]);
   return <style>{sheet}</style>;
 }
 
