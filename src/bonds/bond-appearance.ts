@@ -21,7 +21,7 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     "生成角色画像",
     html`<div class="bd-draw">
       <div>
-        <label class="ui-field"><span>角色外观</span><textarea class="bd-sheet" name="look" maxlength="16000" translate="no">${lookOf(bond)}</textarea></label>
+        <label class="ui-field"><span>角色外观</span><textarea class="ui-sheet" name="look" maxlength="16000" translate="no">${lookOf(bond)}</textarea></label>
         <button type="button" class="l-btn" data-draw>生成画像</button>
         <p class="l-muted" role="status"></p>
       </div>
@@ -101,7 +101,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     "制作 3D 形象",
     html`<div class="bd-figure">
       <p class="l-muted">用 Meshy 生成可导出为 GLB 的无纹理角色模型。提交会使用你的 Meshy 额度。</p>
-      <label class="ui-field"><span>外形描述</span><textarea class="bd-sheet" name="prompt" maxlength="600" translate="no">${lookOf(bond).slice(0, 600)}</textarea></label>
+      <label class="ui-field"><span>外形描述</span><textarea class="ui-sheet" name="prompt" maxlength="600" translate="no">${lookOf(bond).slice(0, 600)}</textarea></label>
       <div class="bd-job"><div class="ui-tide" hidden></div><p role="status"></p></div>
       <div class="ui-actions">
         <button type="button" class="l-btn" data-step="create"></button>

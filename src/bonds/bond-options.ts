@@ -1,17 +1,16 @@
 import type { Bond } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { asDanger } from "../kit/dialogs";
-import { html, trusted } from "../kit/markup";
+import { option, selectField, tick } from "../kit/form-fields";
+import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { dialog, field, tick } from "../kit/world-ui";
+import { dialog, field } from "../kit/world-ui";
 import { encodeBase64 } from "../story/media-bytes";
 import { uid } from "../story/world-engine";
-import { cardName, replyTo } from "./bond-replies";
+import { replyTo } from "./bond-replies";
 import { openMicrophone, recordUtterance } from "./companion-voice";
 import { changeBond, deskOf } from "./desk";
 import { mailOptions } from "./letters";
-
-export { cardName };
 
 const LARGEST_AVATAR = 2 * 1024 * 1024;
 const avatarTypes = ["image/png", "image/jpeg", "image/webp"];
@@ -50,7 +49,7 @@ export function manage(ctx: PageContext, bond: Bond): void {
   });
 }
 
-export function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
+function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
   const { nickname, pinned, speechMode = "auto", synthesisVoice } = bond;
   dialog(
     ctx,
@@ -59,13 +58,14 @@ export function customize(ctx: PageContext, bond: Bond, refresh: () => void): vo
       <div class="wr-fields">
         ${field("nickname", "联系人昵称", nickname, false, false)}
         <label class="ui-field"><span>新头像（可选，最大 2 MiB）</span><input type="file" name="avatar" accept="${avatarTypes.join()}"></label>
-        <label class="ui-field"><span>语音通话中的回复</span><select name="speechMode">${speechModes.map(
-          ([mode, label]) =>
-            html`<option value="${mode}" ${mode === speechMode && trusted("selected")}>${label}</option>`,
-        )}</select></label>
+        ${selectField(
+          "speechMode",
+          "语音通话中的回复",
+          html`${speechModes.map(([mode, label]) => option(mode, label, mode === speechMode))}`,
+        )}
         ${field("synthesisVoice", "配音服务音色 ID（可选）", synthesisVoice, false, false)}
       </div>
-      ${tick("pinned", html`<span>置顶联系人</span>`, pinned)}`,
+      ${tick("pinned", "置顶联系人", pinned)}`,
     async form => {
       const avatar = await readAvatar(form.get("avatar"));
       await ctx.writes.change(bond, {
@@ -82,7 +82,7 @@ export function customize(ctx: PageContext, bond: Bond, refresh: () => void): vo
 }
 
 /** The picture as a data address; nothing when none was chosen. */
-export async function readAvatar(file: unknown): Promise<string> {
+async function readAvatar(file: unknown): Promise<string> {
   if (!(file instanceof File) || file.size === 0) return "";
   if (file.size > LARGEST_AVATAR || !avatarTypes.includes(file.type))
     throw new Error("请选择 2 MiB 以内的 PNG、JPEG 或 WebP 图片");
@@ -92,7 +92,7 @@ export async function readAvatar(file: unknown): Promise<string> {
   return `data:${file.type};base64,${encodeBase64(new Uint8Array(bytes))}`;
 }
 
-export function chatText({ character: { name }, title, saveName, messages }: Bond): string {
+function chatText({ character: { name }, title, saveName, messages }: Bond): string {
   const lines = messages.map(({ role, text }) => `${role === "user" ? "你" : name}：${text}`);
   return [`${name} · ${title}\n${saveName}`, ...lines].join("\n\n");
 }

@@ -18,10 +18,6 @@ const replies = new WeakMap<Bond, Reply>();
 
 export const replyTo = (bond: Bond): Reply | undefined => replies.get(bond);
 
-/** What the page shows for somebody: the name that the user gave them, else their own. */
-export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
-  nickname || character.name;
-
 interface SendOptions {
   /** Receives the reply so far. */
   onText?(text: string): void;

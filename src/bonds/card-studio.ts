@@ -1,5 +1,6 @@
 import type { Bond, Book, Character, Draft, StoryNode } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
+import { pictureTypes } from "../../contract/media-path";
 import { openDialog, whileResting } from "../kit/dialogs";
 import { failureText, showStatus } from "../kit/failures";
 import { fill, html, type Markup, runActs } from "../kit/markup";
@@ -137,12 +138,12 @@ const fields: CardField[] = [
 function fieldMarkup({ key, label, sheet, isWide, read }: CardField, book: Book): Markup {
   const value = read(book) ?? "";
   const input = sheet
-    ? html`<textarea class="bd-sheet ${sheet === "book" && "book"}" name="${key}" rows="3" translate="no">${value}</textarea>`
+    ? html`<textarea class="ui-sheet ${sheet === "book" && "book"}" name="${key}" rows="3" translate="no">${value}</textarea>`
     : html`<input name="${key}" maxlength="${LONGEST_LINE}" value="${value}" translate="no">`;
   return html`<label class="ui-field ${(isWide || sheet) && "all"}"><span>${label}</span>${input}</label>`;
 }
 
-export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
+function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   const { book } = draft;
   const tools = [
     button("site", "导出网站配置", "", "text"),
@@ -158,7 +159,7 @@ export function editCard(ctx: PageContext, draft: Draft, onClose: () => void): v
       <div class="dlg-body">
         <div class="bd-cardface">
           <div class="bd-face"></div>
-          <label class="l-btn small">头像与封面<input type="file" class="ui-hidden" accept="image/png,image/jpeg,image/webp,image/gif"></label>
+          <label class="l-btn small">头像与封面<input type="file" class="ui-hidden" accept="${pictureTypes.join()}"></label>
           <label class="ui-field"><span>朗读音色</span><select name="voice" translate="no"></select></label>
           ${button("try", "试听开场白", "", "small")}
         </div>

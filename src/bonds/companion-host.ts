@@ -3,6 +3,7 @@ import type { Bond, MediaModelKind } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
+import { cardName } from "../story/people";
 import { companionChat } from "./bond-replies";
 
 const NOBODY = "请先从存档邀请角色，或恢复已归档的羁绊。";
@@ -52,11 +53,11 @@ function findBond({ db }: Pick<PageContext, "db">, bondId: string): Bond {
 }
 
 export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond): CompanionProfile {
-  const { id, nickname, character, title, saveName, avatar, messages } = bond;
+  const { id, character, title, saveName, avatar, messages } = bond;
   const { reduceMotion, highContrast } = ctx.db.settings;
   return {
     id,
-    name: nickname || character.name,
+    name: cardName(bond),
     world: title,
     saveName,
     avatar: avatar || character.avatar || "",
@@ -68,7 +69,7 @@ export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond
   };
 }
 
-export function audioProfile({ db: { settings } }: Pick<PageContext, "db">, bond: Bond): AudioProfile {
+function audioProfile({ db: { settings } }: Pick<PageContext, "db">, bond: Bond): AudioProfile {
   const isBound = (kind: MediaModelKind) => {
     const { connectionId, model } = settings.mediaModels?.[kind] ?? {};
     return !!connectionId && !!model;

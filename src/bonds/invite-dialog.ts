@@ -1,9 +1,10 @@
 import type { Library, Save } from "../../contract/library";
+import { option, selectField, tick } from "../kit/form-fields";
 import { html, type Markup } from "../kit/markup";
 import { findMeetings } from "../kit/meetings";
 import type { PageContext } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
-import { avatar, dialog, tick } from "../kit/world-ui";
+import { avatar, dialog } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
 import type { Meeting } from "../story/replica-relationships";
 import { latestTurn } from "../story/world-scene";
@@ -15,7 +16,7 @@ export interface Encounter extends Meeting {
 }
 
 /** Those met in the saves, in the order given. */
-export async function findEncounters(saves: Save[], most = Number.POSITIVE_INFINITY): Promise<Encounter[]> {
+async function findEncounters(saves: Save[], most = Number.POSITIVE_INFINITY): Promise<Encounter[]> {
   const found: Encounter[] = [];
   for (const save of saves) {
     if (found.length >= most) break;
@@ -54,7 +55,7 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
         ${selectField("book", "选择作品")}${selectField("save", "选择存档")}${selectField("person", "已相遇的角色")}
       </div>
       <div class="bd-preview"></div>
-      ${tick("independent", html`<span>在当前回合建立独立的关系副本</span>`)}`,
+      ${tick("independent", "在当前回合建立独立的关系副本")}`,
     async form => {
       const { save, character } = chosen();
       const bond = await inviteFrom(ctx, save, character.id, form.has("independent"));
@@ -71,16 +72,14 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
   const chosen = () => inSave()[people.selectedIndex] as Encounter;
   const showPeople = () => {
     people.innerHTML = String(
-      html`${inSave().map(({ character, turn }) => html`<option translate="no">${character.name} · ${turn.title}</option>`)}`,
+      html`${inSave().map(({ character, turn }, at) => option(at, `${character.name} · ${turn.title}`, false, "no"))}`,
     );
     showPreview();
   };
   const showSaves = () => {
     const ids = new Set(choices.filter(({ save }) => save.bookId === books.value).map(({ save }) => save.id));
     const listed = saves.filter(({ id }) => ids.has(id));
-    playthroughs.innerHTML = String(
-      html`${listed.map(({ id, name }) => html`<option value="${id}" translate="no">${name}</option>`)}`,
-    );
+    playthroughs.innerHTML = String(html`${listed.map(({ id, name }) => option(id, name, false, "no"))}`);
     showPeople();
   };
   const showPreview = () => {
@@ -89,9 +88,7 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
   };
   const titles = new Map<string, string>();
   for (const { save } of choices) if (!titles.has(save.bookId)) titles.set(save.bookId, save.book.title);
-  books.innerHTML = String(
-    html`${[...titles].map(([id, title]) => html`<option value="${id}" translate="no">${title}</option>`)}`,
-  );
+  books.innerHTML = String(html`${[...titles].map(([id, title]) => option(id, title, false, "no"))}`);
   books.addEventListener("change", showSaves);
   playthroughs.addEventListener("change", showPeople);
   people.addEventListener("change", showPreview);
@@ -105,9 +102,6 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
     showPreview();
   }
 }
-
-const selectField = (name: string, label: string): Markup =>
-  html`<label class="ui-field"><span>${label}</span><select name="${name}"></select></label>`;
 
 function preview({ save, character, turn, visits }: Encounter): Markup {
   const later = [...visits.keys()].filter(visit => visit !== turn);

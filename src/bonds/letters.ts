@@ -1,10 +1,11 @@
 import type { Bond, LetterSchedule } from "../../contract/library";
 import { failureText } from "../kit/failures";
+import { numberField, tick } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { dialog, tick } from "../kit/world-ui";
+import { dialog } from "../kit/world-ui";
+import { cardName } from "../story/people";
 import { bondMessages, stamp, uid } from "../story/world-engine";
-import { cardName } from "./bond-replies";
 import { showChange } from "./desk";
 
 const DAY_MS = 86_400_000;
@@ -25,13 +26,13 @@ const numbers: [field: NumberField, label: string, least: number, most: number][
 export function mailOptions(ctx: PageContext, bond: Bond, refresh: () => void): HTMLDialogElement {
   const stored = { ...usual, ...bond.mail };
   const input = ([name, label, least, most]: (typeof numbers)[number]) =>
-    html`<label class="ui-field"><span>${label}</span><input name="${name}" type="number" min="${least}" max="${most}" step="1" value="${stored[name]}" required></label>`;
+    numberField(name, label, stored[name], least, most);
   return dialog(
     ctx,
     "角色来信",
     html`
       <p class="l-muted">软件运行且连接模型时，角色可按设定给你写信。每封来信使用一次模型请求。</p>
-      ${tick("enabled", html`<span>接收这位角色的来信</span>`, stored.enabled)}
+      ${tick("enabled", "接收这位角色的来信", stored.enabled)}
       <div class="bd-numbers">${numbers.map(input)}</div>`,
     async form => {
       const chosen = Object.fromEntries(numbers.map(([name]) => [name, Number(form.get(name))]));

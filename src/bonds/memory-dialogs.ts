@@ -1,10 +1,12 @@
 import type { Bond, BondMemory } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { asDanger } from "../kit/dialogs";
+import { option, selectField, tick } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
-import { avatar, dialog, field, tick, when } from "../kit/world-ui";
+import { avatar, dialog, field, when } from "../kit/world-ui";
+import { cardName } from "../story/people";
 import { directMeetings } from "../story/replica-relationships";
 import {
   addMemory,
@@ -17,7 +19,7 @@ import {
   removeMemory,
   sharedText,
 } from "./bond-memories";
-import { appendPair, cardName, replyTo } from "./bond-replies";
+import { appendPair, replyTo } from "./bond-replies";
 import { openBondCard } from "./card-studio";
 import { changeBond, deskOf, sourceSave } from "./desk";
 
@@ -73,7 +75,7 @@ export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): 
     ctx,
     "删除这条共同记忆？",
     html`<p>以后发送给模型的记忆会移除这段内容。</p>${
-      memory.messageId && tick("message", html`<span>同时清除产生这条记忆的本地聊天消息</span>`)
+      memory.messageId && tick("message", "同时清除产生这条记忆的本地聊天消息")
     }`,
     form => changeBond(ctx, bond, now => removeMemory(now, memory.id, form.has("message"))),
     "删除记忆",
@@ -140,10 +142,13 @@ export function importLater(ctx: PageContext, bond: Bond): void {
     "带入后续经历",
     html`
       <p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>
-      <label class="ui-field"><span>来源回合</span><select name="turn">${later.map(
-        ({ id, title, action }) =>
-          html`<option value="${id}" translate="no">${[title, action].filter(Boolean).join(" · ")}</option>`,
-      )}</select></label>
+      ${selectField(
+        "turn",
+        "来源回合",
+        html`${later.map(({ id, title, action }) =>
+          option(id, [title, action].filter(Boolean).join(" · "), false, "no"),
+        )}`,
+      )}
       <blockquote class="bd-excerpt" translate="no"></blockquote>
       ${field("text", "双方实际知道的共同经历", "", true)}`,
     async form => {

@@ -202,7 +202,7 @@ async function save(shop: Workshop, number: number): Promise<void> {
 type Target = [record: Record<string, unknown>, property: string];
 
 /** What a field edits: "book.title", "node.<id>.text", "person.<id>.name", "asset.<id>.name", "choice.<node>.<place>.to". */
-export function targetOf(book: Book, path: string): Target | undefined {
+function targetOf(book: Book, path: string): Target | undefined {
   // Ids of imported works may hold dots.
   const [, kind = "", id = "", property = ""] = /^([a-z]+)(?:\.(.+))?\.(\w+)$/.exec(path) ?? [];
   const named = (records: { id: string }[] = []) => records.find(one => one.id === id);

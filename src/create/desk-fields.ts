@@ -54,7 +54,7 @@ export const select = (path: string, value: unknown, options: Option[]): Markup 
   )}</select>`;
 
 export const deskTick = (path: string, label: string, isTicked: unknown): Markup =>
-  html`<label class="st-tick"><input type="checkbox" data-path="${path}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
+  html`<label class="ui-tick"><input type="checkbox" data-path="${path}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
 
 /** A heading over the fields that belong together. */
 export const section = (title: unknown, note = "", tools?: Markup): Markup =>

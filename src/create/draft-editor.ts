@@ -4,7 +4,7 @@ import { editorSnapshot } from "../story/author-model";
 import type { ValidationReport } from "../story/package-world";
 import { stamp } from "../story/world-engine";
 
-export const simpleTabs = ["details", "site-world", "site-other", "scene", "people", "media", "publish"] as const;
+const simpleTabs = ["details", "site-world", "site-other", "scene", "people", "media", "publish"] as const;
 export const advancedTabs = ["site-workflow", "structure"] as const;
 export type EditorTab = (typeof simpleTabs)[number] | (typeof advancedTabs)[number];
 

@@ -1,4 +1,5 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
+import { pictureTypes } from "../../contract/media-path";
 import { calendarDay } from "../kit/dates";
 import { html, type Markup, nothing, trusted } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
@@ -14,7 +15,7 @@ import { structure } from "./world-rules";
 
 type Icon = (name: string, size?: number) => Markup;
 
-const images = "image/png,image/jpeg,image/webp,image/gif";
+const images = pictureTypes.join();
 const media = `${images},audio/mpeg,audio/wav,audio/ogg,audio/mp4,.m4a,video/mp4,video/webm`;
 
 export const titleOf = ({ title }: Pick<Book, "title">): string => title || "未命名世界";

@@ -270,7 +270,7 @@ function rows(book: Book, group: GroupName): Markup {
 }
 
 /** What a control of the form holds. */
-export interface SiteControl {
+interface SiteControl {
   type: string;
   value: string;
   checked?: boolean;

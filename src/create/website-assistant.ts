@@ -3,10 +3,11 @@ import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { whileResting } from "../kit/dialogs";
 import { failureText, showStatus } from "../kit/failures";
+import { option, selectField } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
-import { startOf } from "../story/plain-text";
+import { startOf, withoutFence } from "../story/plain-text";
 import { websiteConfig } from "../story/website-export";
 import { openingOf } from "../story/world-engine";
 
@@ -24,7 +25,7 @@ const fields = {
 type FieldName = keyof typeof fields;
 const names = Object.keys(fields) as FieldName[];
 
-export type Proposal = Partial<Record<Exclude<FieldName, "suggested" | "world">, string>> & {
+type Proposal = Partial<Record<Exclude<FieldName, "suggested" | "world">, string>> & {
   suggested?: string[];
   world?: Fields[];
 };
@@ -34,12 +35,7 @@ const SYSTEM =
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
 export function proposal(raw: string, target: string): Proposal {
-  const answer = parse(
-    raw
-      .trim()
-      .replace(/^```(?:json)?\s*/i, "")
-      .replace(/```$/, ""),
-  );
+  const answer = parse(withoutFence(raw));
   const record = isRecord(answer) ? answer : {};
   const values = [record.update, record.payload].find(isRecord) ?? record;
   const found: Proposal = {};
@@ -115,8 +111,12 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => 
     ctx,
     "AI 创作助手",
     html`<div class="la-form">
-      <label class="ui-field"><span>填充范围</span><select name="range"><option value="all">整部作品</option>${names.map(name => html`<option value="${name}">${fields[name]}</option>`)}</select></label>
-      <label class="ui-field"><span>写作模型</span><select name="model"><option value="">跟随创作设置</option>${ctx.db.settings.connections.map(({ id, name, model }) => html`<option value="${id}" translate="no">${name || model}</option>`)}</select></label>
+      ${selectField("range", "填充范围", html`${option("all", "整部作品")}${names.map(name => option(name, fields[name]))}`)}
+      ${selectField(
+        "model",
+        "写作模型",
+        html`${option("", "跟随创作设置")}${ctx.db.settings.connections.map(({ id, name, model }) => option(id, name || model, false, "no"))}`,
+      )}
       <label class="ui-field"><span>创作想法或修改要求</span><textarea class="st-sheet" name="wish" translate="no"></textarea></label>
       <div class="ui-actions"><button type="button" class="l-btn" data-ask>生成方案</button></div>
       <p class="l-muted" role="status"></p>

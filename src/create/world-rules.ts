@@ -1,9 +1,9 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
+import { option, selectField, tick } from "../kit/form-fields";
 import { html, type Markup, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { tick } from "../kit/world-ui";
 import { parseFlagText } from "../story/author-model";
 import { checkRules } from "../story/author-rules";
 import { isSameJson } from "../story/media-json";
@@ -97,9 +97,7 @@ const line = (name: string, label: string, value: unknown = ""): Markup =>
 const area = (name: string, label: string, value: unknown = "", rows = 3): Markup =>
   html`<label class="ui-field"><span>${label}</span><textarea name="${name}" rows="${rows}" translate="no">${value}</textarea></label>`;
 const choose = (name: string, label: string, options: Option[], value: unknown): Markup =>
-  html`<label class="ui-field"><span>${label}</span><select name="${name}">${options.map(
-    ([key, text]) => html`<option value="${key}" ${key === value && trusted("selected")}>${text}</option>`,
-  )}</select></label>`;
+  selectField(name, label, html`${options.map(([key, text]) => option(key, text, key === value))}`);
 
 const replaced = <Item>(list: Item[], at: number, item: Item): Item[] =>
   at < 0 ? [...list, item] : list.map((one, index) => (index === at ? item : one));
@@ -170,7 +168,7 @@ const openingsForm = ({ nodes, openings = [], openingMode = "fixed" }: Book): Ma
   ${choose("mode", "开场方式", openingModes, openingMode)}
   ${nodes.map(({ id, title }) => {
     const opening = openings.find(({ nodeId }) => nodeId === id);
-    return html`<fieldset><legend translate="no">${title}</legend>${tick(`use.${id}`, html`<span>使用此开场</span>`, !!opening)}${line(`label.${id}`, "选项名称", opening?.label ?? title)}</fieldset>`;
+    return html`<fieldset><legend translate="no">${title}</legend>${tick(`use.${id}`, "使用此开场", !!opening)}${line(`label.${id}`, "选项名称", opening?.label ?? title)}</fieldset>`;
   })}`;
 
 const readOpenings = (form: FormData, { nodes }: Book): Partial<Book> => ({
@@ -183,7 +181,7 @@ const readOpenings = (form: FormData, { nodes }: Book): Partial<Book> => ({
 const identityForm = (field?: IdentityField): Markup => html`
   ${line("label", "字段名称", field?.label)}
   ${area("options", "可选值（留空可自由填写）", field?.options?.join("\n"))}
-  ${tick("required", html`<span>开局必填</span>`, field?.required)}`;
+  ${tick("required", "开局必填", field?.required)}`;
 
 /** What ties the field to the opening form stays with it. */
 function readIdentity(form: FormData, { identityFields = [] }: Book, id: string): Partial<Book> {
@@ -233,7 +231,7 @@ const panelForm = (panel?: Panel): Markup => html`
   ${line("title", "面板名称", panel?.title)}
   ${area("items", "每行填写「变量名 = 显示名称」", panel?.items.map(({ key, label }) => `${key} = ${label}`).join("\n"), 5)}`;
 
-export function readPanel(form: FormData): Panel {
+function readPanel(form: FormData): Panel {
   const rows = read(form, "items").split("\n");
   const items = rows
     .filter(row => row.trim())

@@ -1,4 +1,4 @@
-import { html, type Markup, trusted } from "./markup";
+import { html, type Markup, nothing, trusted } from "./markup";
 
 export interface FieldOptions {
   value?: unknown;
@@ -24,7 +24,7 @@ export function textField(name: string, label: string, options: FieldOptions = {
 export const numberField = (name: string, label: string, value: number, least: number, most: number): Markup =>
   html`<label class="ui-field"><span>${label}</span><input type="number" name="${name}" value="${value}" min="${least}" max="${most}" step="1" required></label>`;
 
-export const selectField = (name: string, label: string, choices: Markup): Markup =>
+export const selectField = (name: string, label: string, choices = nothing): Markup =>
   html`<label class="ui-field"><span>${label}</span><select name="${name}">${choices}</select></label>`;
 
 export const option = (value: unknown, label: unknown, isChosen = false, translate: "yes" | "no" = "yes"): Markup =>

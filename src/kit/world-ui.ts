@@ -138,10 +138,6 @@ async function runSubmit(
 export const field = (name: string, label: string, value: unknown = "", long = false, required = true): Markup =>
   textField(name, label, { value, required, rows: long ? 4 : undefined });
 
-/** A box to tick, with its label behind it. */
-export const tick = (name: string, label: Markup, isTicked = false): Markup =>
-  html`<label class="ui-tick"><input type="checkbox" name="${name}" ${isTicked && trusted("checked")}>${label}</label>`;
-
 export const empty = (title: string, summary: string, actions: Markup = nothing): Markup =>
   html`<div class="wr-empty"><h2>${title}</h2><p>${summary}</p>${actions}</div>`;
 

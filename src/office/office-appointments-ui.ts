@@ -5,7 +5,8 @@ import { showFailure } from "../kit/failures";
 import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
-import { contactName, jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
+import { cardName } from "../story/people";
+import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
 import type { Desk } from "./office-desk";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled } from "./office-store";
@@ -29,7 +30,7 @@ export function appointmentCards({ appointments = [] }: Office, bonds: Bond[], w
 
 const postRow = ({ id, name }: OfficePost, bond: Bond): Markup =>
   html`<div class="of-post" data-key="${id}">
-    <p>${dotted(html`<b translate="no">${contactName(bond)}</b>`, userText(name))}</p>
+    <p>${dotted(html`<b translate="no">${cardName(bond)}</b>`, userText(name))}</p>
     ${button("assign-hire", "派单", id, "text")}${button("edit-hire", "设置", id, "text")}
   </div>`;
 
@@ -38,7 +39,7 @@ const contactField = (label: string, bonds: Bond[], chosen = ""): Markup =>
   selectField(
     "bond",
     label,
-    html`${bonds.map(bond => option(bond.id, `${contactName(bond)} · ${bond.saveName}`, bond.id === chosen, "no"))}`,
+    html`${bonds.map(bond => option(bond.id, `${cardName(bond)} · ${bond.saveName}`, bond.id === chosen, "no"))}`,
   );
 
 export function hireActs(page: OfficePage): Acts {
@@ -82,7 +83,7 @@ export function hireActs(page: OfficePage): Acts {
         ${textField("note", "本次临时材料（可选）", { max: 120_000, rows: 3, face: "book", placeholder: "粘贴本次会议记录" })}
         <p class="s-note">本岗位已获准使用 ${post.sources.length} 份长期材料。</p>
       </div>`;
-      const box = popup(html`委派给 ${userText(contactName(bond))}`, body, "派发任务", async form => {
+      const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
         const extraSources = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
         const note = entry(form, "note").trim();
         const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, "prompt"), {
@@ -108,7 +109,7 @@ export function configureAppointment(desk: Desk, bondId: string, workspaceId: st
   const bond = present(ctx.db.bonds).find(({ id }) => id === bondId);
   if (!bond) throw new Error("请先恢复该羁绊。");
   const prior = postIn(store, bondId, workspaceId);
-  const title = contactName(bond);
+  const title = cardName(bond);
   /** The materials on offer, each with its tick. */
   const grants = (prior?.sources ?? []).map(source => ({ source, isTicked: true }));
 
@@ -191,7 +192,7 @@ function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: 
   const skills = store.plugins.filter(({ id }) => pluginEnabled(store, id, workspaceId));
   const hasSkill = (id: string) => (prior ? prior.plugins : ["outline", "numbers"]).includes(id);
   return html`<div class="of-form">
-    <p class="l-muted">${dotted(userText(contactName(bond)), userText(bond.saveName || bond.title))}</p>
+    <p class="l-muted">${dotted(userText(cardName(bond)), userText(bond.saveName || bond.title))}</p>
     ${selectField("workspace", "所属项目", html`${option("", "临时工作台", !workspaceId)}${options(store.spaces, workspaceId)}`)}
     ${textField("name", "岗位名称", { required: true, max: 60, value: prior?.name ?? "会议纪要助手" })}
     ${textField("role", "职责与交付要求", {
@@ -225,7 +226,7 @@ function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: 
 function dismissPost(desk: Desk, bond: Bond, prior: OfficePost | undefined, onDismissed: () => void): void {
   const { store, popup, change } = desk;
   if (!prior) return;
-  const text = html`<p>解除 ${userText(contactName(bond))} 在 ${userText(projectName(store, prior.workspaceId))} 的岗位与岗位材料授权。已交付的任务仍可查看。</p>`;
+  const text = html`<p>解除 ${userText(cardName(bond))} 在 ${userText(projectName(store, prior.workspaceId))} 的岗位与岗位材料授权。已交付的任务仍可查看。</p>`;
   const confirm = popup("解除岗位", text, "确认解除", async () => {
     await change(store, {}, patch => {
       if (!store.appointments?.includes(prior)) throw new Error("岗位已经更改，请重新打开设置。");

@@ -1,15 +1,13 @@
 import type { Bond, Library } from "../../contract/library";
 import type { Office, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../kit/page-context";
+import { cardName } from "../story/people";
 import { defaultConnection } from "./office-desk";
 import { createTask, DIRECT_BOT } from "./office-engine";
 import { officeStore, pluginEnabled } from "./office-store";
 
 /** The duties that a new post begins with. */
 export const meetingRole = "整理会议纪要，按议题归纳决定和行动项。列出负责人、期限、原文依据，缺失信息标为待确认。";
-
-export const contactName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
-  nickname || character.name;
 
 export const jobsFor = ({ appointments = [] }: Office, bondId: string): OfficePost[] =>
   appointments.filter(post => post.bondId === bondId);
@@ -103,7 +101,7 @@ export async function makeCompanionTask(
   const bot = {
     ...master,
     id: DIRECT_BOT,
-    name: contactName(bond),
+    name: cardName(bond),
     role: `${post?.role ?? "作为办公助手完成用户明确交付的任务。"}\n角色资料：${bond.character.description ?? ""}`,
     memory: post?.preference ?? "",
     connectionId: connection.id,

@@ -1,4 +1,4 @@
-import type { Character, Save, Turn } from "../../contract/library";
+import type { Bond, Character, Save, Turn } from "../../contract/library";
 import { surnameOf } from "./person-names";
 
 /** Everybody whom a save knows: the cast of its book, then those whom the reader registered. */
@@ -6,6 +6,10 @@ export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "lo
   ...book.characters,
   ...localCharacters,
 ];
+
+/** What the reader calls a contact. */
+export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
+  nickname || character.name;
 
 /** Those whom the author or the reader placed in a turn. */
 export const peopleIn = (save: Save, turn: Turn): Character[] =>
