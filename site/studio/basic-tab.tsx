@@ -2,6 +2,7 @@ import type { StudioConfig } from "../../contract/studio";
 import { FileButton } from "../core/file-button";
 import { change } from "../core/store";
 import { workAudiences, workLanguages } from "../core/studio-choices";
+import { Tick } from "../core/tick";
 import { isVideoUrl, uploadMedia } from "../core/uploads";
 import { AiAssistCard } from "./assist-card";
 import { CardFields } from "./card-fields";
@@ -38,14 +39,9 @@ export function BasicTab() {
             <Choice label="语言（必选）" name="lang" choices={workLanguages} />
             <Choice label="作品面向群体（必选）" name="audience" choices={workAudiences} />
           </div>
-          <label className="ui-tick">
-            <input
-              type="checkbox"
-              checked={isAutosaving}
-              onChange={event => change(editor, { isAutosaving: event.target.checked })}
-            />
+          <Tick isOn={isAutosaving} onChange={isAutosaving => change(editor, { isAutosaving })}>
             自动保存（开启后每 3 分钟会自动保存一次）
-          </label>
+          </Tick>
         </Field>
         <Cover />
         <Tags />

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { Tick } from "../core/tick";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
@@ -86,17 +87,3 @@ export function ConfigTick({ member, children }: TickParts) {
     </Tick>
   );
 }
-
-interface SwitchParts {
-  isOn: boolean;
-  onChange(isOn: boolean): void;
-  title?: string;
-  children: ReactNode;
-}
-
-export const Tick = ({ isOn, onChange, title, children }: SwitchParts) => (
-  <label className="ui-tick" title={title}>
-    <input type="checkbox" checked={isOn} onChange={event => onChange(event.target.checked)} />
-    {children}
-  </label>
-);

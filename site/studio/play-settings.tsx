@@ -1,6 +1,7 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
 import { modPermissionLevels } from "../core/studio-choices";
-import { ConfigList, ConfigText, ConfigTick, Tick, written } from "./config-fields";
+import { Tick } from "../core/tick";
+import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";

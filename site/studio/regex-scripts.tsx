@@ -2,7 +2,7 @@ import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
 import { change } from "../core/store";
 import { regexPresets } from "../core/studio-choices";
-import { Tick } from "./config-fields";
+import { Tick } from "../core/tick";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
