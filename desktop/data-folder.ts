@@ -18,8 +18,8 @@ export function findDataFolder(isPackaged: boolean): string {
 }
 
 /** Marks the folder as a personal library, once. Only the real folder of a packaged build is one. */
-export function markPersonalLibrary(dataFolder: string, isPackaged: boolean, home = applicationData()): void {
-  const expected = resolve(home, PRODUCT_NAME);
+export function markPersonalLibrary(dataFolder: string, isPackaged: boolean): void {
+  const expected = join(applicationData(), PRODUCT_NAME);
   const isExpected = (path: string) => path.toLowerCase() === expected.toLowerCase();
   try {
     if (!isPackaged || !isExpected(dataFolder) || !isExpected(realpathSync(expected))) return;

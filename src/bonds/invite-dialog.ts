@@ -16,12 +16,10 @@ export interface Encounter extends Meeting {
 }
 
 /** Those met in the saves, in the order given. */
-async function findEncounters(saves: Save[], most = Number.POSITIVE_INFINITY): Promise<Encounter[]> {
+async function findEncounters(saves: Save[]): Promise<Encounter[]> {
   const found: Encounter[] = [];
-  for (const save of saves) {
-    if (found.length >= most) break;
+  for (const save of saves)
     if (!save.archived) found.push(...(await findMeetings(save)).map(meeting => ({ ...meeting, save })));
-  }
   return found;
 }
 

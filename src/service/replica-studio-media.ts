@@ -144,14 +144,11 @@ export function interests({ db }: Pick<Context, "db">, bookId: string): PlayDay[
   return [...days].sort(([a], [b]) => (a < b ? 1 : -1)).map(([d, cnt]) => ({ d, cnt, cost: 0 }));
 }
 
-export function voices(
-  { db }: Pick<Context, "db">,
-  installed: Pick<SpeechSynthesisVoice, "voiceURI" | "name" | "lang">[] = systemVoices(),
-): StudioVoice[] {
+export function voices({ db }: Pick<Context, "db">): StudioVoice[] {
   const hidden = new Set(textsIn(db.settings, HIDDEN_VOICES));
   const stored = isRecords(db.settings[STORED_VOICES]) ? (db.settings[STORED_VOICES] as unknown as StudioVoice[]) : [];
   const known = new Set(stored.map(voice => voice.voice_id));
-  const own = installed
+  const own = systemVoices()
     .filter(voice => !known.has(voice.voiceURI))
     .map(({ voiceURI, name, lang }) => ({
       voice_id: voiceURI,

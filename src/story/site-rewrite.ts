@@ -22,12 +22,8 @@ export async function rewriteSiteText(
 }
 
 /** What a rule that is being written makes of a text. It may be as slow as any. */
-export const tryRuleSafely = (
-  text: string,
-  rule: RegexRule,
-  signal?: AbortSignal,
-  startWorker?: () => RegexWorker,
-): Promise<RuleTrial> => inThread<RuleTrial>({ text, rule }, signal, startWorker);
+export const tryRuleSafely = (text: string, rule: RegexRule, signal: AbortSignal): Promise<RuleTrial> =>
+  inThread({ text, rule }, signal);
 
 async function inThread<Answer>(
   task: RegexTask,

@@ -325,8 +325,8 @@ export function siteParams(config: WorkConfig, preferences: StoryPreferences = {
 export const siteDisplay = (book: Book, text: string): string =>
   rewriteQuickly(text, rulesFor(siteConfig(book), "display")).text;
 
-export const siteDisplayAsync = (book: Book, text: string, signal?: AbortSignal): Promise<string> =>
-  rewriteSiteText(siteConfig(book), text, "display", signal);
+export const siteDisplayAsync = (book: Book, text: string): Promise<string> =>
+  rewriteSiteText(siteConfig(book), text, "display");
 
 /** Lets the model write the next turn of a site-configured book. The save stays as it is. */
 export async function generateSiteStory(
