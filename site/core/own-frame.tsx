@@ -4,7 +4,6 @@ interface Props {
   /** The complete document. It runs by itself, and reaches the page only by messages. */
   html: string;
   title: string;
-  className?: string;
   /** The frame's element, to tell its messages from those of others. */
   frame?: RefObject<HTMLIFrameElement | null>;
   /** The document has loaded. */
@@ -15,7 +14,7 @@ interface Props {
  * Shows a document of an author or a model. Written into the frame it would fall under the page's own content policy,
  * which refuses its scripts, so the host serves it from an address of its own.
  */
-export function OwnFrame({ html, title, className, frame, onLoad }: Props) {
+export function OwnFrame({ html, title, frame, onLoad }: Props) {
   const [shown, setShown] = useState<{ address: string } | { failure: string }>();
   const own = useRef<HTMLIFrameElement>(null);
   const element = frame ?? own;
@@ -38,7 +37,6 @@ export function OwnFrame({ html, title, className, frame, onLoad }: Props) {
       ref={element}
       src={shown.address}
       title={title}
-      className={className}
       sandbox="allow-scripts allow-forms"
       referrerPolicy="no-referrer"
       onLoad={onLoad}

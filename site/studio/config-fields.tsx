@@ -7,25 +7,21 @@ import { setConfigField } from "./work-editor";
 
 /** Fields of the desk that stand for one setting of the work. */
 
-interface SheetParts<Member extends string> {
-  member: Member;
+interface SheetParts {
   name: string;
   note?: string;
   assist?: TalkField;
-  kind?: "book" | "code";
-  height: number;
-  placeholder?: string;
   children?: ReactNode;
 }
 
-export function ConfigText({
-  member,
-  kind,
-  height,
-  placeholder,
-  children,
-  ...labels
-}: SheetParts<"ai_opening_statements" | "opening_statement" | "custom_css">) {
+interface TextParts extends SheetParts {
+  member: "ai_opening_statements" | "opening_statement" | "custom_css";
+  kind?: "book" | "code";
+  height: number;
+  placeholder?: string;
+}
+
+export function ConfigText({ member, kind, height, placeholder, children, ...labels }: TextParts) {
   const editor = useEditor();
   const text = useWork(({ config }) => config[member] ?? "");
   return (
@@ -43,13 +39,14 @@ export function ConfigText({
   );
 }
 
-interface ListParts extends SheetParts<"banned_words" | "preset_chats" | "suggested_questions"> {
+interface ListParts extends SheetParts {
+  member: "banned_words" | "preset_chats" | "suggested_questions";
   /** Gives what the lines of the text mean. */
   read(lines: string[]): string[];
 }
 
 /** A list, one text a line. What is typed stands as it was typed until the author goes on, empty lines too. */
-export function ConfigList({ member, height, read, children, ...labels }: ListParts) {
+export function ConfigList({ member, read, children, ...labels }: ListParts) {
   const editor = useEditor();
   const list = useWork(({ config }) => config[member]);
   const [typed, setTyped] = useState<string | null>(null);
@@ -57,7 +54,7 @@ export function ConfigList({ member, height, read, children, ...labels }: ListPa
     <Field id={member} {...labels}>
       <Sheet
         id={member}
-        rows={height}
+        rows={3}
         value={typed ?? list.join("\n")}
         onChange={text => {
           setTyped(text);

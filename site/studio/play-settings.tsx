@@ -18,7 +18,6 @@ export function PlayRules() {
         member="banned_words"
         name="屏蔽词"
         note="（用户输入包含其中任一词语将无法回复，一行一个）"
-        height={3}
         read={written}
       />
       <Field id="default-memory" name="默认记忆长度">
@@ -196,7 +195,6 @@ export function Openings() {
         member="preset_chats"
         name="预设对话"
         note="（一行一个，作为新对话的快捷开场按钮）"
-        height={3}
         read={lines => written(lines).slice(0, 10)}
       />
       <ConfigText
@@ -220,7 +218,6 @@ export function Openings() {
         name="下一步问题建议"
         note="（一行一个）"
         assist="suggested"
-        height={3}
         read={lines => lines.filter(Boolean).slice(0, 5)}
       >
         <div>
