@@ -268,8 +268,8 @@ function Events({ network, person, shown, focus, onPair, onMore, onReveal }: Eve
           全部
         </button>
         {shown.map(({ id, count }) => (
-          <button key={id} type="button" aria-pressed={focus.pair === id} translate="no" onClick={() => onPair(id)}>
-            {nameOf(id)} · {count} 条
+          <button key={id} type="button" aria-pressed={focus.pair === id} onClick={() => onPair(id)}>
+            <span translate="no">{nameOf(id)}</span> · {count} 条
           </button>
         ))}
       </div>
@@ -285,8 +285,10 @@ function Events({ network, person, shown, focus, onPair, onMore, onReveal }: Eve
                 </>
               )}
             </small>
-            <b translate="no">
-              {nameOf(source)} → {nameOf(target)} · {label}
+            {/* Each name by itself, or the arrow would point back between two that run from right to left. */}
+            <b>
+              <span translate="no">{nameOf(source)}</span> → <span translate="no">{nameOf(target)}</span> ·{" "}
+              <span translate="no">{label}</span>
             </b>
             <blockquote translate="no">{evidence}</blockquote>
             {messageId && (
