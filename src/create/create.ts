@@ -6,6 +6,7 @@ import { html, nothing, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget } from "../kit/site-widget";
 import { redraw } from "../kit/world-redraw";
+import { titleOf } from "../kit/world-titles";
 import { ensureStudioDraft } from "../service/replica-studio-drafts";
 import { portableWorld, readAsset } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
@@ -42,7 +43,7 @@ import {
   stepBack,
   touchDraft,
 } from "./draft-editor";
-import { desk, editor as editorView, isOrdinary, nodeTitle, personName, titleOf } from "./draft-views";
+import { desk, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { preview } from "./playtest";
 import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
 import { readerPreview } from "./reader-playtest";

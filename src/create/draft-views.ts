@@ -3,6 +3,7 @@ import { pictureTypes } from "../../contract/media-path";
 import { calendarDay } from "../kit/dates";
 import { html, type Markup, nothing, trusted } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
+import { titleOf } from "../kit/world-titles";
 import { avatar, bookArt, mediaUrl } from "../kit/world-ui";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
 import { validAssetURL } from "../story/package-world";
@@ -18,7 +19,6 @@ type Icon = (name: string, size?: number) => Markup;
 const images = pictureTypes.join();
 const media = `${images},audio/mpeg,audio/wav,audio/ogg,audio/mp4,.m4a,video/mp4,video/webm`;
 
-export const titleOf = ({ title }: Pick<Book, "title">): string => title || "未命名世界";
 export const nodeTitle = ({ title }: StoryNode): string => title || "未命名节点";
 export const personName = ({ name }: Character): string => name || "新角色";
 const summaryOf = ({ nodes, characters }: Book): string => `${nodes.length} 个节点 · ${characters.length} 位角色`;

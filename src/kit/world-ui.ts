@@ -62,9 +62,12 @@ export function bookArt(book: Pick<Book, "id" | "title" | "tags" | "art" | "cove
   }<i></i></span>`;
 }
 
+/** Of a Chinese name the last sign, of any other the first letter. */
+const sealOf = (name: string) => name.match(/\p{Script=Han}$/u)?.[0] ?? [...name.trim()][0];
+
 export function avatar(character: Pick<Character, "name" | "avatar">): Markup {
   const picture = pictureAddress(mediaUrl(character.avatar));
-  const inside = picture ? html`<img src="${picture}" alt="">` : [...character.name].at(-1);
+  const inside = picture ? html`<img src="${picture}" alt="">` : sealOf(character.name);
   return html`<span class="wr-avatar" aria-hidden="true" translate="no">${inside}</span>`;
 }
 
