@@ -18,8 +18,3 @@ function followDownload(name: string, address: string): void {
   link.download = name;
   link.click();
 }
-
-/** A name under which every system keeps a file. */
-export const fileName = (name: string): string =>
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a name must not hold
-  name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_");

@@ -3,13 +3,14 @@ import type { PlayConfig } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { Dialog } from "../core/dialog";
 import { change, usePart } from "../core/store";
+import { Tick } from "../core/tick";
 import { exportCode, exportTranscript, importCode, importTranscript, previewTranscript } from "./play-edits";
 import { type PlaySession, setPreferences } from "./play-session";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
 import { Export, Import } from "./transcript-files";
 
-export interface SettingsParts {
+interface SettingsParts {
   session: PlaySession;
   config: PlayConfig;
   reader: ReaderPreferences;
@@ -319,16 +320,3 @@ function ImportPage({ session, onClose }: SettingsParts) {
     </>
   );
 }
-
-interface TickParts {
-  isOn: boolean;
-  onChange(isOn: boolean): void;
-  children: ReactNode;
-}
-
-const Tick = ({ isOn, onChange, children }: TickParts) => (
-  <label className="s-tick">
-    <input type="checkbox" checked={isOn} onChange={event => onChange(event.target.checked)} />
-    {children}
-  </label>
-);

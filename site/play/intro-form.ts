@@ -11,7 +11,7 @@ interface FieldLook {
 }
 
 /** For worlds whose authors ask nothing of their own. */
-export const defaultPreChatFields: FormField[] = [
+const defaultPreChatFields: FormField[] = [
   { key: "name", label: "名字", required: true, placeholder: "你的角色名字", type: "input" },
   { key: "age", label: "年龄", placeholder: "如 25", type: "input" },
   { key: "job", label: "职业", placeholder: "如 剑客 / 医生 / 学生", type: "input" },

@@ -1,10 +1,11 @@
 import { type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
+import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
-import { startOf } from "../../src/story/plain-text";
+import { fileName, startOf } from "../../src/story/plain-text";
 import { ask } from "../core/ask";
 import { Dialog } from "../core/dialog";
-import { downloadMedium, fileName } from "../core/download";
+import { downloadMedium } from "../core/download";
 import { FileButton } from "../core/file-button";
 import { siteApi } from "../core/site-api";
 import { readDataUrl } from "../core/uploads";
@@ -29,7 +30,7 @@ const kinds = {
   image: {
     title: "沉浸生图",
     name: "图片",
-    types: ["image/png", "image/jpeg", "image/webp", "image/gif"],
+    types: pictureTypes,
   },
   audio: {
     title: "沉浸语音",

@@ -53,7 +53,7 @@ interface Group extends Point {
   points: Map<string, Point>;
 }
 
-export interface NetworkLayout {
+interface NetworkLayout {
   width: number;
   height: number;
   groups: Group[];

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatTurnRequest, Conversation } from "../../contract/play";
 import { newRecord } from "../stand-in/record";
-import { asFetch, createService, type Routes } from "../stand-in/service";
+import type { Routes } from "../stand-in/routes";
+import { asFetch, createService } from "../stand-in/service";
 import { beginConversation, beginVisit, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";

@@ -96,7 +96,7 @@ export interface PlayerPreferences {
 
 type Opening = { state: "none" | "loading" | "ready" } | { state: "failed"; message: string };
 
-export interface Landing {
+interface Landing {
   /** The last action and its reply, the first message, or below everything. */
   at: "latest" | "start" | "end";
 }

@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { ReaderCommand } from "../../contract/reader-settings";
+import { Tick } from "../core/tick";
 import type { ReaderPreferences } from "./reader-settings";
 import "./reader-appearance.css";
 
@@ -11,10 +12,9 @@ interface Props {
 export function VisualSettings({ reader }: Props) {
   const { value, error, change } = reader;
   const tick = (name: "background" | "customBubbles" | "toolbar", label: string) => (
-    <label className="s-tick">
-      <input type="checkbox" checked={value[name]} onChange={event => change({ [name]: event.target.checked })} />
+    <Tick isOn={value[name]} onChange={isOn => change({ [name]: isOn })}>
       {label}
-    </label>
+    </Tick>
   );
   return (
     <fieldset>

@@ -4,6 +4,7 @@ import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
 import { ask } from "../core/ask";
 import { Dialog } from "../core/dialog";
 import { siteApi } from "../core/site-api";
+import { Tick } from "../core/tick";
 import { findMessage, goToMessage } from "./find-message";
 import { GuestInvitation } from "./guest-invitation";
 import { NetworkView } from "./network-view";
@@ -133,15 +134,13 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           </button>
         </div>
         {memory && (
-          <label className="s-tick">
-            <input
-              type="checkbox"
-              checked={!!memory[switchName]}
-              disabled={isSaving}
-              onChange={event => edit({ [switchName]: event.target.checked ? 1 : 0 })}
-            />
+          <Tick
+            isOn={!!memory[switchName]}
+            isResting={isSaving}
+            onChange={isOn => edit({ [switchName]: isOn ? 1 : 0 })}
+          >
             {isSummary ? "启用自动总结" : "自动记录人物关系"}
-          </label>
+          </Tick>
         )}
         <div className="l-memory-page">
           {failure && (

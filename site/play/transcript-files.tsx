@@ -1,8 +1,9 @@
 import { type FormEvent, useRef, useState } from "react";
 import type { TranscriptPreview } from "../../contract/play";
-import { startOf } from "../../src/story/plain-text";
-import { download, fileName } from "../core/download";
+import { fileName, startOf } from "../../src/story/plain-text";
+import { download } from "../core/download";
 import { FileButton } from "../core/file-button";
+import { Tick } from "../core/tick";
 import type { TranscriptImport } from "./play-edits";
 import "./transcript-files.css";
 
@@ -197,10 +198,9 @@ function ImportForm({ report, name: suggested, onSaving, onCreate }: FormProps) 
             {partial} 轮缺少一侧正文。已有内容会完整保留。
             {warnings.map(({ round, missing }) => `第 ${round} 轮缺少${missing}`).join("；")}
           </p>
-          <label className="s-tick">
-            <input type="checkbox" checked={keepsPartial} onChange={event => setKeepsPartial(event.target.checked)} />
+          <Tick isOn={keepsPartial} onChange={setKeepsPartial}>
             保留不完整回合并导入
-          </label>
+          </Tick>
         </div>
       )}
       <label className="ui-field">

@@ -10,7 +10,7 @@ import type {
   SearchHit,
   TranscriptPreview,
 } from "../../contract/play";
-import type { Call, Routes } from "./service";
+import type { Call, Routes } from "./routes";
 
 /** What stands around a conversation: its memory, people, pictures and sounds, search and transcripts. */
 export function aroundRoutes(): Routes {

@@ -1,4 +1,4 @@
-import { type Envelope, framePolicy, isStreamed, type StreamEvent } from "../../contract/guest";
+import { type Envelope, framePolicy, isStreamed } from "../../contract/guest";
 import type {
   ChatEvent,
   ChatTurnRequest,
@@ -10,21 +10,10 @@ import type {
 } from "../../contract/play";
 import { aroundRoutes } from "./around";
 import { newRecord, type Record, turnRows } from "./record";
+import type { Call, Routes } from "./routes";
 import { studioRoutes } from "./studio";
 
 export { pagePolicy } from "../../contract/guest";
-
-export interface Call {
-  record: Record;
-  /** From the query of a GET, otherwise from the body. */
-  members: { [name: string]: unknown };
-  /** What the stars of the route stand for. */
-  parts: string[];
-  signal: AbortSignal;
-  onEvent(event: StreamEvent): void;
-}
-
-export type Routes = { [route: string]: (call: Call) => unknown };
 
 /** Add the routes of a page that is being built here, or hand them to `createService`. A star stands for one segment. */
 const routes: Routes = {

@@ -15,7 +15,7 @@ import type {
   WorkChange,
 } from "../../contract/studio";
 import { jacketStyle } from "../../src/kit/world-atmosphere";
-import type { Routes } from "./service";
+import type { Routes } from "./routes";
 
 /** The studio: a world that is being written, a character card, and others. All stay as they were saved last. */
 export function studioRoutes(): Routes {

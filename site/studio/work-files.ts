@@ -1,7 +1,8 @@
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import { siteConfigErrors } from "../../src/story/author-site-schema";
-import { download, fileName } from "../core/download";
+import { fileName } from "../../src/story/plain-text";
+import { download } from "../core/download";
 import { withEmbeddedMedia } from "../core/embedded-media";
 import { change } from "../core/store";
 import { type EditorState, tellFailure, type WorkEditor } from "./work-editor";

@@ -10,7 +10,7 @@ import { titleOf } from "../kit/world-titles";
 import { ensureStudioDraft } from "../service/replica-studio-drafts";
 import { portableWorld, readAsset } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
-import { startOf } from "../story/plain-text";
+import { fileName, startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { importWebsiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/website-config";
 import { websiteConfig } from "../story/website-export";
@@ -600,6 +600,6 @@ async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
     const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
     if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;
   }
-  const name = `${startOf((draft.book.title || "作品").replace(/[<>:/\\|?*"]/g, "_"), 80)}.json`;
+  const name = `${startOf(fileName(draft.book.title || "作品"), 80)}.json`;
   if (await ctx.api.saveText({ name, text, extensions: ["json"] })) ctx.toast("已导出网站配置。");
 }

@@ -3,7 +3,7 @@ import type { Book, Library } from "../../contract/library";
 import { classify, commitBook } from "../library/publishing";
 import { createWrites } from "../library/writes";
 import { smallBook } from "../story/fixtures";
-import { fileName } from "./world-files";
+import { worldFileName } from "./world-files";
 
 const names: [title: string, version: string | number, name: string][] = [
   ["雾港/来信?", "1.0 beta", "雾港_来信_-1.0_beta.ltworld"],
@@ -12,7 +12,7 @@ const names: [title: string, version: string | number, name: string][] = [
   [`${"字".repeat(79)}𠮷`, "2026-04-01T08:00", `${"字".repeat(79)}-2026-04-01T08_00.ltworld`],
 ];
 test.each(names)("a file for %j", (title, version, name) => {
-  expect(fileName({ title, version })).toBe(name);
+  expect(worldFileName({ title, version })).toBe(name);
 });
 
 function shelf(books: Book[], save = async () => {}) {

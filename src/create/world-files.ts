@@ -6,7 +6,7 @@ import type { PageContext } from "../kit/page-context";
 import { classify, commitBook, findVersion } from "../library/publishing";
 import { portableWorld } from "../story/author-model";
 import { type ConflictClass, packWorld, uid, unpackWorld } from "../story/package-world";
-import { startOf } from "../story/plain-text";
+import { fileName, startOf } from "../story/plain-text";
 import { ask, cancel } from "./author-dialogs";
 
 const extensions = ["ltworld"];
@@ -86,7 +86,7 @@ export async function writeWorld(ctx: PageContext, world: Book): Promise<void> {
       <p class="la-note">${allowRemix === false ? "作者未开放改编。" : "作者允许改编。"}</p>
     </div>`;
   if ((await ask("导出世界书", preview, [cancel, ["export", "选择保存位置", true]])) !== "export") return;
-  if (await ctx.api.saveText({ name: fileName(world), text, extensions })) ctx.toast("已导出世界书。");
+  if (await ctx.api.saveText({ name: worldFileName(world), text, extensions })) ctx.toast("已导出世界书。");
 }
 
 /** Worlds with many pictures take a while. The notice shows itself only then. */
@@ -98,9 +98,7 @@ async function showWork<Result>(label: string, work: () => Promise<Result>): Pro
   return work().finally(() => notice.remove());
 }
 
-/** Windows allows none of these signs in a name. */
-export function fileName({ title, version }: Pick<Book, "title" | "version">): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
-  const name = startOf(title.replace(/[<>:/\\|?*"\u0000-\u001f]/g, "_"), 80) || "世界书";
+export function worldFileName({ title, version }: Pick<Book, "title" | "version">): string {
+  const name = startOf(fileName(title), 80) || "世界书";
   return `${name}-${String(version).replace(/[^\p{L}\p{Nd}.-]/gu, "_")}.ltworld`;
 }

@@ -4,7 +4,7 @@ import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, WorldPackage } from "../../contract/studio";
 import { portableWorld } from "../story/author-model";
 import { packWorld, uid } from "../story/package-world";
-import { startOf } from "../story/plain-text";
+import { fileName, startOf } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { assistFill, assistInChat } from "./replica-studio-assist";
 import {
@@ -147,8 +147,7 @@ async function worldPackage(ctx: ServiceContext, id: string): Promise<WorldPacka
   const edition = readShelf(ctx.db).editions.get(draft.book.id);
   if (!edition) throw new Error("请先把这部作品发布到本机，再分享可游玩的世界书。");
   const text = await packWorld(await portableWorld(edition));
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name holds them
-  const name = `${edition.title}-v${edition.version}`.replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_");
+  const name = fileName(`${edition.title}-v${edition.version}`);
   return { name: `${startOf(name, 120)}.ltworld`, text };
 }
 

@@ -7,7 +7,7 @@ import { html, trusted } from "../kit/markup";
 import type { PageApi, PageContext } from "../kit/page-context";
 import { takeStates } from "../kit/reply-text";
 import { validAssetURL } from "../story/package-world";
-import { endOf, startOf, withoutThinking } from "../story/plain-text";
+import { endOf, fileName, startOf, withoutThinking } from "../story/plain-text";
 
 /** A stored novel, with the pictures that it had when it was saved. */
 interface Manuscript extends Novel {
@@ -394,15 +394,11 @@ async function exportManuscript(
 ): Promise<boolean> {
   if (format !== "txt" && format !== "html") throw new Error("不支持的小说格式。");
   const text = format === "txt" ? novelText(novel) : novelPage(novel, images);
-  const path = await api.saveText({ name: `${fileName(novel.title)}.${format}`, text, extensions: [format] });
+  const path = await api.saveText({ name: `${nameOf(novel)}.${format}`, text, extensions: [format] });
   return path !== null;
 }
 
-function fileName(title: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must not stand in a file name
-  const safe = title.replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_").replace(/[.\s]+$/, "");
-  return startOf(safe, 80) || "小说";
-}
+const nameOf = ({ title }: Novel): string => startOf(fileName(title).replace(/[.\s]+$/, ""), 80) || "小说";
 
 const heading = ({ title }: NovelChapter, index: number): string => `第 ${index + 1} 章　${title}`;
 

@@ -50,6 +50,11 @@ export const withoutFence = (answer: string): string =>
     .replace(/^```\s*(?:json)?\s*/i, "")
     .replace(/\s*```$/, "");
 
+/** A name under which every system keeps a file. */
+export const fileName = (name: string): string =>
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a name must not hold
+  name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_");
+
 /** At most so many units from the start, and no half character at the cut: services refuse a text with one. */
 export function startOf(text: string, units: number): string {
   return text.slice(0, splitsCharacter(text, units) ? units - 1 : units);
