@@ -159,7 +159,15 @@ function Cover() {
               🖼 图片仓库选图
             </ImageLibraryButton>
             {cover && (
-              <button type="button" className="l-btn text" onClick={() => setCover("")}>
+              <button
+                type="button"
+                className="l-btn text"
+                onClick={({ currentTarget }) => {
+                  // The button goes with the medium.
+                  (currentTarget.previousElementSibling as HTMLElement | null)?.focus();
+                  setCover("");
+                }}
+              >
                 移除
               </button>
             )}

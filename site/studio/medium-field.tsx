@@ -67,7 +67,15 @@ export function MediumField({ accept, upload, onUploaded, button, children, ...a
         </FileButton>
         {children}
         {address.value.startsWith("data:") && (
-          <button type="button" className="l-btn text" onClick={() => address.onChange("")}>
+          <button
+            type="button"
+            className="l-btn text"
+            onClick={({ currentTarget }) => {
+              // The button goes with the medium.
+              (currentTarget.previousElementSibling as HTMLElement | null)?.focus();
+              address.onChange("");
+            }}
+          >
             移除
           </button>
         )}
