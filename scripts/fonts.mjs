@@ -38,6 +38,8 @@ const WEIGHTS = [400, 500, 600, 700];
 const COMMON = readFileSync(new URL("common-characters.txt", import.meta.url), "utf8").replaceAll("\n", "");
 const SLICES_TOGETHER = 5;
 const EMOJI = "noto-emoji";
+/** Those of fixed texts. A whole slice for one of them is a hundred times as large. */
+const FIXED_EMOJI = "✏🔢📋📌🔘☑📄🎚🎨🖼🗂⚙🔊🔇⭐⚔👤🎂👁💪🎲✨💡▶🤖💾💬🚨💠➿📖🎴🎭⚠🪄✅🔍🔓🧪❌💰";
 /** The signs of fixed texts that the emoji lack. Beside letters the branch is small. */
 const SIGNS = [
   { from: "noto-sans-symbols", slice: "symbols", signs: "ⅠⅡⅢⅣⅤ⛶" },
@@ -325,6 +327,13 @@ async function cutSigns(folder) {
 async function inkSigns(folder) {
   const family = "UI Signs";
   const emoji = await copySlices(EMOJI, null, folder);
+  const fixed = emoji.map(async ({ file, range }) => {
+    const signs = characters(range).filter(sign => FIXED_EMOJI.includes(sign));
+    const name = file.replace(/^.*?(\d+).*$/, "ui-emoji-$1.woff2");
+    const cut = await subsetFont(await readFile(path.join(folder, file)), signs.join(""), { targetFormat: "woff2" });
+    if (signs.length) await writeFile(path.join(folder, name), cut);
+    return { family, weight: "400", file: name, range: rangeOf(signs) };
+  });
   const others = SIGNS.map(async ({ from, slice, signs, size }, at) => {
     const source = await readFile(
       path.join(folderOf(`@fontsource/${from}`), `files/${from}-${slice}-400-normal.woff2`),
@@ -333,7 +342,9 @@ async function inkSigns(folder) {
     await writeFile(path.join(folder, file), await subsetFont(source, signs, { targetFormat: "woff2" }));
     return { family, weight: "400", file, range: rangeOf(signs), size };
   });
-  return [...emoji.map(face => ({ ...face, family, weight: "400" })), ...(await Promise.all(others))];
+  const whole = emoji.map(face => ({ ...face, family, weight: "400" }));
+  // Of several files for a sign, the browser takes the last.
+  return [...whole, ...(await Promise.all([...fixed, ...others]))];
 }
 
 async function licenses() {

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext } from "react";
+import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from "react";
 import { siteApi } from "./site-api";
 import { readSiteToken, storeSiteToken } from "./site-token";
 
@@ -14,12 +14,20 @@ interface SiteUser {
   points: number;
 }
 
-/** Nobody when the service doesn't know the reader. */
-const SessionContext = createContext<{ user: SiteUser | null }>({ user: null });
+/** Null when the service doesn't know the reader, undefined until it has said so. */
+type User = SiteUser | null | undefined;
+
+const SessionContext = createContext<{ user: User }>({ user: undefined });
 
 export const useSession = () => useContext(SessionContext);
 
-export async function findUser(): Promise<SiteUser | null> {
+export function SessionProvider({ children }: { children: ReactNode }) {
+  const [user, setUser] = useState<User>();
+  useLayoutEffect(() => void findUser().then(setUser), []);
+  return <SessionContext value={{ user }}>{children}</SessionContext>;
+}
+
+async function findUser(): Promise<SiteUser | null> {
   if (!readSiteToken()) return null;
   try {
     return (await siteApi.get<{ user: SiteUser }>("/auth/me")).user;
@@ -28,7 +36,3 @@ export async function findUser(): Promise<SiteUser | null> {
     return null;
   }
 }
-
-export const SessionProvider = ({ user, children }: { user: SiteUser | null; children: ReactNode }) => (
-  <SessionContext value={{ user }}>{children}</SessionContext>
-);

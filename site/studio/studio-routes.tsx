@@ -1,4 +1,5 @@
 import { Route, Routes } from "react-router";
+import { useSession } from "../core/session";
 import { StudioCatalogue } from "./catalogue";
 import { createCatalogue } from "./catalogue-works";
 import { StudioEditorPage } from "./studio-editor-page";
@@ -7,6 +8,8 @@ const catalogue = createCatalogue();
 
 /** The studio's pages below "/studio". */
 export default function StudioRoutes() {
+  const { user } = useSession();
+  if (user === undefined) return <p className="loading">加载中…</p>;
   return (
     <Routes>
       <Route path="/" element={<StudioCatalogue catalogue={catalogue} />} />
