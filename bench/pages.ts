@@ -14,7 +14,7 @@ const ROUNDS = 7;
 export async function benchPages(): Promise<Figure[]> {
   const driven = await drive({ profile: profileWith(fullLibrary()) });
   const leave = ".wr-readhead [data-act=shelf]";
-  const open = ".wr-resume [data-act=read]";
+  const open = "[data-act=read]";
   const save: number[] = [];
   const bareSave: number[] = [];
   const shelf: number[] = [];
