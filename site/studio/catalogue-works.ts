@@ -100,11 +100,10 @@ export async function createStudioWork(mode: "chat" | "advanced", isCard: boolea
 
 /** Makes a work of what was exported from another one, and gives its id. */
 export async function importStudioConfig(text: string): Promise<string> {
+  if (new Blob([text]).size > MAX_BODY_BYTES) throw new Error("这份配置超过 44 MiB，无法导入。");
   const source = readJson(text);
   if (!isRecord(source)) throw new Error("请输入作品配置对象");
-  // What is refused only after the work was made leaves an empty one behind.
   const config = settingsIn(source);
-  if (new Blob([text]).size > MAX_BODY_BYTES) throw new Error("这份配置超过 44 MiB，无法导入。");
   if (source.cover !== undefined && typeof source.cover !== "string") throw new Error("封面地址有误。");
 
   const char_card = source.char_card === true || source.char_card === 1;
@@ -114,6 +113,12 @@ export async function importStudioConfig(text: string): Promise<string> {
     char_card,
   } satisfies NewWork);
   const { name, summary, description, cover } = source as WorkChange;
-  await siteApi.put(`/my/apps/${id}`, { name, summary, description, cover, char_card, config, tag_ids: [] });
+  try {
+    await siteApi.put(`/my/apps/${id}`, { name, summary, description, cover, char_card, config, tag_ids: [] });
+  } catch (error) {
+    // The service may refuse what the page has let pass, and an empty work would stay behind.
+    await siteApi.del(`/my/apps/${id}`, {}).catch(() => {});
+    throw error;
+  }
   return id;
 }

@@ -1,6 +1,7 @@
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import { siteConfigErrors } from "../../src/story/author-site-schema";
+import { parseJsonFile } from "../../src/story/json-file";
 import { fileName } from "../../src/story/plain-text";
 import { download } from "../core/download";
 import { withEmbeddedMedia } from "../core/embedded-media";
@@ -68,7 +69,7 @@ export function settingsIn(source: Fields): Partial<StudioConfig> {
 
 export function readJson(text: string): unknown {
   try {
-    return JSON.parse(text.replace(/^\uFEFF/, ""));
+    return parseJsonFile(text);
   } catch (cause) {
     throw new Error("内容不是有效的 JSON。", { cause });
   }

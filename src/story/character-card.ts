@@ -1,9 +1,10 @@
 import type { Character, Draft } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { newDraft } from "./author-model";
+import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
 import { startOf } from "./plain-text";
-import { importWebsiteConfig, MAX_CONFIG_LENGTH } from "./website-config";
+import { draftOfConfig, MAX_CONFIG_LENGTH } from "./website-config";
 import { openingOf } from "./world-engine";
 
 const lead: Character = { id: "lead", name: "未命名角色", description: "", shared: "" };
@@ -40,7 +41,7 @@ export function importCardConfig(text: unknown): Draft {
   const source = parse(text);
   const isCard = isRecord(source) && (isCardMark(source.char_card) || source.catalogKind === "character");
   if (!isCard) throw new Error("请选择网站导出的角色卡配置。");
-  const { book } = importWebsiteConfig(JSON.stringify({ ...source, char_card: false, catalogKind: "world" }));
+  const { book } = draftOfConfig({ ...source, char_card: false, catalogKind: "world" });
 
   const config = isRecord(source.config) ? source.config : {};
   const description = textOf(config.pre_prompt) || textOf(source.description) || book.summary || "";
@@ -69,7 +70,7 @@ const isCardMark = (value: unknown): boolean => value === true || value === 1 ||
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return parseJsonFile(text);
   } catch (cause) {
     throw new Error("请选择网站导出的角色卡配置。", { cause });
   }

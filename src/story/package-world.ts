@@ -14,6 +14,7 @@ import {
 } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import { checkRules, publicRules } from "./author-rules";
+import { isReadableJson } from "./json-file";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { checksum, isSameJson, sizeOf, writePieces } from "./media-json";
 import { startOf } from "./plain-text";
@@ -94,39 +95,10 @@ function usesSiteFeatures(world: Book): boolean {
   );
 }
 
-const MAX_DEPTH = 100;
-const MAX_VALUES = 2_000_000;
-
-/**
- * Looks at a file before it is parsed. Sixty megabytes of brackets would hold the page for half a minute, or end it;
- * the largest honest book has some hundred thousand values.
- */
 function isReadable(text: unknown): text is string {
   if (typeof text !== "string" || text.length > MAX_FILE_LENGTH) return false;
   if (text.length * 3 > MAX_FILE_LENGTH && sizeOf([text]) > MAX_FILE_LENGTH) return false;
-  let depth = 0;
-  let values = 0;
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at];
-    if (character === '"') {
-      at = endOfString(text, at);
-      if (at === -1) return true;
-    } else if (character === "[" || character === "{") {
-      if (++depth > MAX_DEPTH || ++values > MAX_VALUES) return false;
-    } else if (character === "]" || character === "}") depth--;
-    else if (character === "," && ++values > MAX_VALUES) return false;
-  }
-  return true;
-}
-
-/** Where the text's closing quotation mark stands, or -1: then the parser finds the fault. */
-function endOfString(json: string, start: number): number {
-  for (let end = json.indexOf('"', start + 1); end !== -1; end = json.indexOf('"', end + 1)) {
-    let escapes = 0;
-    while (json[end - 1 - escapes] === "\\") escapes++;
-    if (escapes % 2 === 0) return end;
-  }
-  return -1;
+  return isReadableJson(text);
 }
 
 function parseFile(text: string): unknown {

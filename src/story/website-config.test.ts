@@ -41,6 +41,16 @@ test.each([
   ['{"config":{"memory_limit":0}}', "请检查记忆轮数或目标分数范围。"],
 ])("refuses %s", (text, message) => expect(() => importWebsiteConfig(text)).toThrow(message));
 
+test("a configuration of millions of brackets is refused at once, wherever they stand", () => {
+  const nested = "[".repeat(10_000_000) + "]".repeat(10_000_000);
+  const start = performance.now();
+  expect(() => importWebsiteConfig(`{"config":{},"note":${nested}}`)).toThrow("请输入有效的网站配置 JSON。");
+  expect(() => importCardConfig(`{"config":{},"char_card":true,"note":${nested}}`)).toThrow(
+    "请选择网站导出的角色卡配置。",
+  );
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
 test("identity fields follow their form, and others stay", () => {
   const book = smallBook({
     identityFields: [

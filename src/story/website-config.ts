@@ -2,6 +2,7 @@ import type { Book, Draft, IdentityField, SiteConfig } from "../../contract/libr
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { newDraft } from "./author-model";
 import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
+import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
 import { startOf } from "./plain-text";
 import { openingOf } from "./world-engine";
@@ -25,7 +26,11 @@ export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
 /** A draft made from a work's configuration, as the web studio writes it. */
 export function importWebsiteConfig(text: unknown): Draft {
   if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 32 MiB。");
-  const source = parse(text);
+  return draftOfConfig(parse(text));
+}
+
+/** The same for a configuration that is parsed already. */
+export function draftOfConfig(source: unknown): Draft {
   if (!isRecord(source) || !isRecord(source.config))
     throw new Error("请选择网站创作页导出的作品配置，需包含 config 对象。");
   if (source.char_card === true || source.char_card === 1 || source.catalogKind === "character")
@@ -58,7 +63,7 @@ export function importWebsiteConfig(text: unknown): Draft {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return parseJsonFile(text);
   } catch (cause) {
     throw new Error("请输入有效的网站配置 JSON。", { cause });
   }
