@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useId, useState } from "reac
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
+import { dayAndTime } from "../../src/kit/dates";
 import { fileName, startOf } from "../../src/story/plain-text";
 import { ask } from "../core/ask";
 import { Dialog } from "../core/dialog";
@@ -424,5 +425,4 @@ export function soundName({ id, name, type }: Pick<ReplyMedia, "id" | "name" | "
   return `${base}-${id.slice(-8)}.${extensions.get(type)}`;
 }
 
-const localTime = (time: string): string =>
-  new Date(time).toLocaleString("zh-CN", { month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" });
+const localTime = (time: string): string => dayAndTime(new Date(time));

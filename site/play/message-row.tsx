@@ -1,5 +1,6 @@
 import { memo, type ReactNode, useMemo } from "react";
 import type { MessageRow, PlayConfig } from "../../contract/play";
+import { exactTime, hourOf } from "../../src/kit/dates";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { ask } from "../core/ask";
 import { copy } from "../core/copy";
@@ -181,13 +182,11 @@ const Tool = ({ title, disabled, onClick, children }: ToolParts) => (
   </button>
 );
 
-const hourFormat = new Intl.DateTimeFormat("zh-CN", { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
-
 function Hour({ time }: { time: number }) {
   const date = new Date(time * 1000);
   return (
-    <time dateTime={date.toISOString()} title={date.toLocaleString("zh-CN")}>
-      {hourFormat.format(date)}
+    <time dateTime={date.toISOString()} title={exactTime(date)}>
+      {hourOf(date)}
     </time>
   );
 }

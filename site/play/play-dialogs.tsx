@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { exactTime } from "../../src/kit/dates";
 import { Dialog } from "../core/dialog";
 import { useSession } from "../core/session";
 import { describeRequestError, siteApi } from "../core/site-api";
@@ -43,7 +44,7 @@ export function CostDialog({ session, message, onClose }: DialogParts & { messag
                 ["输入消耗", points(cost.input_cost)],
                 ["输出消耗", points(cost.output_cost)],
                 ["合计", points(cost.points_cost)],
-                ["时间", new Date(cost.created_at * 1000).toLocaleString("zh-CN")],
+                ["时间", exactTime(new Date(cost.created_at * 1000))],
               ].map(([name, value]) => (
                 <tr key={name}>
                   <th scope="row">{name}</th>

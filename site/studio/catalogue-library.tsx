@@ -2,6 +2,7 @@ import { memo } from "react";
 import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
+import { calendarDay } from "../../src/kit/dates";
 import { usePart } from "../core/store";
 import { workStatusBadges } from "../core/studio-choices";
 import { WorldCover } from "../core/world-cover";
@@ -118,8 +119,6 @@ function Nothing({ catalogue, isNarrowed }: { catalogue: Catalogue; isNarrowed: 
   );
 }
 
-const dateFormat = new Intl.DateTimeFormat("zh-CN");
-
 interface CardParts {
   work: CatalogueWork;
   userId: string;
@@ -158,7 +157,7 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete }: CardParts) {
         </span>
         {creator_id !== userId && <span>授权作品</span>}
         <span>{char_card ? "角色卡 · vozi" : `${mode === "advanced" ? "高级作品" : "简易作品"} · 汐屿轮回`}</span>
-        {created_at > 0 && <time>{dateFormat.format(created_at * 1000)}</time>}
+        {created_at > 0 && <time>{calendarDay(created_at * 1000)}</time>}
       </p>
       <footer>
         <span>{play_count} 次体验</span>

@@ -6,8 +6,14 @@ export function calendarDay(time: number | Date): string {
   return `${day.getFullYear()}/${day.getMonth() + 1}/${day.getDate()}`;
 }
 
+/** Such as 08:05. */
+export const hourOf = (moment: Date): string => [moment.getHours(), moment.getMinutes()].map(twoDigits).join(":");
+
 /** Such as 3月1日 08:05. */
-export function dayAndTime(moment: Date): string {
-  const [hour, minute] = [moment.getHours(), moment.getMinutes()].map(number => String(number).padStart(2, "0"));
-  return `${moment.getMonth() + 1}月${moment.getDate()}日 ${hour}:${minute}`;
-}
+export const dayAndTime = (moment: Date): string => `${moment.getMonth() + 1}月${moment.getDate()}日 ${hourOf(moment)}`;
+
+/** Such as 2026/3/1 08:05:30. */
+export const exactTime = (moment: Date): string =>
+  `${calendarDay(moment)} ${hourOf(moment)}:${twoDigits(moment.getSeconds())}`;
+
+const twoDigits = (number: number): string => String(number).padStart(2, "0");
