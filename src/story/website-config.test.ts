@@ -39,7 +39,8 @@ test.each([
   ["[]", "请选择网站创作页导出的作品配置，需包含 config 对象。"],
   ['{"config":{},"char_card":1}', "这是角色卡配置，请在独立角色卡入口使用。"],
   ['{"config":{"memory_limit":0}}', "请检查记忆轮数或目标分数范围。"],
-])("refuses %s", (text, message) => expect(() => importWebsiteConfig(text)).toThrow(message));
+  [`{"config":{},"summary":"${"潮".repeat(400_000)}"}`, "作品的简介、说明或标签过长。"],
+])("refuses %.40s", (text, message) => expect(() => importWebsiteConfig(text)).toThrow(message));
 
 test("a configuration of millions of brackets is refused at once, wherever they stand", () => {
   const nested = "[".repeat(10_000_000) + "]".repeat(10_000_000);

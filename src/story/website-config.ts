@@ -10,6 +10,12 @@ import { openingOf } from "./world-engine";
 /** The longest configuration that is read, in characters. */
 export const MAX_CONFIG_LENGTH = 32 * 1024 * 1024;
 
+/** What a configuration says about its work, beside names, which are cut. */
+const aboutKeys = ["summary", "description", "lang", "language", "audience", "collection"];
+
+/** A page that draws a text of many millions of characters stands still for minutes. */
+const MAX_TEXT_LENGTH = 350_000;
+
 /** A new world with the settings that the web studio starts from; its story goes on as long as the player likes. */
 export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
   const draft = newDraft();
@@ -37,6 +43,8 @@ export function draftOfConfig(source: unknown): Draft {
     throw new Error("这是角色卡配置，请在独立角色卡入口使用。");
   const errors = siteConfigErrors(source.config);
   if (errors.length > 0) throw new Error(errors.join("\n"));
+  const texts = [...aboutKeys.map(key => source[key]), ...(Array.isArray(source.tags) ? source.tags : [])];
+  if (texts.some(text => textOf(text).length > MAX_TEXT_LENGTH)) throw new Error("作品的简介、说明或标签过长。");
 
   const draft = ordinaryDraft(source.mode === "advanced" ? "advanced" : "simple");
   const { book, mode } = draft;
