@@ -9,6 +9,9 @@ const ranges: Record<keyof ModelParams, [least: number, most: number]> = {
   max_tokens: [1, 32_768],
 };
 
+/** The most that the messages of one call may hold, in characters of their compact JSON. */
+export const MAX_INPUT_LENGTH = 2_000_000;
+
 export const paramNames = Object.keys(ranges) as (keyof ModelParams)[];
 
 /** The nearest value that a service takes. */

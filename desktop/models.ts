@@ -3,7 +3,7 @@ import { TOO_MANY_CALLS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
 import { keyId, normaliseBaseUrl } from "../contract/model-address";
-import { paramNames, withinRange } from "../contract/model-params";
+import { MAX_INPUT_LENGTH, paramNames, withinRange } from "../contract/model-params";
 import { registerMesh } from "./bond-mesh";
 import type { ChannelRegistry } from "./channels";
 import type { MainWindow } from "./main-window";
@@ -43,7 +43,6 @@ const MEDIA_TIMEOUT_MS = 300_000;
 const TRANSCRIPTION_TIMEOUT_MS = 90_000;
 
 const MAX_MESSAGES = 1000;
-const MAX_INPUT_LENGTH = 2_000_000;
 const MAX_OUTPUT_LENGTH = 2_000_000;
 const MAX_KEY_LENGTH = 12_000;
 /** Of a recorded voice clip. */

@@ -168,6 +168,20 @@ test("a reply that was deleted or never came leaves no empty message in a prompt
     expect(messages?.slice(1).map(({ content }) => content)).toEqual(["雾很浓。", "敲钟", "再敲"]);
 });
 
+test("a story goes on after a reply without end, and after more long ones than one call can send", () => {
+  const endless = ["雾散了。", { action: "敲钟", text: `钟响${"\u0001".repeat(2_000_000)}停了。` }];
+  for (const messages of [siteMessages(siteSave({}, endless), "再敲"), storyMessages(smallSave(endless), "再敲")]) {
+    expect(messages?.map(({ role }) => role)).toEqual(["system", "assistant", "user", "assistant", "user"]);
+    expect(messages?.[3]?.content).toMatch(/^钟响.{9000,}….{9000,}停了。$/su);
+  }
+  const many = Array.from({ length: 100 }, (_, turn) => `${turn}${"\u0001".repeat(19_000)}`);
+  const messages = storyMessages(smallSave(many), "再敲", { memory: 100 });
+  expect(JSON.stringify(messages).length).toBeLessThan(2_000_000);
+  expect(messages.length).toBeGreaterThan(10);
+  expect(messages.at(-2)?.content).toMatch(/^99/);
+  expect(messages.at(-1)?.content).toBe("再敲");
+});
+
 test("a book can't fill its prompt without end", () => {
   const save = siteSave({
     pre_prompt: "{{identity}}",

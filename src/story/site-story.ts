@@ -9,6 +9,7 @@ import { keywordSearch } from "./keyword-search";
 import { interpolate, templateFiller } from "./placeholders";
 import { endOf, startOf, withoutThinking } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
+import { sendableMessages } from "./sendable-messages";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { rewriteSiteText } from "./site-rewrite";
 import { thinkingFilter } from "./thinking-filter";
@@ -262,7 +263,7 @@ function buildMessages(
     context > 0 ? Math.floor(context * 1.2) : 0,
     config.memory_type === 2,
   );
-  return [{ role: "system", content: system }, ...history, { role: "user", content: user }];
+  return sendableMessages([{ role: "system", content: system }, ...history, { role: "user", content: user }]);
 }
 
 /** What the author wrote down of the world, under a name or without one. */

@@ -19,6 +19,7 @@ import { interpolate } from "./placeholders";
 import { startOf, withoutThinking } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings } from "./replica-relationships";
+import { sendableMessages } from "./sendable-messages";
 import {
   clamp,
   dialogueOf,
@@ -319,11 +320,11 @@ export function storyMessages(save: Save, action: string, preferences: StoryPref
     ),
     digest.length ? ["之前完成的事件（可按回合号核对）", ...digest].join("\n") : "",
   ];
-  return [
+  return sendableMessages([
     { role: "system", content: system.filter(Boolean).join("\n") },
     ...active.flatMap(dialogueOf),
     { role: "user", content: action },
-  ];
+  ]);
 }
 
 /** The prompt that goes on with a private chat. */
@@ -332,14 +333,14 @@ export function bondMessages(bond: Bond, text: string): ModelMessage[] {
   const shared = memories.filter(memory => !memory.excluded).map(memory => memory.text);
   const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
   const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${character.description || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
-  return [
+  return sendableMessages([
     { role: "system", content: system },
     ...messages
       .filter(message => !message.excluded)
       .slice(-40)
       .map(message => ({ role: message.role, content: message.text })),
     { role: "user", content: text },
-  ];
+  ]);
 }
 
 /**
