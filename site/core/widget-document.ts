@@ -1,3 +1,4 @@
+import widgetStorage from "../../src/kit/widget-storage.js?raw";
 import { widgetStyle } from "../../src/kit/widget-style";
 import widgetStart from "./widget-start.js?raw";
 
@@ -54,7 +55,11 @@ export function buildWidgetDocument(text: string, configuration: { channel: stri
     make("meta", { name: "viewport", content: "width=device-width, initial-scale=1" }),
     make("meta", { "http-equiv": "Content-Security-Policy", content: policy }),
     make("style", {}, widgetStyle),
-    make("script", {}, `(${widgetStart})(${JSON.stringify(configuration).replaceAll("<", "\\u003c")})`),
+    make(
+      "script",
+      {},
+      `(${widgetStart})(${JSON.stringify(configuration).replaceAll("<", "\\u003c")}, ${widgetStorage})`,
+    ),
   );
   if (css) page.head.append(make("style", {}, css));
   // Where a page of frames was, there is no body left. A script ends at its first end tag, also inside a text.

@@ -1,17 +1,16 @@
 /**
  * What every widget document begins with. It is sent as text and knows nothing of the application.
  * @param {{ channel: string, state: Record<string, string> }} configuration
+ * @param {(kept: object, tell: (state: object) => void, refusal: string) => Storage} openStorage
  */
 // biome-ignore lint/correctness/noUnusedVariables: the document around it makes the call.
-function startWidget({ channel, state }) {
-  const store = new Map(Object.entries(state));
+function startWidget({ channel, state }, openStorage) {
   /** @type {Map<string, (isCopied: boolean) => void>} */
   const copies = new Map();
   let copyCount = 0;
 
   const send = (/** @type {string} */ action, /** @type {object} */ fields = {}) =>
     parent.postMessage({ type: "ltxy-widget", channel, action, ...fields }, "*");
-  const sendState = () => send("state", { state: Object.fromEntries(store) });
   const notify = (/** @type {unknown} */ text) => send("notice", { message: String(text) });
   const resultOf = (/** @type {unknown} */ text) => String(text).slice(0, 16_000);
 
@@ -32,30 +31,7 @@ function startWidget({ channel, state }) {
       }),
   };
 
-  // The document has no storage of its own. What it writes lives here and with the page around it.
-  const storage = {
-    get length() {
-      return store.size;
-    },
-    key: (/** @type {number} */ index) => [...store.keys()][index] ?? null,
-    getItem: (/** @type {unknown} */ key) => store.get(String(key)) ?? null,
-    setItem(/** @type {unknown} */ key, /** @type {unknown} */ value) {
-      const [name, text] = [String(key), String(value)];
-      if (name.length > 200 || text.length > 32_768) throw new Error("组件存储内容过大");
-      store.set(name, text);
-      sendState();
-    },
-    removeItem(/** @type {unknown} */ key) {
-      store.delete(String(key));
-      sendState();
-    },
-    clear() {
-      store.clear();
-      sendState();
-    },
-  };
-  Object.defineProperty(window, "localStorage", { value: storage });
-  Object.defineProperty(window, "sessionStorage", { value: storage });
+  const storage = openStorage(state, state => send("state", { state }), "组件存储内容过大");
   Object.defineProperty(navigator, "clipboard", { value: clipboard });
   window.alert = notify;
   Object.defineProperty(window, "ltxy", {

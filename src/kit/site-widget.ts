@@ -7,10 +7,9 @@ import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
 import { cutAtCode } from "./text-pieces";
 import widgetRuntime from "./widget-runtime.js?raw";
+import widgetStorage from "./widget-storage.js?raw";
 import { widgetStyle } from "./widget-style";
 import { button, dialog } from "./world-ui";
-
-export { widgetRuntime };
 
 /** A small page that an author or a model wrote. */
 export interface WidgetSource {
@@ -78,7 +77,10 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   };
   if (source.css) add(page.head, "style", source.css);
   const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
-  page.head.prepend(add(page.head, "script", `(${widgetRuntime})(${kept})`), add(page.head, "style", widgetStyle));
+  page.head.prepend(
+    add(page.head, "script", `(${widgetRuntime})(${kept}, ${widgetStorage})`),
+    add(page.head, "style", widgetStyle),
+  );
   // Where a page of frames was, there is no body left.
   const body = page.body ?? page.documentElement;
   // A script ends at its first end tag, also inside a text of the author's.

@@ -1,43 +1,19 @@
 /**
  * What every widget document begins with. It is sent as text and knows nothing of the application.
  * @param {Record<string, string>} kept
+ * @param {(kept: object, tell: (state: object) => void, refusal: string) => Storage} openStorage
  */
 // biome-ignore lint/correctness/noUnusedVariables: the document around it makes the call.
-function startWidget(kept) {
-  const store = new Map(Object.entries(kept));
+function startWidget(kept, openStorage) {
   const send = (/** @type {string} */ action, /** @type {object} */ content = {}) =>
     parent.postMessage({ type: "ltxy-widget", action, ...content }, "*");
-  const sendState = () => send("state", { state: Object.fromEntries(store) });
   const notify = (/** @type {unknown} */ text) => send("notice", { text: String(text) });
   const fillDraft = (/** @type {unknown} */ text) => send("candidate", { text: String(text).slice(0, 16_000) });
   const clipboard = Object.freeze({
     writeText: async (/** @type {unknown} */ text) => fillDraft(text),
   });
 
-  // The document has no storage of its own. What it writes lives here and in the save.
-  const storage = {
-    get length() {
-      return store.size;
-    },
-    key: (/** @type {number} */ index) => [...store.keys()][index] ?? null,
-    getItem: (/** @type {unknown} */ key) => store.get(String(key)) ?? null,
-    setItem(/** @type {unknown} */ key, /** @type {unknown} */ value) {
-      const [name, text] = [String(key), String(value)];
-      if (name.length > 200 || text.length > 32_768) throw new Error("组件数据过长");
-      store.set(name, text);
-      sendState();
-    },
-    removeItem(/** @type {unknown} */ key) {
-      store.delete(String(key));
-      sendState();
-    },
-    clear() {
-      store.clear();
-      sendState();
-    },
-  };
-  Object.defineProperty(window, "localStorage", { value: storage });
-  Object.defineProperty(window, "sessionStorage", { value: storage });
+  const storage = openStorage(kept, state => send("state", { state }), "组件数据过长");
   Object.defineProperty(navigator, "clipboard", { value: clipboard });
   window.alert = notify;
   Object.defineProperty(window, "ltxy", {
