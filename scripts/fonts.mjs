@@ -8,7 +8,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import subsetFont from "subset-font";
-import { joinSlices } from "./join-slices.mjs";
+import { readSlices, textOf } from "./join-slices.mjs";
 import { MARKS, makeMarks } from "./mark-font.mjs";
 
 /**
@@ -20,11 +20,22 @@ import { MARKS, makeMarks } from "./mark-font.mjs";
  * @property {string} [size]
  */
 
-/** Packages that come in slices. Where slices are named, the others are Latin letters that the Chinese faces bring. */
-const SLICED = new Map([
-  ["noto-sans-sc", null],
-  ["noto-serif-sc", null],
-  ["noto-serif-jp", null],
+const OTHER_LETTERS = ["cyrillic", "vietnamese", "latin-ext", "latin"];
+/**
+ * Typefaces that come in a hundred slices each, and the number of the first one with frequent characters. The browser
+ * prepares every face of a sheet before it draws, so their characters are put together anew, in a few files.
+ */
+const LARGE = new Map([
+  ["noto-sans-sc", 100],
+  ["noto-serif-sc", 100],
+  ["noto-serif-jp", 60],
+]);
+/** Slices that are taken as they are. @type {Map<string, string[]>} */
+const SMALL = new Map([
+  ["noto-sans-sc", OTHER_LETTERS],
+  ["noto-serif-sc", OTHER_LETTERS],
+  ["noto-serif-jp", OTHER_LETTERS],
+  // Their other slices are Latin letters, which the Chinese faces bring.
   ["noto-naskh-arabic", ["arabic"]],
   ["noto-nastaliq-urdu", ["arabic"]],
   ["noto-sans-devanagari", ["devanagari"]],
@@ -36,7 +47,6 @@ const QUOTES = "‘’“”";
 const WEIGHTS = [400, 500, 600, 700];
 /** The most frequent ones of the language, and those of the application's own texts and worlds. */
 const COMMON = readFileSync(new URL("common-characters.txt", import.meta.url), "utf8").replaceAll("\n", "");
-const SLICES_TOGETHER = 5;
 const EMOJI = "noto-emoji";
 /** Those of fixed texts. A whole slice for one of them is a hundred times as large. */
 const FIXED_EMOJI = "✏🔢📋📌🔘☑📄🎚🎨🖼🗂⚙🔊🔇⭐⚔👤🎂👁💪🎲✨💡▶🤖💾💬🚨💠➿📖🎴🎭⚠🪄✅🔍🔓🧪❌💰";
@@ -49,7 +59,7 @@ const SIGNS = [
 ];
 
 const packages = [
-  ...[...SLICED.keys(), EMOJI].map(name => `@fontsource-variable/${name}`),
+  ...[...SMALL.keys(), EMOJI].map(name => `@fontsource-variable/${name}`),
   ...new Set(SIGNS.map(({ from }) => `@fontsource/${from}`)),
   HAND,
   LATIN,
@@ -91,26 +101,19 @@ async function fingerprint() {
 async function makeFonts(folder) {
   const unfinished = `${folder}.${process.pid}`;
   await mkdir(unfinished, { recursive: true });
-  /** @type {Face[]} */
-  const faces = [];
-  for (const [name, wanted] of SLICED) faces.push(...(await copySlices(name, wanted, unfinished)));
-  const slicesOf = (/** @type {string} */ name) => faces.filter(({ file }) => file.startsWith(`${name}-`));
-  const book = slicesOf("noto-serif-sc");
-  const tool = slicesOf("noto-sans-sc");
-  const made = await Promise.all([
+  const book = await readSheet("noto-serif-sc");
+  const faces = await Promise.all([
     // The longest work begins first, in threads of its own.
-    sliceHand(book, unfinished),
+    cutHand(book, unfinished),
+    ...[...LARGE].map(([name, frequent]) => regroup(name, frequent, unfinished)),
+    ...[...SMALL].map(([name, slices]) => copySlices(name, slices, unfinished)),
     joinMarks("UI Book Marks", book, unfinished),
-    joinMarks("UI Tool Marks", tool, unfinished),
+    joinMarks("UI Tool Marks", await readSheet("noto-sans-sc"), unfinished),
     cutSigns(unfinished),
     inkSigns(unfinished),
-    joinCommon("noto-serif-sc", book, unfinished),
-    joinCommon("noto-sans-sc", tool, unfinished),
   ]);
-  for (const face of [...book, ...tool]) face.range = rareOf(face.range);
-  const used = [...faces, ...made.flat()].filter(({ range }) => range);
-  for (const { file, range } of faces) if (!range) await rm(path.join(unfinished, file));
   await writeFile(path.join(unfinished, "licenses.txt"), await licenses());
+  const used = faces.flat().filter(({ range }) => range);
   await writeFile(path.join(unfinished, "fonts.css"), used.map(rule).join("\n"));
   await rename(unfinished, folder).catch(async error => {
     // Another build at the same time was faster.
@@ -134,7 +137,7 @@ async function joinMarks(family, slices, folder) {
       .filter(sign => MARKS.includes(sign))
       .join("");
     if (!held) continue;
-    const cut = await subsetFont(await readFile(path.join(folder, file)), held, { targetFormat: "sfnt" });
+    const cut = await subsetFont(await readFile(file), held, { targetFormat: "sfnt" });
     for (const sign of held) cuts.set(sign, cut);
   }
   return Promise.all(
@@ -147,28 +150,60 @@ async function joinMarks(family, slices, folder) {
 }
 
 /**
- * A page of ordinary Chinese has characters from twenty slices of each typeface, so the common ones lie in one file.
  * @param {string} name
- * @param {Face[]} slices
+ * @param {number} firstFrequent
  * @param {string} folder
- * @returns {Promise<Face>}
+ * @returns {Promise<Face[]>}
  */
-async function joinCommon(name, slices, folder) {
-  const parts = [];
-  for (const { file, range } of slices) {
-    const text = characters(range)
-      .filter(sign => COMMON.includes(sign))
-      .join("");
-    if (text) parts.push({ font: await readFile(path.join(folder, file)), text });
-  }
+async function regroup(name, firstFrequent, folder) {
+  const slices = (await readSheet(name)).filter(slice => numberOf(slice) >= 0);
+  const parts = slices.map(async ({ file, range }) => ({
+    font: await readFile(file),
+    text: characters(range).join(""),
+  }));
+  const typeface = await readSlices(await Promise.all(parts));
   const { family = "", weight = "" } = slices[0] ?? {};
-  const file = `${name}-common.ttf`;
-  await writeFile(path.join(folder, file), await joinSlices(parts));
-  return { family, weight, file, range: rangeOf(COMMON) };
+  return Promise.all(
+    groupCharacters(slices, firstFrequent, typeface.text).map(async ({ group, text, range }) => {
+      const file = `${name}-${group}.ttf`;
+      await writeFile(path.join(folder, file), await typeface.cut(text, group !== "signs"));
+      return { family, weight, file, range };
+    }),
+  );
 }
 
-/** What is left of a slice. A character that two files are for would fetch both. */
-const rareOf = (/** @type {string} */ range) => rangeOf(characters(range).filter(sign => !COMMON.includes(sign)));
+/**
+ * Every page has some of the common characters, and most pages have some of the frequent ones. The rare ones lie together
+ * by their codes. Of several files for a character the browser takes the last, so one of rare ones is for a whole range.
+ * @param {Face[]} slices
+ * @param {number} firstFrequent
+ * @param {string} held What the typeface has.
+ */
+function groupCharacters(slices, firstFrequent, held) {
+  const isHeld = new Set(held);
+  /** @type {Map<string, string>} */
+  const texts = new Map([..."3456789"].map(block => [block, ""]));
+  for (const slice of slices)
+    for (const sign of characters(slice.range)) {
+      if (!isHeld.delete(sign)) continue; // two slices can have it
+      const code = sign.codePointAt(0) ?? 0;
+      const place = numberOf(slice) >= firstFrequent ? "frequent" : (code >> 12).toString(16);
+      const group = COMMON.includes(sign) ? "common" : isFullWidth(code) ? place : "signs";
+      texts.set(group, (texts.get(group) ?? "") + sign);
+    }
+  return Array.from(texts, ([group, text]) => ({
+    group,
+    text,
+    range: group.length === 1 ? `U+${group}000-${group}FFF` : rangeOf(text),
+  })).filter(({ text }) => text);
+}
+
+/** Chinese characters, their signs and kana. */
+const isFullWidth = (/** @type {number} */ code) =>
+  (code >= 0x3000 && code < 0x3100) || (code >= 0x3400 && code < 0xa000);
+
+/** Of a slice that has no name. @param {Face} slice */
+const numberOf = ({ file }) => Number(/-(\d+)-wght/.exec(file)?.[1] ?? -1);
 
 const fileName = (/** @type {string} */ family) => family.toLowerCase().replaceAll(" ", "-");
 
@@ -182,16 +217,31 @@ const rule = ({ family, weight, file, range, size = "100%" }) =>
 
 /**
  * @param {string} name
- * @param {string[] | null} wanted
+ * @param {string[]} wanted
  * @param {string} folder
  */
 async function copySlices(name, wanted, folder) {
+  const faces = await readSheet(name);
+  const kept = faces.filter(({ file }) => wanted.some(slice => path.basename(file).startsWith(`${name}-${slice}-`)));
+  if (!kept.length) throw new Error(`The package ${name} has no slices that this script can read.`);
+  return Promise.all(kept.map(face => copyFace(face, folder)));
+}
+
+/** @param {Face} face @param {string} folder */
+async function copyFace(face, folder) {
+  const file = path.basename(face.file);
+  await cp(face.file, path.join(folder, file));
+  return { ...face, file };
+}
+
+/**
+ * The slices of a package, with the paths of their files.
+ * @param {string} name
+ */
+async function readSheet(name) {
   const source = folderOf(`@fontsource-variable/${name}`);
   const faces = readFaces(await readFile(path.join(source, "wght.css"), "utf8"));
-  const kept = wanted ? faces.filter(({ file }) => wanted.some(slice => file.startsWith(`${name}-${slice}-`))) : faces;
-  if (!kept.length) throw new Error(`The package ${name} has no slices that this script can read.`);
-  await Promise.all(kept.map(({ file }) => cp(path.join(source, "files", file), path.join(folder, file))));
-  return kept;
+  return faces.map(face => ({ ...face, file: path.join(source, "files", face.file) }));
 }
 
 /**
@@ -214,29 +264,20 @@ function readFaces(css) {
 }
 
 /**
- * The hand face comes as one file of 7 MB. It is cut like the book face, but in larger slices: each takes as long as the
- * whole file does.
+ * The hand face comes as one file of 7 MB. It is cut like the book face.
  * @param {Face[]} pattern
  * @param {string} folder
  * @returns {Promise<Face[]>}
  */
-async function sliceHand(pattern, folder) {
+async function cutHand(pattern, folder) {
   const whole = await readFile(path.join(folderOf(HAND), "files/lxgw-wenkai-latin-500-normal.woff2"));
   const font = await subsetFont(whole, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
   const shared = new Uint8Array(new SharedArrayBuffer(font.length));
   shared.set(font);
 
-  const ranges = pattern.map(({ range }) => rareOf(range)).filter(range => range);
-  const parts = new Map([["common", rangeOf(COMMON)]]);
-  for (let at = 0; at < ranges.length; at += SLICES_TOGETHER)
-    parts.set(`${at}`, ranges.slice(at, at + SLICES_TOGETHER).join());
-  const faces = Array.from(parts, ([name, range]) => ({
-    family: "LXGW WenKai",
-    weight: "500",
-    file: `lxgw-wenkai-${name}.ttf`,
-    range,
-  }));
-  const slices = faces.map(({ file, range }) => ({ file: path.join(folder, file), text: characters(range).join("") }));
+  const groups = groupCharacters(pattern, LARGE.get("noto-serif-sc") ?? 0, textOf(font));
+  const fileOf = (/** @type {string} */ group) => `lxgw-wenkai-${group}.ttf`;
+  const slices = groups.map(({ group, text }) => ({ file: path.join(folder, fileOf(group)), text }));
   const threads = Math.min(availableParallelism(), slices.length);
   await Promise.all(
     Array.from({ length: threads }, (_, thread) =>
@@ -249,7 +290,11 @@ async function sliceHand(pattern, folder) {
   const cut = await subsetFont(font, MARKS, { targetFormat: "sfnt" });
   const file = "ui-hand-marks.woff2";
   await writeFile(path.join(folder, file), await makeMarks(() => cut));
-  return [...faces, { family: "UI Hand Marks", weight: "500", file, range: rangeOf(MARKS) }];
+  const weight = "500";
+  return [
+    ...groups.map(({ group, range }) => ({ family: "LXGW WenKai", weight, file: fileOf(group), range })),
+    { family: "UI Hand Marks", weight, file, range: rangeOf(MARKS) },
+  ];
 }
 
 /**
@@ -326,7 +371,7 @@ async function cutSigns(folder) {
  */
 async function inkSigns(folder) {
   const family = "UI Signs";
-  const emoji = await copySlices(EMOJI, null, folder);
+  const emoji = await Promise.all((await readSheet(EMOJI)).map(face => copyFace(face, folder)));
   const fixed = emoji.map(async ({ file, range }) => {
     const signs = characters(range).filter(sign => FIXED_EMOJI.includes(sign));
     const name = file.replace(/^.*?(\d+).*$/, "ui-emoji-$1.woff2");

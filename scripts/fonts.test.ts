@@ -16,7 +16,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 test("every slice that the sheet names is there, under a name that can be served", () => {
   const files = [...sheet.matchAll(/url\(([^)]+)\)/g)].map(match => match[1] ?? "");
-  assert.ok(files.length > 300);
+  assert.ok(files.length > 80);
   assert.deepEqual(
     files.filter(file => !/^[\w-]+\.(?:woff2|ttf)$/.test(file) || !existsSync(join(folder, "fonts", file))),
     [],

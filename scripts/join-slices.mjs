@@ -12,9 +12,18 @@ import { characterMap, joinTables, long, readTables, table, words } from "./mark
  */
 
 /**
- * @param {{ font: Buffer, text: string }[]} slices Of one typeface, each with the characters to take from it.
+ * @typedef {object} Typeface
+ * @property {string} text What it has of the wanted characters.
+ * @property {(text: string, hasEvenWidths: boolean) => Promise<Buffer>} cut Makes one file of some of them. Widths that
+ *   are the same in every weight need no look into each letter.
  */
-export async function joinSlices(slices) {
+
+/**
+ * @param {{ font: Buffer, text: string }[]} slices Of one typeface, each with the characters to take from it.
+ * @returns {Promise<Typeface>}
+ */
+export async function readSlices(slices) {
+  /** @type {Map<string, Buffer>[]} */
   const cuts = [];
   for (const { font, text } of slices) {
     /** @type {import("subset-font").SubsetOptions} */
@@ -22,10 +31,24 @@ export async function joinSlices(slices) {
     cuts.push(readTables(await subsetFont(font, text, options)));
   }
   const [model = new Map()] = cuts;
-  const glyphs = cuts.flatMap(readGlyphs).sort((a, b) => a.code - b.code);
-  const joined = joinTables(writeTables(model, [emptyGlyph, ...glyphs], cuts));
-  return subsetFont(joined, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
+  const glyphs = new Map(cuts.flatMap(readGlyphs).map(glyph => [String.fromCodePoint(glyph.code), glyph]));
+  return {
+    text: [...glyphs.keys()].join(""),
+    cut(text, hasEvenWidths) {
+      const chosen = Array.from(text, sign => glyphs.get(sign) ?? emptyGlyph).sort((a, b) => a.code - b.code);
+      const tables = writeTables(model, [emptyGlyph, ...chosen], cuts);
+      if (!hasEvenWidths) tables.delete("HVAR");
+      const joined = joinTables(tables);
+      return subsetFont(joined, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
+    },
+  };
 }
+
+/** The characters of a typeface. */
+export const textOf = (/** @type {Buffer} */ font) =>
+  characters(table(readTables(font), "cmap"))
+    .map(([code]) => String.fromCodePoint(code))
+    .join("");
 
 /** What every typeface begins with. @type {Glyph} */
 const emptyGlyph = {
@@ -75,15 +98,39 @@ function metricsOf(tables, header, metrics, glyph) {
 }
 
 /**
- * Codes with their glyphs, from the map of two-byte codes.
+ * Codes with their glyphs. Only a map of long codes has all of them where there is one.
  * @param {Buffer} maps
  * @returns {[code: number, glyph: number][]}
  */
 function characters(maps) {
-  const starts = Array.from({ length: maps.readUInt16BE(2) }, (_, at) => maps.readUInt32BE(8 + at * 8));
-  const start = starts.find(one => maps.readUInt16BE(one) === 4);
-  if (start === undefined) throw new Error("The typeface has no map of two-byte codes.");
-  const map = maps.subarray(start);
+  const all = Array.from({ length: maps.readUInt16BE(2) }, (_, at) => maps.subarray(maps.readUInt32BE(8 + at * 8)));
+  const formatted = (/** @type {number} */ format) => all.find(map => map.readUInt16BE(0) === format);
+  const long = formatted(12);
+  const short = formatted(4);
+  if (long) return longCodes(long);
+  return short ? shortCodes(short) : [];
+}
+
+/**
+ * @param {Buffer} map
+ * @returns {[code: number, glyph: number][]}
+ */
+function longCodes(map) {
+  /** @type {[code: number, glyph: number][]} */
+  const found = [];
+  for (let at = 16, left = map.readUInt32BE(12); left > 0; at += 12, left--) {
+    const first = map.readUInt32BE(at);
+    for (let code = first; code <= map.readUInt32BE(at + 4); code++)
+      found.push([code, map.readUInt32BE(at + 8) + code - first]);
+  }
+  return found;
+}
+
+/**
+ * @param {Buffer} map
+ * @returns {[code: number, glyph: number][]}
+ */
+function shortCodes(map) {
   const size = map.readUInt16BE(6);
   /** @type {[code: number, glyph: number][]} */
   const found = [];
@@ -157,7 +204,6 @@ function writeTables(model, glyphs, cuts) {
   ]);
 }
 
-/** Chinese characters are as wide in every weight. */
 const evenWidths = (/** @type {number} */ count) =>
   Buffer.concat([
     ...[words(1, 0), long(20), long(0), long(0), long(0)],

@@ -122,6 +122,23 @@ function writeTables(model, glyphs) {
 
 /** @param {{ code: number }[]} glyphs In the order of their codes, behind the empty one. */
 export function characterMap(glyphs) {
+  const short = shortMap(glyphs.filter(({ code }) => code < 0xffff));
+  if (!glyphs.some(({ code }) => code > 0xffff)) return Buffer.concat([words(0, 1, 3, 1), long(12), short]);
+  const groups = glyphs.flatMap(({ code }, at) => [long(code), long(code), long(at + 1)]);
+  const head = [words(0, 2, 3, 1), long(20), words(3, 10), long(20 + short.length)];
+  return Buffer.concat([
+    ...head,
+    short,
+    words(12, 0),
+    long(16 + glyphs.length * 12),
+    long(0),
+    long(glyphs.length),
+    ...groups,
+  ]);
+}
+
+/** @param {{ code: number }[]} glyphs */
+function shortMap(glyphs) {
   const codes = [...glyphs.map(({ code }) => code), 0xffff];
   const power = 2 ** Math.floor(Math.log2(codes.length));
   const body = words(
@@ -132,7 +149,7 @@ export function characterMap(glyphs) {
     ...codes.map((code, at) => (code === 0xffff ? 1 : at + 1 - code)),
     ...codes.map(() => 0),
   );
-  return Buffer.concat([words(0, 1, 3, 1, 0, 12), words(4, body.length + 4), body]);
+  return Buffer.concat([words(4, body.length + 4), body]);
 }
 
 /**

@@ -13,6 +13,9 @@ test("the window opens without its daily snapshot, and says so; later ones and a
   writeFileSync(recovery, "in the way");
   driven = await drive({ profile });
   const box = await driven.otherPage("今天的恢复点未能保存");
+  // The box is readable on a machine without Chinese typefaces.
+  const faces = await box.evaluate(async () => [...(await document.fonts.ready)].map(({ status }) => status));
+  expect([faces.includes("loaded"), faces.includes("error")]).toEqual([true, false]);
   await box.getByRole("button").click();
 
   rmSync(recovery);

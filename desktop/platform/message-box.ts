@@ -24,7 +24,7 @@ interface MessageBoxParts {
   fontFolder?: string;
 }
 
-const fileTypes: Record<string, string> = { css: "text/css", woff2: "font/woff2" };
+const fileTypes: Record<string, string> = { css: "text/css", ttf: "font/ttf", woff2: "font/woff2" };
 
 /** Message boxes are windows with a page of their own: the same on every system. */
 export function createMessageBoxes({ schemes, channels, open, windows, appName, icon, fontFolder }: MessageBoxParts) {
@@ -34,7 +34,7 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
   schemes.handle(ORIGIN, async ({ url }) => {
     if (url.pathname === "/icon.png" && icon)
       return { headers: { "Content-Type": "image/png" }, body: await readFile(icon) };
-    const [, font, ending = ""] = /^\/fonts\/([\w-]+\.(css|woff2))$/.exec(url.pathname) ?? [];
+    const [, font, ending = ""] = /^\/fonts\/([\w-]+\.(css|ttf|woff2))$/.exec(url.pathname) ?? [];
     if (fontFolder && font)
       return { headers: { "Content-Type": fileTypes[ending] ?? "" }, body: await readFile(join(fontFolder, font)) };
     const page = pages.get(url.pathname);
