@@ -120,7 +120,11 @@ export function registerReplica(parts: ReplicaParts): void {
       for (const owned of ownedBy(window)) void owned.window.destroy();
     });
     try {
-      await window.load(url.href);
+      // In sight as soon as it is the page's, which draws itself meanwhile.
+      const isShown = new Promise<void>((resolve, reject) =>
+        window.once("navigated", () => void window.show().then(resolve, reject)),
+      );
+      await Promise.all([isShown, window.load(url.href)]);
     } catch (error) {
       if (!window.isClosed) {
         await window.destroy();
@@ -128,7 +132,6 @@ export function registerReplica(parts: ReplicaParts): void {
       }
     }
     if (owner.isClosed) await window.destroy();
-    if (!window.isClosed) await window.show();
     if (!window.isClosed && isMaximized) await window.maximize();
     return guest;
   }

@@ -9,6 +9,8 @@ interface BlankWindow {
   targetId: string;
   /** Part of its title until a page has loaded, unlike any other's. */
   title: string;
+  /** Settles when the window can be led to a page. */
+  isSettled?: Promise<unknown>;
 }
 
 /** A blank window without tabs and address bar: the one that the browser has opened by itself, or a minimised new one. */
@@ -20,7 +22,9 @@ export async function openBlankWindow(browser: Browser): Promise<BlankWindow> {
   if (firstWindow) {
     browser.firstWindow = "";
     // Left before it has loaded, and with that got a title, the blank page would replace the one that comes.
-    return { targetId: await find(({ title }) => title !== ""), title: name };
+    const isSettled = find(({ title }) => title !== "");
+    isSettled.catch(() => {}); // whoever waits for it learns of it
+    return { targetId: await find(), title: name, isSettled };
   }
   const worker = await browser.extension();
   if (!worker) {

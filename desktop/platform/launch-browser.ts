@@ -71,7 +71,6 @@ export async function launchBrowser(
     rmSync(join(options.dataFolder, WEB_FOLDER, "DevToolsActivePort"), { force: true }); // the number of an earlier start
   }
   const devtools = await startBrowser(options, [...flags, ...startFlags]);
-  await devtools.send("Target.setDiscoverTargets", { discover: true });
   let extension: Promise<Session | null> | undefined;
   return {
     devtools,
@@ -98,6 +97,8 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
   for (let isFirst = true; ; isFirst = false) {
     const devtools = startDevtools(browser, flags);
     const timer = setTimeout(devtools.kill, START_TIME_MS);
+    // When it fails, so does the next.
+    devtools.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
     const version = await devtools.send("Browser.getVersion").catch(() => null);
     clearTimeout(timer);
     if (version) {

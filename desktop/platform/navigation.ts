@@ -21,7 +21,7 @@ interface Navigation {
   destination(): string;
   /** The page isn't left after all. */
   stay(): void;
-  /** Settles once the document has loaded. */
+  /** Settles once the document has been read and its scripts have run. */
   load(url: string): Promise<void>;
   start(): Promise<unknown>;
 }
@@ -71,6 +71,8 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
     }
     if (errorText) throw new Error(`页面没有打开（${errorText}）。`);
     if (loaderId) await hasLoaded(loaderId);
+    // From now on each further document is asked about. Earlier, all that the page loads would take this way too.
+    await page.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
     await page.send("Page.resetNavigationHistory"); // no way back to the blank page
     await page.evaluate("0", { userGesture: true }); // without a gesture the browser never asks before closing
   }
@@ -114,7 +116,7 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
     if (isMainFrame(frameId)) document.url = schemes.toLogical(url) ?? "";
   });
   page.on("Page.lifecycleEvent", ({ name, loaderId }) => {
-    if (name !== "load" || loaderId !== document.id) return;
+    if (name !== "DOMContentLoaded" || loaderId !== document.id) return;
     document.isLoaded = true;
     changes.emit("changed");
   });
@@ -125,10 +127,6 @@ export function createNavigation({ page, targetId, schemes, options, emit }: Nav
     destination: () => destination,
     stay,
     load,
-    start: () =>
-      Promise.all([
-        page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
-        page.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
-      ]),
+    start: () => page.send("Page.setLifecycleEventsEnabled", { enabled: true }),
   };
 }

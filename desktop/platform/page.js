@@ -139,18 +139,20 @@ function connect({ binding, parcelPath, bridge }, send) {
  */
 function connectParcels(path) {
   // Taken now, because the page could replace them.
-  const { fetch, location, WebSocketStream } = /** @type {typeof window & { WebSocketStream: any }} */ (window);
-  const encoder = new TextEncoder();
-  const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+  const { fetch, location, TextDecoder, TextEncoder, WebSocketStream } =
+    /** @type {typeof globalThis & typeof window & { WebSocketStream: any }} */ (window);
 
   /** Gives bytes in memory that the next call uses again. */
   const createEncode = () => {
+    const encoder = new TextEncoder();
     const memory = new Uint8Array(3 * PIECE_LENGTH);
     return (/** @type {string} */ piece) => memory.subarray(0, encoder.encodeInto(piece, memory).written);
   };
-  const measure = createEncode();
+  /** @type {ReturnType<typeof createEncode> | undefined} */
+  let measure;
   /** @param {string} text */
   const byteLength = text => {
+    measure ??= createEncode();
     let length = 0;
     for (const piece of piecesOf(text)) length += measure(/** @type {string} */ (piece)).length;
     return length;
@@ -170,6 +172,7 @@ function connectParcels(path) {
     async fetch(ticket) {
       const { body } = await fetch(path + ticket);
       if (!body) throw new Error("The message is gone.");
+      const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
       return readMessage(chunksOf(body), bytes => decoder.decode(bytes));
     },
   };

@@ -33,13 +33,19 @@ export function createPlacement(browser: Session, windowId: number): Placement {
     async settle(bounds) {
       for (let tries = 0; tries < 20; tries++) {
         await set(bounds);
-        const { width, height } = await read();
-        if (width === bounds.width && height === bounds.height) return;
+        const now = await read();
+        if (now.width === bounds.width && now.height === bounds.height && isNear(now, bounds)) return;
         await pause(25);
       }
     },
   };
 }
+
+/** The desktop may count from the window's frame. */
+const FRAME_PX = 64;
+
+const isNear = (one: Bounds, other: Bounds): boolean =>
+  (["left", "top"] as const).every(side => Math.abs((one[side] ?? 0) - (other[side] ?? one[side] ?? 0)) <= FRAME_PX);
 
 /** In the middle of the page's screen, and no larger than that. */
 export async function middleOfScreen(page: Session, size: { width: number; height: number }): Promise<Bounds> {

@@ -8,7 +8,6 @@ import { pickFile } from "./file-picker";
 import { type Browser, launchBrowser, WEB_FOLDER } from "./launch-browser";
 import { createMessageBoxes } from "./message-box";
 import { createParcels } from "./parcels";
-import { middleOfScreen } from "./placement";
 import type { Bounds } from "./protocol";
 import { createSchemes } from "./schemes";
 import type { FirstWindow, Platform, PlatformOptions, WindowOptions } from "./types";
@@ -35,7 +34,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     try {
       const isFirst = browser.firstWindow !== "";
       const window = await openWindow({ browser, schemes, channels }, windowOptions);
-      if (isFirst) await placeFirst(window, windowOptions);
+      if (isFirst) placeFirst(window).catch(() => {}); // it has closed
       windows.add(window);
       window.once("closed", () => windows.delete(window));
       if (isMuted) await window.setMuted(true);
@@ -46,8 +45,8 @@ export function createPlatform(options: PlatformOptions): Platform {
   }
 
   /** It is in sight already. The next start puts it there at once. */
-  async function placeFirst({ page, placement }: OpenWindow, size: WindowOptions): Promise<void> {
-    const place = await middleOfScreen(page, size);
+  async function placeFirst({ centre, placement }: OpenWindow): Promise<void> {
+    const place = await centre;
     await placement.settle(place);
     writeFileSync(placeFile, JSON.stringify(place));
   }

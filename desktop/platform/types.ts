@@ -153,7 +153,7 @@ export interface AppWindow {
   once<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): void;
   /** Sends an event to the page; dropped when the page is gone. */
   tell(channel: string, payload?: unknown): void;
-  /** Settles once the document has loaded. */
+  /** Settles once the document has been read and its scripts have run. */
   load(url: string): Promise<void>;
   show(): Promise<void>;
   focus(): Promise<void>;

@@ -29,6 +29,8 @@ interface WindowParts {
 export interface OpenWindow extends AppWindow {
   page: Session;
   placement: Placement;
+  /** Its place in the middle of the screen. */
+  centre: Promise<Bounds>;
   isMainFrame(frameId: string): boolean;
   takeDownload: WindowOptions["takeDownload"];
   /** The first time at this place, in the middle of the screen when absent. */
@@ -41,10 +43,12 @@ let lastId = 0;
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
   const { devtools, extension } = parts.browser;
-  const { targetId, title } = await openBlankWindow(parts.browser);
+  const { targetId, title, isSettled } = await openBlankWindow(parts.browser);
   if (options.onTop) await keepOnTop(title);
-  const { windowId } = await devtools.send("Browser.getWindowForTarget", { targetId });
-  const page = await devtools.attach(targetId);
+  const [{ windowId }, page] = await Promise.all([
+    devtools.send("Browser.getWindowForTarget", { targetId }),
+    devtools.attach(targetId),
+  ]);
 
   const events = new EventEmitter();
   const emit = <Name extends keyof WindowEvents>(event: Name, ...args: WindowEvents[Name]) =>
@@ -57,6 +61,9 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   /** The host or the user has agreed to another document. */
   let isLeaving = false;
   let wasShown = false;
+  /** Asked now, because a page that is being drawn takes its time to answer. */
+  const centre = Promise.resolve(isSettled).then(() => middleOfScreen(page, options));
+  centre.catch(() => {}); // the window has closed
   let isMuted = false;
   /** Further attempts to leave, while the user still thinks about the first one, are the same question. */
   let leavingQuestion: Promise<boolean> | undefined;
@@ -94,6 +101,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     },
     page,
     placement,
+    centre,
     isMainFrame: navigation.isMainFrame,
     takeDownload: options.takeDownload,
     on: (event, listener) => void events.on(event, listener),
@@ -102,7 +110,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     load: url => leaveFor(() => navigation.load(url)),
     async show(place) {
       if ((await placement.read()).windowState === "minimized") await placement.set({ windowState: "normal" });
-      if (!wasShown) await placement.settle(place ?? (await middleOfScreen(page, options)));
+      if (!wasShown) await placement.settle(place ?? (await centre));
       wasShown = true;
       await page.send("Page.bringToFront");
     },
@@ -188,6 +196,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   for (const event of ["navigated", "closed"] as const) window.on(event, () => microphone.takeBack().catch(() => {}));
 
   await Promise.all([
+    isSettled,
     page.send("Page.enable"),
     // Until its page has painted, the window would be white.
     page.send("Emulation.setDefaultBackgroundColorOverride", { color: BACKGROUND }),
