@@ -1,11 +1,20 @@
 import { defineConfig, type Plugin } from "vite";
 
-/** Otherwise the browser first draws the empty page, and what the script has to show waits for that. */
-const scriptBeforePicture: Plugin = {
-  name: "script-before-picture",
+/**
+ * The script comes before the first picture: otherwise the browser draws the empty page, and what the script has to show
+ * waits for that. What it begins with runs at once, while the rest is still being read.
+ */
+const scriptOrder: Plugin = {
+  name: "script-order",
   transformIndexHtml: {
     order: "post",
-    handler: html => html.replace('<script type="module"', '$& blocking="render"'),
+    handler: html =>
+      html
+        .replace('<script type="module"', '$& blocking="render"')
+        .replace(
+          /<link rel="modulepreload" crossorigin href="([^"]*\/first-[^"]*)">/,
+          '<script type="module" async crossorigin src="$1"></script>',
+        ),
   },
 };
 
@@ -13,7 +22,7 @@ const scriptBeforePicture: Plugin = {
 export default defineConfig({
   base: "./",
   publicDir: false,
-  plugins: [scriptBeforePicture],
+  plugins: [scriptOrder],
   build: {
     outDir: "dist",
     emptyOutDir: false,
@@ -25,7 +34,7 @@ export default defineConfig({
     reportCompressedSize: false,
     // In kB. Nothing travels over a network.
     chunkSizeWarningLimit: 2000,
-    rolldownOptions: { input: ["index.html", "src/companion.html"] },
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: "first", test: /src.first\.ts$/ }] } } },
   },
   worker: { format: "es" },
 });

@@ -75,7 +75,7 @@ export type NovelAction =
 export type NovelRequest = (data: NovelAction, signal?: AbortSignal) => Promise<unknown>;
 
 declare global {
-  /** The editor's script, which every window with saves loads. */
+  /** The editor's script; see `openNovel`. */
   var LtxyNovel: {
     /** While an editor is open, this only brings it to the front. */
     open(request: NovelRequest, onClose?: () => void): void;

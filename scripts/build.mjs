@@ -11,6 +11,8 @@ const plain = { root, configFile: false, publicDir: false, logLevel: "warn" };
 
 removeOldAssets();
 await build({ root, logLevel: "warn" });
+// By itself, so that the main window's page has all it begins with in one file.
+await build({ root, logLevel: "warn", build: { rolldownOptions: { input: "src/companion.html" } } });
 await build({
   ...plain,
   build: {
@@ -74,7 +76,8 @@ async function buildSite() {
     build: {
       rolldownOptions: {
         input: { application: "site/main.tsx" },
-        output: names,
+        // What the page begins with is there before the rest has been read.
+        output: { ...names, codeSplitting: { groups: [{ name: "start", test: /site.start\.ts$/ }] } },
         // Libraries that also run on servers mark what is for the browser.
         onLog: (level, log, show) => log.code !== "MODULE_LEVEL_DIRECTIVE" && show(level, log),
       },

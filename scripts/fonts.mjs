@@ -156,10 +156,14 @@ async function joinMarks(family, slices, folder) {
  * @returns {Promise<Face[]>}
  */
 async function regroup(name, firstFrequent, folder) {
-  const slices = (await readSheet(name)).filter(slice => numberOf(slice) >= 0);
+  const all = await readSheet(name);
+  const slices = all.filter(slice => numberOf(slice) >= 0);
+  const letters = new Set(all.flatMap(slice => (numberOf(slice) < 0 ? characters(slice.range) : [])));
   const parts = slices.map(async ({ file, range }) => ({
     font: await readFile(file),
-    text: characters(range).join(""),
+    text: characters(range)
+      .filter(sign => !letters.has(sign))
+      .join(""),
   }));
   const typeface = await readSlices(await Promise.all(parts));
   const { family = "", weight = "" } = slices[0] ?? {};
@@ -183,12 +187,13 @@ function groupCharacters(slices, firstFrequent, held) {
   const isHeld = new Set(held);
   /** @type {Map<string, string>} */
   const texts = new Map([..."3456789"].map(block => [block, ""]));
-  for (const slice of slices)
+  for (const slice of slices.toSorted((a, b) => numberOf(a) - numberOf(b)))
     for (const sign of characters(slice.range)) {
       if (!isHeld.delete(sign)) continue; // two slices can have it
       const code = sign.codePointAt(0) ?? 0;
       const place = numberOf(slice) >= firstFrequent ? "frequent" : (code >> 12).toString(16);
-      const group = COMMON.includes(sign) ? "common" : isFullWidth(code) ? place : "signs";
+      const other = numberOf(slice) < 0 ? "letters" : "signs";
+      const group = COMMON.includes(sign) ? "common" : isFullWidth(code) ? place : other;
       texts.set(group, (texts.get(group) ?? "") + sign);
     }
   return Array.from(texts, ([group, text]) => ({
@@ -372,13 +377,14 @@ async function cutSigns(folder) {
 async function inkSigns(folder) {
   const family = "UI Signs";
   const emoji = await Promise.all((await readSheet(EMOJI)).map(face => copyFace(face, folder)));
-  const fixed = emoji.map(async ({ file, range }) => {
-    const signs = characters(range).filter(sign => FIXED_EMOJI.includes(sign));
-    const name = file.replace(/^.*?(\d+).*$/, "ui-emoji-$1.woff2");
-    const cut = await subsetFont(await readFile(path.join(folder, file)), signs.join(""), { targetFormat: "woff2" });
-    if (signs.length) await writeFile(path.join(folder, name), cut);
-    return { family, weight: "400", file: name, range: rangeOf(signs) };
-  });
+  const parts = emoji.map(async ({ file, range }) => ({
+    font: await readFile(path.join(folder, file)),
+    text: characters(range)
+      .filter(sign => FIXED_EMOJI.includes(sign))
+      .join(""),
+  }));
+  const fixed = await readSlices((await Promise.all(parts)).filter(({ text }) => text));
+  await writeFile(path.join(folder, "ui-emoji.ttf"), await fixed.cut(fixed.text, false));
   const others = SIGNS.map(async ({ from, slice, signs, size }, at) => {
     const source = await readFile(
       path.join(folderOf(`@fontsource/${from}`), `files/${from}-${slice}-400-normal.woff2`),
@@ -387,9 +393,13 @@ async function inkSigns(folder) {
     await writeFile(path.join(folder, file), await subsetFont(source, signs, { targetFormat: "woff2" }));
     return { family, weight: "400", file, range: rangeOf(signs), size };
   });
-  const whole = emoji.map(face => ({ ...face, family, weight: "400" }));
-  // Of several files for a sign, the browser takes the last.
-  return [...whole, ...(await Promise.all([...fixed, ...others]))];
+  const rest = (/** @type {string} */ range) => rangeOf(characters(range).filter(sign => !fixed.text.includes(sign)));
+  const whole = emoji.map(face => ({ ...face, family, weight: "400", range: rest(face.range) }));
+  return [
+    ...whole,
+    { family, weight: "400", file: "ui-emoji.ttf", range: rangeOf(fixed.text) },
+    ...(await Promise.all(others)),
+  ];
 }
 
 async function licenses() {

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, test } from "vitest";
+import { everyPage } from "../src/kit/read-typefaces";
 import { buildFonts } from "./fonts.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "fonts-"));
@@ -40,18 +41,36 @@ for (const [family, text] of [
   ["UI Book Quotes", "‘’“”"],
 ] as const)
   test(`${family} covers its language`, () => {
-    const ranges = [...sheet.matchAll(/font-family:"([^"]+)"[^}]*unicode-range:([^}]+)\}/g)]
-      .filter(match => match[1] === family)
-      .flatMap(match => (match[2] ?? "").split(","))
-      .map(range =>
-        range
-          .replace("U+", "")
-          .split("-")
-          .map(code => Number.parseInt(code, 16)),
-      );
-    const isCovered = (code: number) => ranges.some(([first = 0, last = first]) => code >= first && code <= last);
+    const signs = [...text].filter(sign => filesFor(family, sign).length === 0);
+    assert.deepEqual(signs, []);
+  });
+
+for (const page of ["index.html", "site/index.html"])
+  test(`${page} fetches ahead what it reads ahead, and reads nothing else`, () => {
+    const html = readFileSync(join(import.meta.dirname, "..", page), "utf8");
+    const read = Object.entries(everyPage).flatMap(([font, text]) =>
+      [...font.matchAll(/"([^"]+)"/g)].flatMap(([, family = ""]) => [...text].flatMap(sign => filesFor(family, sign))),
+    );
+    assert.ok(read.length > 0);
+    // The marks have a file for each weight.
     assert.deepEqual(
-      [...text].filter(sign => !isCovered(sign.codePointAt(0) ?? 0)),
+      read.filter(file => !html.includes(`/${file}"`) && !/-marks-[567]00\./.test(file)),
       [],
     );
   });
+
+/** The files that the browser may need for a sign. */
+function filesFor(family: string, sign: string): string[] {
+  const code = sign.codePointAt(0) ?? 0;
+  return [...sheet.matchAll(/font-family:"([^"]+)"[^}]*url\(([^)]+)\)[^}]*unicode-range:([^}]+)\}/g)]
+    .filter(([, name, , range = ""]) => name === family && range.split(",").some(part => holds(part, code)))
+    .map(([, , file = ""]) => file);
+}
+
+function holds(part: string, code: number): boolean {
+  const [first = 0, last = first] = part
+    .replace("U+", "")
+    .split("-")
+    .map(value => Number.parseInt(value, 16));
+  return code >= first && code <= last;
+}

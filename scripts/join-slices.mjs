@@ -179,16 +179,17 @@ function writeTables(model, glyphs, cuts) {
   post.writeUInt32BE(0x00030000, 0);
 
   const outlines = padded(glyphs.map(({ outline }) => outline));
-  const same = (/** @type {string} */ name) => /** @type {[string, Buffer]} */ ([name, table(model, name)]);
+  /** @type {(name: string) => [string, Buffer][]} */
+  const same = name => (model.has(name) ? [[name, table(model, name)]] : []);
   return new Map([
-    same("BASE"),
+    ...same("BASE"),
     ["HVAR", evenWidths(count)],
-    same("OS/2"),
-    same("STAT"),
-    same("avar"),
+    ...same("OS/2"),
+    ...same("STAT"),
+    ...same("avar"),
     ["cmap", characterMap(glyphs.slice(1))],
-    same("fvar"),
-    same("gasp"),
+    ...same("fvar"),
+    ...same("gasp"),
     ["glyf", Buffer.concat(outlines)],
     ["gvar", variationsOf(glyphs, cuts)],
     ["head", head],
@@ -196,9 +197,9 @@ function writeTables(model, glyphs, cuts) {
     ["hmtx", Buffer.concat(glyphs.map(({ across }) => across))],
     ["loca", Buffer.concat(placesOf(outlines))],
     ["maxp", maxp],
-    same("name"),
+    ...same("name"),
     ["post", post],
-    same("prep"),
+    ...same("prep"),
     ["vhea", vhea],
     ["vmtx", Buffer.concat(glyphs.map(({ down }) => down))],
   ]);

@@ -19,15 +19,7 @@ import "./office/office.css";
 import "./kit/writing-desk.css";
 import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
-import { bonds, openBond, openCharacterLibrary } from "./bonds/bond-chat";
-import { mountCharacterStudio } from "./bonds/card-studio";
-import { connectCompanion } from "./bonds/companion-host";
-import { watchLetters } from "./bonds/letters";
-import { create } from "./create/create";
-import { importWorld } from "./create/world-files";
-import { createOffice } from "./office/office";
-import { connectReplica } from "./service/replica-router";
-import type { Area } from "./shell/area";
+import { library } from "./first";
 import { boot } from "./shell/shell";
 import { seedBooks } from "./story/seed";
 import { startDialog } from "./worlds/world-options";
@@ -38,35 +30,25 @@ declare global {
   var desktop: DesktopBridge;
 }
 
-const { office, connectOffice, startOfficeSchedules, officeBusy, stopOfficeJobs } = createOffice();
-
-const areas: Area[] = [
-  { page: { key: "worlds", label: "汐屿轮回", render: worlds } },
-  {
-    page: { key: "bonds", label: "vozi", render: bonds },
-    connect: (ctx, { redraws }) => connectCompanion(ctx, redraws("bonds")),
-    start: watchLetters,
-  },
-  {
-    page: { key: "office", label: "澜庭办公", render: office },
-    connect: connectOffice,
-    start: startOfficeSchedules,
-    isBusy: officeBusy,
-    stop: stopOfficeJobs,
-  },
-  { page: { key: "create", label: "创作", render: create } },
-  { connect: (ctx, { desktop, redraws, texts }) => connectReplica(ctx, desktop, redraws("worlds", "create"), texts) },
-];
+/** What the first page can do without is read when that is on the screen. */
+const later = () => import("./later-areas");
 
 void boot({
-  desktop,
-  areas,
+  desktop: { ...desktop, load: () => library },
+  pages: [
+    { key: "worlds", label: "汐屿轮回" },
+    { key: "bonds", label: "vozi" },
+    { key: "office", label: "澜庭办公" },
+    { key: "create", label: "创作" },
+  ],
+  areas: [{ page: { key: "worlds", render: worlds } }],
+  laterAreas: async () => (await later()).areas,
   seedBooks,
-  importWorld,
+  importWorld: async (ctx, source) => (await later()).importWorld(ctx, source),
   showImportedWorld,
   startPlaythrough: startDialog,
   showReader: renderReader,
-  openCharacterLibrary,
-  openBond,
-  mountCharacterStudio,
+  openCharacterLibrary: async ctx => (await later()).openCharacterLibrary(ctx),
+  openBond: async (ctx, bondId) => (await later()).openBond(ctx, bondId),
+  mountCharacterStudio: async (ctx, host) => (await later()).mountCharacterStudio(ctx, host),
 });

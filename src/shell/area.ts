@@ -2,16 +2,16 @@ import type { DesktopBridge } from "../../contract/bridge";
 import type { PageContext, PageKey } from "../kit/page-context";
 import type { LibraryLink } from "./library-link";
 
+/** A place in the rail. */
 export interface Page {
   key: PageKey;
   label: string;
-  render(ctx: PageContext): void;
 }
 
 /** One area of the application: its page in the rail, and its work beside the pages. */
 export interface Area {
-  page?: Page;
-  /** Once, when the library is open and before the first page is drawn. */
+  page?: { key: PageKey; render(ctx: PageContext): void };
+  /** Once, when the library is open and before any page of the area is drawn. */
   connect?(ctx: PageContext, links: AreaLinks): void;
   /** When the first page is on the screen, and again after a stop that came to nothing. */
   start?(ctx: PageContext): void;

@@ -13,13 +13,14 @@ interface PageSwitch {
 interface SwitchParts {
   ctx: PageContext;
   pages: Page[];
+  render(key: PageKey, ctx: PageContext): void;
   rail: HTMLElement;
   stage: HTMLElement;
   navigate(key: PageKey): void;
 }
 
 /** Gives each page a button in the rail and a section of the stage, of which one shows. */
-export function createPageSwitch({ ctx, pages, rail, stage, navigate }: SwitchParts): PageSwitch {
+export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: SwitchParts): PageSwitch {
   const sections = new Map<PageKey, HTMLElement>();
   const scrolls = new Map<PageKey, number>();
   let active: PageKey = "worlds";
@@ -43,7 +44,8 @@ export function createPageSwitch({ ctx, pages, rail, stage, navigate }: SwitchPa
       const page = pages.find(one => one.key === key);
       const section = sections.get(key);
       if (!page || !section) return false;
-      scrolls.set(active, stage.scrollTop);
+      // Before the first page there is nothing to measure, and measuring would lay out the window once more.
+      if (shown !== ctx) scrolls.set(active, stage.scrollTop);
       active = key;
       for (const [other, area] of sections) area.hidden = other !== key;
       for (const link of rail.querySelectorAll<HTMLElement>(".rail-link")) {
@@ -52,12 +54,12 @@ export function createPageSwitch({ ctx, pages, rail, stage, navigate }: SwitchPa
       }
       document.documentElement.dataset.surface = key;
       stage.setAttribute("aria-label", page.label);
-      const pageContext: PageContext = { ...ctx, root: section, refresh: () => page.render(pageContext) };
+      const pageContext: PageContext = { ...ctx, root: section, refresh: () => render(key, pageContext) };
       shown = pageContext;
       shown.refresh();
       section.classList.remove("enter");
       requestAnimationFrame(() => section.classList.add("enter"));
-      stage.scrollTop = scrolls.get(key) ?? 0;
+      if (scrolls.size > 0) stage.scrollTop = scrolls.get(key) ?? 0;
       return true;
     },
     refresh: () => shown.refresh(),

@@ -11,7 +11,7 @@ import { releasePictures } from "../kit/picture-address";
 import { showWhenTypeset } from "../kit/typefaces";
 import { localize } from "../languages/localize";
 import { createWrites } from "../library/writes";
-import type { Area } from "./area";
+import type { Area, Page } from "./area";
 import { createClosing } from "./closing";
 import { createForgottenChanges } from "./forgotten-changes";
 import { acceptDroppedBooks } from "./incoming";
@@ -26,14 +26,19 @@ import { createWorldImports, type ImportParts } from "./world-imports";
 /** What the window's start needs of the areas beside the shell. */
 interface ShellParts extends ImportParts {
   desktop: DesktopBridge;
-  /** Their pages stand in the rail in this order. */
+  pages: Page[];
+  /** Those that the window begins with. */
   areas: Area[];
+  /** The others, whose code hasn't been read yet. */
+  laterAreas(): Promise<Area[]>;
   seedBooks: Book[];
   startPlaythrough(ctx: PageContext, book: Book, open: (saveId: string) => unknown): unknown;
   showReader(ctx: PageContext, save: Save, nav: ReaderNav): void;
   openBond(ctx: PageContext, bondId: string): void;
   mountCharacterStudio(ctx: PageContext, host: HTMLElement): void;
 }
+
+const LONGEST_WAIT_MS = 300;
 
 const defaults = {
   connections: [],
@@ -56,7 +61,8 @@ export async function boot(parts: ShellParts): Promise<void> {
 }
 
 async function start(parts: ShellParts): Promise<void> {
-  const { desktop, areas } = parts;
+  const { desktop } = parts;
+  const areas = [...parts.areas];
   const { db, info, link, queue } = await openLibrary(parts);
   const writes = createWrites(db, queue.save);
   const models = createModelCalls({ desktop, db, save: queue.save });
@@ -129,22 +135,44 @@ async function start(parts: ShellParts): Promise<void> {
     };
 
   // What they add to the context belongs to every page's own.
-  for (const area of areas) area.connect?.(ctx, { desktop, texts: link, redraws });
-  const list = areas.flatMap(({ page }) => page ?? []);
-  const pages = createPageSwitch({ ctx, pages: list, rail: byId("primary"), stage, navigate });
+  const connect = (area: Area) => area.connect?.(ctx, { desktop, texts: link, redraws });
+  areas.forEach(connect);
+  let arrival: Promise<void> | undefined;
+  const takeOthers = () =>
+    (arrival ??= parts.laterAreas().then(others => {
+      others.forEach(connect);
+      areas.push(...others);
+    }));
+  function render(key: PageKey, pageContext: PageContext): void {
+    const page = areas.find(area => area.page?.key === key)?.page;
+    if (page) page.render(pageContext);
+    else void takeOthers().then(() => pages.active() === key && pages.refresh());
+  }
+  const pages = createPageSwitch({ ctx, pages: parts.pages, render, rail: byId("primary"), stage, navigate });
   byId("boot").remove();
-  connectTools(ctx, () => quick({ ctx, pages: list, navigate, go }));
+  connectTools(ctx, () => quick({ ctx, pages: parts.pages, navigate, go }));
   desktop.onIncoming(file => void ctx.importWorld(file));
   desktop.onClose(() => void closing.ask());
   acceptDroppedBooks(ctx.importWorld, toast);
   ctx.prefs();
   const { lastPage } = db.settings;
-  go(list.find(({ key }) => key === lastPage && key !== "create")?.key ?? "worlds");
+  const first = parts.pages.find(({ key }) => key === lastPage && key !== "create")?.key ?? "worlds";
+  if (!areas.some(({ page }) => page?.key === first)) await takeOthers();
+  go(first);
   // The sea and the name have been there while the library was read.
-  for (const area of [byId("primary"), stage]) void showWhenTypeset(area);
+  await Promise.all([byId("primary"), stage].map(showWhenTypeset));
+  await firstPicture();
+  await takeOthers();
   startAreas();
   await desktop.ready();
 }
+
+/** No picture comes while the window is out of sight. */
+const firstPicture = () =>
+  new Promise<void>(done => {
+    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)));
+    setTimeout(done, LONGEST_WAIT_MS);
+  });
 
 /** The library of this window, and the one queue that saves it. */
 async function openLibrary({ desktop, seedBooks }: ShellParts) {

@@ -1,6 +1,7 @@
 import { studioRouteId } from "../../contract/guest";
 import type { Book, Library, Save } from "../../contract/library";
 import { type Acts, html, type Markup, nothing, stage } from "../kit/markup";
+import { openNovel } from "../kit/novel-editor";
 import type { PageContext } from "../kit/page-context";
 import { showTexts } from "../kit/reply-text";
 import { pageActions, pageState } from "../kit/world-pagination";
@@ -48,6 +49,7 @@ interface Shelf extends BooksTab {
   isStarting?: boolean;
 }
 
+const ADD_ONS = "./assets/site-ui";
 const shelves = new WeakMap<Library, Shelf>();
 
 function shelfOf(db: Library): Shelf {
@@ -328,8 +330,8 @@ function pageActs(ctx: PageContext): Acts {
     },
     rename: withSave(save => renameSave(ctx, save, refresh)),
     archive: withSave(save => archiveSave(ctx, save, refresh)),
-    novel: withSave(save => LtxyNovel.open((data, signal) => novelRequest(ctx, save, data, signal), refresh)),
-    manuscript: id => LtxyNovel.open((data, signal) => savedNovelRequest(ctx, id, data, signal), refresh),
+    novel: withSave(save => openNovel(ADD_ONS, (data, signal) => novelRequest(ctx, save, data, signal), refresh)),
+    manuscript: id => openNovel(ADD_ONS, (data, signal) => savedNovelRequest(ctx, id, data, signal), refresh),
   };
 }
 
