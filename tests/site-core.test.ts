@@ -48,7 +48,7 @@ describe("messages", () => {
   ];
   test.each(endless)("a message of %s is drawn at once, and its end when somebody gets there", async (_what, text) => {
     const drawn =
-      await site.page.evaluate(`import("/core/rich-message.ts").then(async ({ hasHtmlTags, showRichMessage }) => {
+      await site.page.evaluate(`Promise.all([import("/core/prose.ts"), import("/core/rich-message.ts")]).then(async ([{ hasHtmlTags }, { showRichMessage }]) => {
       document.body.innerHTML = '<div class="bubble wr-prose"></div>';
       const [bubble] = document.body.children;
       const start = performance.now();

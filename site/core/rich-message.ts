@@ -1,11 +1,11 @@
 import createDOMPurify from "dompurify";
-import { Marked, type Token, type Tokens } from "marked";
 import { html, nothing, trusted } from "../../src/kit/markup";
 import { hasRunawayTags } from "../../src/kit/runaway-tags";
 import { cutLongText, waitingPiece } from "../../src/kit/text-pieces";
 import { redraw } from "../../src/kit/world-redraw";
+import { markdown } from "./markdown";
+import { hasHtmlTags } from "./prose";
 import { scopedSheet } from "./scoped-sheet";
-import "./rich-message.css";
 
 /** The HTML of a message: Markdown where it is prose, the card where an author or a model wrote one. */
 export const renderRichMessage = (text = ""): string => cutMessage(text).map(drawn).join("");
@@ -102,8 +102,6 @@ const asWritten = (text: string): string => `<pre>${text.replaceAll("&", "&amp;"
 /** The HTML of a text that isn't Markdown. */
 export const sanitizeMessageHtml = (text = ""): string => sanitised(unwrapHtmlFences(text));
 
-export const hasHtmlTags = (text = ""): boolean => /<\/?[a-z][^<>]*>/i.test(text);
-
 /**
  * Code blocks that hold HTML are meant to be seen as such. Those with scripts or frames stay code. The blanks behind a
  * fence are taken once and for all: a fence that is never closed would be looked for from each of them.
@@ -127,39 +125,6 @@ function endOfDocument(source: string): number {
   });
   return Math.max(...ends);
 }
-
-const markdown = new Marked({
-  breaks: true,
-  renderer: {
-    // Each line of the source is a paragraph, as in a book, and a blank line widens the gap.
-    paragraph({ tokens }): string {
-      return linesOf(tokens)
-        .map(line => `<p>${this.parser.parseInline(line)}</p>\n`)
-        .join("");
-    },
-    space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
-  },
-  tokenizer: {
-    // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
-    tag(source) {
-      const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];
-      if (!name || (name.length > 1 && isElement(name))) return false;
-      return { type: "text", raw: "<", text: "<", escaped: false } as unknown as Tokens.Tag;
-    },
-  },
-});
-
-function linesOf(tokens: Token[]): Token[][] {
-  const lines: Token[][] = [[]];
-  for (const token of tokens)
-    if (token.type === "br") lines.push([]);
-    else lines.at(-1)?.push(token);
-  return lines;
-}
-
-const isElement = (name: string): boolean =>
-  !(document.createElement(name) instanceof HTMLUnknownElement) ||
-  document.createElementNS("http://www.w3.org/2000/svg", name).constructor !== SVGElement;
 
 const purifier = createDOMPurify(window);
 purifier.addHook("afterSanitizeElements", node => {

@@ -1,9 +1,16 @@
 const TOKEN = "brightmoor_token";
 
-/** What the reader is signed in with; an empty text when nobody is. */
-export const readSiteToken = (): string => localStorage.getItem(TOKEN) ?? "";
+/** Read once: the browser takes some milliseconds to open a page's storage. */
+let token: string | undefined;
 
-export function storeSiteToken(token: string | null): void {
-  if (token) localStorage.setItem(TOKEN, token);
-  else localStorage.removeItem(TOKEN);
+/** What the reader is signed in with; an empty text when nobody is. */
+export const readSiteToken = (): string => (token ??= localStorage.getItem(TOKEN) ?? "");
+
+export function storeSiteToken(next: string | null): void {
+  token = next ?? "";
+  // Requests go first.
+  queueMicrotask(() => {
+    if (next) localStorage.setItem(TOKEN, next);
+    else localStorage.removeItem(TOKEN);
+  });
 }

@@ -13,8 +13,8 @@ interface CoveredWorld extends WorldLooks {
 }
 
 /**
- * The cover of a world over its jacket or scene, which is seen until the cover has loaded, and when it doesn't load. A
- * moving cover starts only when the reader wants it to.
+ * The cover of a world over its jacket or scene, which is seen when the cover takes its time, and when it doesn't load.
+ * A moving cover starts only when the reader wants it to.
  */
 export function WorldCover(props: { app: CoveredWorld; detail?: boolean }) {
   // Another cover begins from the beginning.
@@ -28,7 +28,12 @@ function Cover({ app, detail = false }: { app: CoveredWorld; detail?: boolean })
   const [video, setVideo] = useState<"loading" | "ready" | "failed">(isVideo ? "loading" : "failed");
   const player = useRef<HTMLVideoElement>(null);
   const address = isVideo ? jacket_poster : cover;
-  const states = ["l-world-cover", video === "ready" && "l-cover-ready", picture === "ready" && "l-image-ready"];
+  const states = [
+    "l-world-cover",
+    address && picture === "loading" && "l-cover-awaited",
+    video === "ready" && "l-cover-ready",
+    picture === "ready" && "l-image-ready",
+  ];
 
   return (
     <div className={states.filter(Boolean).join(" ")}>

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { showRichMessage } from "../core/rich-message";
+import { showMessage } from "../core/message";
 import type { DisplayTexts } from "./display-text";
 import type { PlaySession } from "./play-session";
 
@@ -28,7 +28,7 @@ export function ArrivingReply({ session, texts, onGrow }: ArrivingParts) {
       isWaiting = false;
       if (!bubble.current) return;
       drawn = text;
-      showRichMessage(bubble.current, soFar(shown), { isArriving: true });
+      showMessage(bubble.current, soFar(shown), { isArriving: true });
       grow();
       look();
     }

@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
 import type { NovelRequest } from "../../contract/novel";
 import type { PlayConfig } from "../../contract/play";
-import { siteApi } from "../core/site-api";
+import { openNovel } from "../../src/kit/novel-editor";
+import { describeRequestError, siteApi } from "../core/site-api";
 import { change, usePart } from "../core/store";
 import { DraftBox, focusDraft, giveFocusBack } from "./draft-box";
 import { addToDraft, type PlaySession } from "./play-session";
@@ -55,10 +56,10 @@ function Toolbar({ session, reader, config, onMemory }: FootParts) {
     ({ command = "" }) => command.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
   );
 
-  function openNovel(): void {
+  function showNovel(): void {
     const request: NovelRequest = data =>
       siteApi.post("/conversations/novel", { ...data, conversation_id: openId, expected_app_id: session.place.id });
-    LtxyNovel.open(request);
+    openNovel("", request).catch(error => change(session, { alert: describeRequestError(error) }));
   }
 
   return (
@@ -90,7 +91,7 @@ function Toolbar({ session, reader, config, onMemory }: FootParts) {
         >
           {messageActions ? "隐藏按钮" : "显示按钮"}
         </Instrument>
-        <Instrument disabled={!openId || isBusy} onClick={openNovel}>
+        <Instrument disabled={!openId || isBusy} onClick={showNovel}>
           整理成小说
         </Instrument>
       </div>

@@ -9,13 +9,25 @@ import type {
   WorldAnswer,
   WorldApp,
 } from "../../contract/play";
+import { prepareRichText } from "../core/message";
 import { recall, remember } from "../core/page-memory";
+import { plainProse } from "../core/prose";
 import { describeRequestError, RequestFailure, siteApi } from "../core/site-api";
 import { change } from "../core/store";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
-import { updateRows } from "./message-media";
-import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlace, placeFields } from "./play-place";
+import { updateRows } from "./message-rows";
 import {
+  belongsTo,
+  conversationKey,
+  draftKey,
+  introKey,
+  modelKey,
+  type PlayPlace,
+  placeFields,
+  readPlace,
+} from "./play-place";
+import {
+  createSession,
   endTask,
   newState,
   type PlaySession,
@@ -28,32 +40,57 @@ import {
 /** Turns that are asked for at a time. */
 const PAGE = 40;
 
-/** Loads the page, and gives what ends the visit. */
+/** Loads the page unless that has begun, and gives what ends the visit. */
 export function beginVisit(session: PlaySession): () => void {
-  const visit = {};
-  session.visit = visit;
-  change(session, newState);
-  void load(session);
+  if (!session.visit) {
+    session.visit = {};
+    change(session, newState);
+    void load(session);
+  }
   return () => {
-    if (session.visit === visit) session.visit = {};
+    session.visit = null;
     endTask(session);
   };
 }
 
+let first: PlaySession | undefined;
+
+/**
+ * Asks for the world that the window was opened for, while the page itself is still being made. Settles when the page can
+ * show it.
+ */
+export async function visitEarly({ pathname, search }: Location): Promise<void> {
+  const [, id] = /^\/play\/([^/]+)$/.exec(pathname) ?? [];
+  if (!id) return;
+  first = createSession(readPlace(decodeURIComponent(id), new URLSearchParams(search)));
+  first.visit = {};
+  await load(first);
+}
+
+export const sessionOf = (place: PlayPlace): PlaySession =>
+  first?.place.id === place.id && first.place.isPreview === place.isPreview ? first : createSession(place);
+
 async function load(session: PlaySession): Promise<void> {
   const { place } = session;
   const holds = sameView(session);
+  const world = findWorld(place);
+  // Those of a draft depend on its version.
+  const conversations = place.isPreview ? null : listConversations(session);
+  conversations?.catch(() => {});
+  const last = place.isPreview ? null : recall(conversationKey(place));
+  const early = last ? askFor(place, last) : undefined;
   void loadModels(session);
   void loadPreferences(session);
   try {
-    const { app, isPrivate } = await findWorld(place);
+    const { app, isPrivate } = await world;
     if (!holds()) return;
     if (!place.isPreview && (isPrivate || app.status !== "published")) {
       change(session, { isDraftOnly: true });
       return;
     }
     change(session, { world: app });
-    await loadConversations(session);
+    const found = await (conversations ?? listConversations(session));
+    if (holds()) await showLast(session, found, early);
   } catch (error) {
     if (holds()) change(session, { alert: describeRequestError(error) });
   }
@@ -119,14 +156,11 @@ export const searchConversations = (session: PlaySession, text: string, offset: 
 };
 
 /** Opens the conversation of last time, the latest one, or a first one. */
-async function loadConversations(session: PlaySession): Promise<void> {
-  const holds = sameView(session);
-  const conversations = await listConversations(session);
-  if (!holds()) return;
+async function showLast(session: PlaySession, conversations: Conversation[], early?: Asked): Promise<void> {
   change(session, { conversations });
   const remembered = recall(conversationKey(session.place, previewVersion(session)));
   const conversation = conversations.find(({ id }) => id === remembered) ?? conversations[0];
-  if (conversation) await openConversation(session, conversation.id);
+  if (conversation) await openConversation(session, conversation.id, { asked: early });
   else await beginConversation(session);
 }
 
@@ -149,13 +183,33 @@ interface OpeningWishes {
   isNew?: boolean;
   /** A message that must be among those on the page. The caller goes there itself. */
   reach?: string;
+  /** What has been asked for already. It doesn't count when it is of another conversation. */
+  asked?: Asked;
+}
+
+/** The answers with which a conversation can be shown. */
+interface Asked {
+  id: string;
+  messages: Promise<MessagesAnswer>;
+  config: Promise<ConfigAnswer>;
+}
+
+function askFor(place: PlayPlace, id: string, reach?: string): Asked {
+  const messages = askForMessages(place, id, reach ? { reach } : {});
+  const config = siteApi.get<ConfigAnswer>("/apps/config", {
+    app_id: place.id,
+    conversation_id: id,
+    ...placeFields(place),
+  });
+  for (const answer of [messages, config]) answer.catch(() => {}); // perhaps nobody needs it
+  return { id, messages, config };
 }
 
 /** Shows a conversation, and says on the page why when it can't. */
 export async function openConversation(
   session: PlaySession,
   id: string,
-  { isNew = false, reach }: OpeningWishes = {},
+  { isNew = false, reach, asked }: OpeningWishes = {},
 ): Promise<void> {
   const { place, state } = session;
   const isAnother = id !== state.openId;
@@ -193,8 +247,10 @@ export async function openConversation(
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
   const holds = sameView(session);
   try {
-    const [answer, settings] = await Promise.all([getMessages(session, reach ? { reach } : {}), getConfig(session)]);
-    await showable(settings.texts, answer.items);
+    const { messages, config } = asked?.id === id ? asked : askFor(place, id, reach);
+    const answer = await messages;
+    const settings = readConfig(session, await config);
+    await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
     if (!holds()) return;
     change(session, {
       ...settings,
@@ -216,13 +272,14 @@ const READ_FIRST = 6;
 const LONGEST_WAIT_MS = 300;
 
 /** What is read first already stands as its author's slow rules make it, so that it doesn't change under the eyes. */
-async function showable(texts: DisplayTexts, rows: MessageRow[]): Promise<void> {
+async function showable(texts: DisplayTexts, rows: MessageRow[], statement: string): Promise<void> {
   const slow = rows.slice(-READ_FIRST).flatMap(({ query, answer }) => {
     const text = query || answer;
     return texts.find(text) === null ? [texts.complete(text)] : [];
   });
-  if (slow.length === 0) return;
-  await Promise.race([Promise.all(slow), new Promise(done => setTimeout(done, LONGEST_WAIT_MS))]);
+  if (slow.length > 0) await Promise.race([Promise.all(slow), new Promise(done => setTimeout(done, LONGEST_WAIT_MS))]);
+  const written = [statement, ...rows.flatMap(({ query, answer }) => [query, answer])].filter(text => text);
+  if (written.some(text => plainProse(texts.quickly(text)) === null)) await prepareRichText();
 }
 
 const shownMessages = ({ items, more, statement, backdrop }: MessagesAnswer): Partial<PlayState> => ({
@@ -232,16 +289,17 @@ const shownMessages = ({ items, more, statement, backdrop }: MessagesAnswer): Pa
   backdrop,
 });
 
-export const getMessages = (
-  { place, state }: PlaySession,
-  wishes: { before?: string; reach?: string; turns?: number } = {},
-): Promise<MessagesAnswer> =>
-  siteApi.get("/conversations/messages", {
-    conversation_id: state.openId,
-    ...placeFields(place),
-    turns: PAGE,
-    ...wishes,
-  });
+interface MessageWishes {
+  before?: string;
+  reach?: string;
+  turns?: number;
+}
+
+const askForMessages = (place: PlayPlace, id: string, wishes: MessageWishes): Promise<MessagesAnswer> =>
+  siteApi.get("/conversations/messages", { conversation_id: id, ...placeFields(place), turns: PAGE, ...wishes });
+
+export const getMessages = ({ place, state }: PlaySession, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
+  askForMessages(place, state.openId, wishes);
 
 /** Reads the messages on the page once more, after something other than a turn has changed them. */
 export async function reloadMessages(session: PlaySession): Promise<MessageRow[]> {
@@ -276,17 +334,14 @@ export async function loadOlder(session: PlaySession): Promise<void> {
 }
 
 /** The settings of the work for the open conversation, and what follows from them. */
-async function getConfig(session: PlaySession): Promise<Partial<PlayState> & Pick<PlayState, "texts">> {
-  const { place, state } = session;
-  const answer = await siteApi.get<ConfigAnswer>("/apps/config", {
-    app_id: place.id,
-    conversation_id: session.state.openId,
-    ...placeFields(place),
-  });
+function readConfig(
+  { place, state }: PlaySession,
+  answer: ConfigAnswer,
+): Partial<PlayState> & Pick<PlayState, "texts"> {
   if (place.isPreview && (answer.preview !== "draft" || !answer.app))
     throw new Error("无法读取私有预览快照，请返回编辑后重新预览。");
   const { config } = answer;
-  const { introDone } = session.state;
+  const { introDone } = state;
   const hasNewRules = JSON.stringify(config.regex_replaces) !== JSON.stringify(state.config?.regex_replaces);
   return {
     config,

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ReplyMedia } from "../../contract/library";
-import type { MessageRow, TurnEnd } from "../../contract/play";
+import type { MessageRow } from "../../contract/play";
 import { MediaPanel, type MediaPanelProps } from "./media-panel";
 
 /** The two tools under a reply that open its pictures and its sounds. */
@@ -35,62 +35,4 @@ export function Images({ row }: { row: MessageRow }) {
       ))}
     </div>
   );
-}
-
-/** What was sent under a key and isn't acknowledged yet. */
-export type SendAttempts = Map<string, { id: string; text: string; images: string[]; fields: string }>;
-
-/**
- * The request id of a send. A failed one that is repeated unchanged keeps its id, so that the service doesn't narrate it
- * twice. The key is the id of the message that is sent again, or of the conversation.
- */
-export function submitId(
-  attempts: SendAttempts,
-  key: string,
-  text: string,
-  images: string[],
-  inputs: Record<string, unknown>,
-): string {
-  const fields = JSON.stringify(inputs);
-  const last = attempts.get(key);
-  if (last?.text === text && last.fields === fields && areSameTexts(last.images, images)) return last.id;
-  const id = crypto.randomUUID();
-  attempts.set(key, { id, text, images: [...images], fields });
-  return id;
-}
-
-const areSameTexts = (one: string[], other: string[]): boolean =>
-  one.length === other.length && one.every((text, place) => text === other[place]);
-
-/** The messages after a turn: the pending row gives way to what was stored, and nothing stands twice. */
-export function commitTurn(
-  rows: MessageRow[],
-  pending: MessageRow,
-  reply: MessageRow,
-  result: Pick<TurnEnd, "input_message_id"> & Partial<TurnEnd>,
-): MessageRow[] {
-  const question = { ...pending, id: result.input_message_id, query: result.input_text ?? pending.query };
-  const kept = rows.filter(row => row.id !== pending.id);
-  for (const row of [question, { ...reply, parent_id: question.id }])
-    if (!kept.some(one => one.id === row.id)) kept.push(row);
-  return kept;
-}
-
-/** The messages after the media of one of them have changed. Only one picture of a conversation lies behind it. */
-export function updateRows(
-  rows: MessageRow[],
-  id: string,
-  items: ReplyMedia[],
-  replaceBackdrop: boolean,
-): MessageRow[] {
-  const pictures = items.filter(item => item.kind === "image");
-  return rows.map(row => {
-    if (row.id === id)
-      return {
-        ...row,
-        illustrations: pictures.filter(item => item.illustration).map(({ id, name }) => ({ id, name })),
-        backdrop: pictures.find(item => item.backdrop)?.id ?? "",
-      };
-    return replaceBackdrop && row.backdrop ? { ...row, backdrop: "" } : row;
-  });
 }

@@ -4,7 +4,7 @@ import { exactTime, hourOf } from "../../src/kit/dates";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { ask } from "../core/ask";
 import { copy } from "../core/copy";
-import { hasHtmlTags } from "../core/rich-message";
+import { hasHtmlTags } from "../core/prose";
 import { change, usePart } from "../core/store";
 import { placeMedia } from "./conversations";
 import { type DisplayTexts, matchCgImages } from "./display-text";

@@ -1,7 +1,8 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { html, nothing } from "../../src/kit/markup";
 import { cutPlainText } from "../../src/kit/text-pieces";
-import { hasHtmlTags, showRichMessage } from "../core/rich-message";
+import { showMessage } from "../core/message";
+import { hasHtmlTags } from "../core/prose";
 import type { DisplayTexts } from "./display-text";
 import { sampleSurface } from "./reader-appearance";
 
@@ -39,7 +40,7 @@ function RichText({ text, isEdited }: Pick<MessageTextProps, "text" | "isEdited"
   const bubble = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const after = isEdited ? html`<small class="l-edited">${EDITED}</small>` : nothing;
-    if (bubble.current) showRichMessage(bubble.current, text, { after });
+    if (bubble.current) showMessage(bubble.current, text, { after });
     sampleSurface(bubble.current);
   }, [text, isEdited]);
   return <div className={`bubble wr-prose${hasHtmlTags(text) ? " html-msg" : ""}`} translate="no" ref={bubble} />;

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../core/store";
-import { beginVisit } from "./conversations";
+import { beginVisit, sessionOf } from "./conversations";
 import { type PlayPlace, readPlace } from "./play-place";
-import { createSession, setDraft } from "./play-session";
+import { setDraft } from "./play-session";
 import { StoryPlayView } from "./story-play-view";
 
 /** The page of one world, at "/play/" and the world's id. */
@@ -15,7 +15,7 @@ export function PlayPage() {
 }
 
 function Visit({ place, words }: { place: PlayPlace; words: string }) {
-  const [session] = useState(() => createSession(place));
+  const [session] = useState(() => sessionOf(place));
   const world = usePart(session, state => state.world);
   const alert = usePart(session, state => state.alert);
   const isDraftOnly = usePart(session, state => state.isDraftOnly);

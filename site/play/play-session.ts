@@ -4,14 +4,14 @@ import { remember } from "../core/page-memory";
 import { siteApi } from "../core/site-api";
 import { change, type Store } from "../core/store";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
-import type { SendAttempts } from "./message-media";
+import type { SendAttempts } from "./message-rows";
 import { draftKey, introKey, modelKey, type PlayPlace } from "./play-place";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {
   readonly place: PlayPlace;
-  /** Another record each time the page starts anew; an answer for an earlier one is dropped. */
-  visit: object;
+  /** Another record each time the page starts anew, and none while it is away; an answer for an earlier one is dropped. */
+  visit: object | null;
   /** The reply that is being written. */
   task: PlayTask | null;
   /** Conversations to which something is being sent, the one on the page or another. */
@@ -150,7 +150,7 @@ export const createSession = (place: PlayPlace): PlaySession => ({
   place,
   state: newState,
   listeners: new Set(),
-  visit: {},
+  visit: null,
   task: null,
   sending: new Set(),
   attempts: new Map(),

@@ -13,7 +13,7 @@ import { remember } from "../core/page-memory";
 import { describeRequestError, siteApi, streamPost } from "../core/site-api";
 import { change } from "../core/store";
 import { getMessages, reloadMessages } from "./conversations";
-import { commitTurn, submitId } from "./message-media";
+import { commitTurn, submitId } from "./message-rows";
 import { draftKey, placeFields } from "./play-place";
 import {
   chosenModel,

@@ -54,7 +54,11 @@ function standIn(): Plugin {
     },
     transformIndexHtml: {
       order: "pre",
-      handler: page => page.replace("/application.js", "/main.tsx").replace(/.*application\.css.*\n/, ""),
+      handler: page =>
+        page
+          .replace(/.*(?:modulepreload|application\.css).*\n/g, "")
+          .replace("/start.js", "/start.ts")
+          .replace("/application.js", "/main.tsx"),
     },
   };
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
-import { showRichMessage } from "../core/rich-message";
+import { showMessage } from "../core/message";
 import { describeRequestError, streamPost } from "../core/site-api";
 import { change } from "../core/store";
 import { useEditor } from "./editor-context";
@@ -43,7 +43,7 @@ export function DebugPreview() {
   const text = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!text.current || !answer.current) return;
-    showRichMessage(text.current, output, { isArriving: true });
+    showMessage(text.current, output, { isArriving: true });
     answer.current.scrollTo(0, answer.current.scrollHeight);
   }, [output]);
 

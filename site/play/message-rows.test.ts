@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ReplyMedia } from "../../contract/library";
 import { turnRows } from "../stand-in/record";
 import { soundName } from "./media-panel";
-import { commitTurn, type SendAttempts, submitId, updateRows } from "./message-media";
+import { commitTurn, type SendAttempts, submitId, updateRows } from "./message-rows";
 import { mergePeople } from "./scene-cast";
 import { nameOf, transcriptName } from "./transcript-files";
 

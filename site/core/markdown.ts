@@ -1,0 +1,35 @@
+import { Marked, type Token, type Tokens } from "marked";
+
+/** How messages read Markdown. */
+export const markdown = new Marked({
+  breaks: true,
+  renderer: {
+    // Each line of the source is a paragraph, as in a book, and a blank line widens the gap.
+    paragraph({ tokens }): string {
+      return linesOf(tokens)
+        .map(line => `<p>${this.parser.parseInline(line)}</p>\n`)
+        .join("");
+    },
+    space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
+  },
+  tokenizer: {
+    // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
+    tag(source) {
+      const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];
+      if (!name || (name.length > 1 && isElement(name))) return false;
+      return { type: "text", raw: "<", text: "<", escaped: false } as unknown as Tokens.Tag;
+    },
+  },
+});
+
+function linesOf(tokens: Token[]): Token[][] {
+  const lines: Token[][] = [[]];
+  for (const token of tokens)
+    if (token.type === "br") lines.push([]);
+    else lines.at(-1)?.push(token);
+  return lines;
+}
+
+const isElement = (name: string): boolean =>
+  !(document.createElement(name) instanceof HTMLUnknownElement) ||
+  document.createElementNS("http://www.w3.org/2000/svg", name).constructor !== SVGElement;

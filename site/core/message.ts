@@ -1,0 +1,28 @@
+import { html, nothing, trusted } from "../../src/kit/markup";
+import { redraw } from "../../src/kit/world-redraw";
+import { plainProse } from "./prose";
+import type { showRichMessage } from "./rich-message";
+
+let showRich: typeof showRichMessage | undefined;
+let loading: Promise<void> | undefined;
+
+/**
+ * Fetches what reads Markdown and HTML. A page whose texts are plain prose is on the screen sooner without it; others
+ * wait for it before they are drawn.
+ */
+export const prepareRichText = (): Promise<void> =>
+  (loading ??= import("./rich-message").then(module => {
+    showRich = module.showRichMessage;
+  }));
+
+/** What a message box is to show, while that can't be drawn yet. */
+const wanted = new WeakMap<HTMLElement, string>();
+
+/** Draws a message, and on later calls only what has changed since. */
+export const showMessage: typeof showRichMessage = (box, text, options = {}) => {
+  wanted.set(box, text);
+  const plain = plainProse(text);
+  if (plain !== null) redraw(box, html`${trusted(plain)}${options.after ?? nothing}`);
+  else if (showRich) showRich(box, text, options);
+  else void prepareRichText().then(() => wanted.get(box) === text && showRich?.(box, text, options));
+};

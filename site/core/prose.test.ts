@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { markdown } from "./markdown";
+import { plainProse } from "./prose";
+
+const parts = [
+  "雾散开了。",
+  "你听见钟声",
+  "“谁？”",
+  "「礁」……",
+  "12",
+  "a b",
+  "　　",
+  "\n",
+  "\n\n",
+  "\n\n\n",
+  "，",
+  " ",
+  "——",
+];
+
+test("plain prose reads as Markdown would have it", () => {
+  let plain = 0;
+  for (let round = 0; round < 20_000; round++) {
+    const text = Array.from({ length: 1 + (round % 7) }, () => parts[Math.floor(Math.random() * parts.length)]).join(
+      "",
+    );
+    const drawn = plainProse(text);
+    if (drawn === null) continue;
+    plain++;
+    expect([text, drawn]).toEqual([text, markdown.parse(text)]);
+  }
+  expect(plain).toBeGreaterThan(5000);
+});
+
+test("whatever Markdown could mean something by is left to it", () => {
+  for (const text of [
+    "*雾*",
+    "1. 港",
+    "# 港",
+    "- 港",
+    "<b>港",
+    "港\n===",
+    "    港",
+    "www.a.com",
+    "a&b",
+    "a_b_",
+    "~~港~~",
+    "`港`",
+    "",
+  ])
+    expect([text, plainProse(text)]).toEqual([text, null]);
+});

@@ -1,0 +1,21 @@
+// A script of its own, so that the page asks for its world before the rest of the application has been read.
+import { everyPage, readTypefaces } from "../src/kit/read-typefaces";
+import { followAppearance } from "./core/appearance";
+import { enterWindow } from "./core/guest-window";
+import { visitEarly } from "./play/conversations";
+
+const LONGEST_WAIT_MS = 150;
+
+enterWindow();
+void followAppearance();
+const typefaces = readTypefaces({
+  ...everyPage,
+  '500 1em "UI Hand Marks"': "，",
+  '500 1em "LXGW WenKai"': "→a",
+  '1em "UI Signs"': "⚙✕",
+});
+/** Drawing twice would take longer than waiting for what usually comes at once. */
+export const arrival = Promise.race([
+  Promise.all([visitEarly(location), typefaces]),
+  new Promise(done => setTimeout(done, LONGEST_WAIT_MS)),
+]);
