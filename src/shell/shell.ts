@@ -146,7 +146,8 @@ async function start(parts: ShellParts): Promise<void> {
   function render(key: PageKey, pageContext: PageContext): void {
     const page = areas.find(area => area.page?.key === key)?.page;
     if (page) page.render(pageContext);
-    else void takeOthers().then(() => pages.active() === key && pages.refresh());
+    // Shown anew, the page has what the areas have added to the context.
+    else void takeOthers().then(() => pages.active() === key && pages.show(key));
   }
   const pages = createPageSwitch({ ctx, pages: parts.pages, render, rail: byId("primary"), stage, navigate });
   byId("boot").remove();
@@ -159,7 +160,6 @@ async function start(parts: ShellParts): Promise<void> {
   const first = parts.pages.find(({ key }) => key === lastPage && key !== "create")?.key ?? "worlds";
   if (!areas.some(({ page }) => page?.key === first)) await takeOthers();
   go(first);
-  // The sea and the name have been there while the library was read.
   await Promise.all([byId("primary"), stage].map(showWhenTypeset));
   await firstPicture();
   await takeOthers();
