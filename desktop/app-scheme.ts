@@ -1,20 +1,8 @@
 import { basename, extname, join } from "node:path";
 import { mediaPath } from "../contract/media-path";
 import { fileReply } from "./file-reply";
+import { fileTypes } from "./file-types";
 import type { SchemeHandler } from "./platform/types";
-
-const types = new Map([
-  [".woff2", "font/woff2"],
-  [".ttf", "font/ttf"],
-  [".html", "text/html; charset=utf-8"],
-  [".css", "text/css; charset=utf-8"],
-  [".js", "text/javascript; charset=utf-8"],
-  [".webp", "image/webp"],
-  [".png", "image/png"],
-  [".ico", "image/x-icon"],
-  [".svg", "image/svg+xml"],
-  [".mp4", "video/mp4"],
-]);
 
 const policy =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; media-src 'self' data: blob:; font-src 'self'; connect-src 'self'; object-src 'none'; base-uri 'none'; frame-src ltxy-widget:; frame-ancestors 'none'; form-action 'none'";
@@ -26,7 +14,7 @@ const servedPath = /^(?:index\.html|(?:src|assets)\/[A-Za-z0-9_./-]+)$/;
 export function serveApplication(appRoot: string, dataFolder: string): SchemeHandler {
   return async ({ url, headers }) => {
     const path = readPath(url.pathname);
-    const type = path && types.get(extname(path));
+    const type = path && fileTypes.get(extname(path));
     if (!path || !type) return { status: 404 };
     const places = [join(appRoot, path)];
     if (mediaPath.test(path)) places.push(join(dataFolder, "site-media", basename(path)));

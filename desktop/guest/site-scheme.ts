@@ -6,6 +6,7 @@ import { framePolicy, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolic
 import { isRecord, isWhole } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
 import { bytesReply, fileReply } from "../file-reply";
+import { fileTypes } from "../file-types";
 import type { SchemeHandler, SchemeReply, SchemeRequest } from "../platform/types";
 import { failure, json } from "./envelope";
 import { newerFields, type ReaderPreferences } from "./reader-preferences";
@@ -26,24 +27,9 @@ const MAX_SETTINGS_BYTES = 64_000;
 const MAX_FRAMES = 128;
 
 const types = new Map([
-  [".html", "text/html; charset=utf-8"],
-  [".js", "text/javascript; charset=utf-8"],
-  [".css", "text/css; charset=utf-8"],
-  [".png", "image/png"],
-  [".svg", "image/svg+xml"],
-  [".jpeg", "image/jpeg"],
+  ...fileTypes,
   [".jpg", "image/jpeg"],
-  [".webp", "image/webp"],
-  [".gif", "image/gif"],
-  [".ico", "image/x-icon"],
-  [".woff2", "font/woff2"],
-  [".ttf", "font/ttf"],
   [".woff", "font/woff"],
-  [".wav", "audio/wav"],
-  [".ogg", "audio/ogg"],
-  [".mp3", "audio/mpeg"],
-  [".m4a", "audio/mp4"],
-  [".mp4", "video/mp4"],
   [".webmanifest", "application/manifest+json"],
   [".json", "application/json"],
 ]);

@@ -1,0 +1,27 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { serveApplication } from "./app-scheme";
+import type { SchemeRequest } from "./platform/types";
+
+const folder = mkdtempSync(join(tmpdir(), "ltxy-app-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const medium = `site-media/${"a".repeat(64)}`;
+mkdirSync(join(folder, "data/site-media"), { recursive: true });
+mkdirSync(join(folder, "app/assets"), { recursive: true });
+for (const path of [`data/${medium}.mp3`, `data/${medium}.jpeg`, "app/assets/site-catalog.json"])
+  writeFileSync(join(folder, path), "bytes");
+
+const cases: [path: string, type: string | undefined][] = [
+  [`assets/${medium}.mp3`, "audio/mpeg"],
+  [`assets/${medium}.jpeg`, "image/jpeg"],
+  ["assets/site-catalog.json", undefined],
+];
+for (const [path, type] of cases)
+  test(`The main window gets ${path.replace(/a{64}/, "…")} as ${type ?? "nothing"}`, async () => {
+    const request = { url: new URL(path, "ltxy://app/"), headers: {} } as SchemeRequest;
+    const reply = await serveApplication(join(folder, "app"), join(folder, "data"))(request);
+    expect(reply.headers?.["Content-Type"]).toBe(type);
+  });
