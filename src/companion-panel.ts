@@ -2,8 +2,10 @@ import "../assets/interface.css";
 import "./worlds/action-panels.css";
 import "./companion-panel.css";
 import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
+import type { Appearance } from "../contract/guest";
 import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
+import { applyAppearance, followAppearance } from "./kit/appearance";
 import { failureText, showStatus } from "./kit/failures";
 import { element, fill, html, type Markup } from "./kit/markup";
 import { avatar, mediaUrl } from "./kit/world-ui";
@@ -14,7 +16,7 @@ declare global {
 
 /** What the main window tells of somebody, beside their id and name. */
 type Profile = CompanionProfile &
-  Partial<AudioProfile> & {
+  Partial<AudioProfile & Appearance> & {
     world?: string;
     saveName?: string;
     avatar?: string;
@@ -23,8 +25,6 @@ type Profile = CompanionProfile &
     /** Tasks can be handed over. */
     hasOffice?: boolean;
     startVoice?: boolean;
-    reduceMotion?: boolean;
-    highContrast?: boolean;
   };
 
 interface Post {
@@ -90,9 +90,7 @@ function showControls(): void {
 
 function display(next: Profile): void {
   profile = next;
-  const { classList } = document.documentElement;
-  classList.toggle("reduce-motion", !!next.reduceMotion);
-  classList.toggle("high-contrast", !!next.highContrast);
+  applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
   fill(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
   find("h1").textContent = name;
@@ -307,5 +305,6 @@ addEventListener("pagehide", () => call && endCall());
 
 document.body.append(page);
 showControls();
+followAppearance();
 companion.onProfile(next => display(next));
 companion.profile().then(display, error => say(failureText(error), true));

@@ -141,7 +141,7 @@ test("a card is made of somebody, published, and played", async () => {
   await press("返回联系人");
 });
 
-test("the small window shows who is here, answers, and goes with the main window's page", async () => {
+test("the small window shows who is here, answers, follows the settings, and goes with the main window's page", async () => {
   await press("澜庭助手");
   const panel = await driven.otherPage("陪伴聊天");
   await panel.setViewportSize({ width: 390, height: 550 });
@@ -152,6 +152,10 @@ test("the small window shows who is here, answers, and goes with the main window
   await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
   expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
   await until(async () => (await stored()).messages.length === 6);
+  await page.click("#open-settings");
+  await page.getByRole("tab", { name: "阅读与外观" }).click();
+  await page.getByLabel("增强界面对比度").check();
+  await panel.locator(":root.high-contrast").waitFor({ timeout: 5000 });
   await page.reload();
   await until(() => panel.isClosed());
 });

@@ -2,6 +2,7 @@ import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Save, Settings } from "../../contract/library";
 import { isRecords } from "../../contract/loose-values";
+import { applyAppearance, spreadAppearance } from "../kit/appearance";
 import { modal, returnFocus, toast } from "../kit/dialogs";
 import { failureText, markShown, showFailure } from "../kit/failures";
 import { icon } from "../kit/icons";
@@ -198,10 +199,10 @@ async function openLibrary({ desktop, seedBooks }: ShellParts) {
 }
 
 function applyPreferences(settings: Settings, desktop: DesktopBridge): void {
-  const { reduceMotion, highContrast, muted, fontScale, uiLanguage } = settings;
+  const { muted, fontScale, uiLanguage } = settings;
+  applyAppearance(settings);
+  spreadAppearance(settings);
   const root = document.documentElement;
-  root.classList.toggle("reduce-motion", !!reduceMotion);
-  root.classList.toggle("high-contrast", !!highContrast);
   root.lang = uiLanguage === "zh" ? "zh-CN" : uiLanguage;
   root.dir = uiLanguage === "ar" || uiLanguage === "ur" ? "rtl" : "ltr";
   if (muted) speechSynthesis.cancel();
