@@ -8,7 +8,7 @@ import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
 import { applyAppearance, followAppearance } from "./kit/appearance";
 import { failureText, showStatus } from "./kit/failures";
 import { element, fill, html, type Markup } from "./kit/markup";
-import { avatar, mediaUrl } from "./kit/world-ui";
+import { avatar, dropBrokenPictures, mediaUrl } from "./kit/world-ui";
 
 declare global {
   var companion: CompanionBridge;
@@ -303,6 +303,7 @@ input.addEventListener("keydown", event => {
 addEventListener("focus", () => void refreshPosts());
 addEventListener("pagehide", () => call && endCall());
 
+dropBrokenPictures(document);
 document.body.append(page);
 showControls();
 followAppearance();

@@ -15,6 +15,8 @@ beforeAll(async () => {
   service = await startModelService();
   const book = seedBooks.find(({ id }) => id === "mist-harbor") ?? seedBooks[0];
   if (!book) throw new Error("There is no seed book.");
+  // Its bytes are no picture.
+  for (const character of book.characters ?? []) character.avatar = "data:image/png;base64,bm90aGluZw==";
   const save = startSave(book, "雾港来信 · 第 1 周目", "代班邮差", book.opening);
   for (const label of ["去北堤，扶住小艇", "去水文站确认低潮"]) {
     const choice = availableChoices(save).find(one => one.label === label);
@@ -56,6 +58,7 @@ const stored = async (): Promise<Bond> =>
 test("whoever was met can be taken along and written to the same evening, and remembers what was agreed", async () => {
   await page.locator("[data-page=bonds]").click();
   await page.locator(".bd-met").first().waitFor();
+  await until(async () => (await page.locator(".bd-met img").count()) === 0);
   await driven.screenshot("bonds-welcome");
   await page.locator(".bd-met", { hasText: "闻舟" }).click();
   await page.getByText("邀请于第 3 回合").waitFor();

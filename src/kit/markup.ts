@@ -66,7 +66,6 @@ export function stage(
   onInput?: (target: HTMLInputElement, section: HTMLElement, event: InputEvent) => void,
 ): HTMLElement {
   const section = element(html`<section class="wr-stage" tabindex="-1">${markup}</section>`);
-  section.addEventListener("error", event => dropBrokenCover(event.target), true);
   runActs(ctx, section, acts);
   if (onInput)
     section.addEventListener("input", event => onInput(event.target as HTMLInputElement, section, event as InputEvent));
@@ -89,10 +88,6 @@ async function runAct(ctx: Notices, section: HTMLElement, acts: Acts, event: Mou
   } catch (error) {
     showFailure(ctx, error);
   }
-}
-
-function dropBrokenCover(target: EventTarget | null): void {
-  if (target instanceof HTMLImageElement && target.closest(".wr-art")) target.remove();
 }
 
 /** Ctrl+Enter in a text area presses the button that its `data-submit` names. */

@@ -65,10 +65,20 @@ export function bookArt(book: Pick<Book, "id" | "title" | "tags" | "art" | "cove
 /** Of a Chinese name the last sign, of any other the first letter. */
 const sealOf = (name: string) => name.match(/\p{Script=Han}$/u)?.[0] ?? [...name.trim()][0];
 
+/** Somebody's portrait; their seal when there is none. */
 export function avatar(character: Pick<Character, "name" | "avatar">): Markup {
   const picture = pictureAddress(mediaUrl(character.avatar));
-  const inside = picture ? html`<img src="${picture}" alt="">` : sealOf(character.name);
-  return html`<span class="wr-avatar" aria-hidden="true" translate="no">${inside}</span>`;
+  return html`<span class="wr-avatar" aria-hidden="true" translate="no" data-seal="${sealOf(character.name)}">${
+    picture && html`<img src="${picture}" alt="">`
+  }</span>`;
+}
+
+/** A cover, portrait or scene that doesn't load is taken away, and the page looks as it does without one. */
+export function dropBrokenPictures(page: Document): void {
+  const drop = ({ target }: Event) => {
+    if (target instanceof HTMLImageElement && target.closest(".wr-art, .wr-avatar, .wr-scene")) target.remove();
+  };
+  page.addEventListener("error", drop, true);
 }
 
 export function when(time: string | number | undefined): string {

@@ -10,6 +10,7 @@ import { element, esc, fill, html } from "../kit/markup";
 import type { PageContext, PageKey, ReaderNav, SettingsTab } from "../kit/page-context";
 import { releasePictures } from "../kit/picture-address";
 import { showWhenTypeset } from "../kit/typefaces";
+import { dropBrokenPictures } from "../kit/world-ui";
 import { localize } from "../languages/localize";
 import { createWrites } from "../library/writes";
 import type { Area, Page } from "./area";
@@ -225,6 +226,7 @@ function connectTools(ctx: PageContext, openQuick: () => void): void {
     byId("stage").focus();
   });
   document.addEventListener("close", returnFocus, true);
+  dropBrokenPictures(document);
   addEventListener("keydown", event => {
     const isShortcut = event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey);
     if (!isShortcut || document.querySelector("dialog[open]")) return;

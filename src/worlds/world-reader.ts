@@ -250,7 +250,8 @@ function fillPictures({ save, section }: Reader): void {
   fillAll("data-art", () => {
     const art = sceneArtwork(book);
     const cover = pictureAddress(mediaUrl(book.cover));
-    return art === nothing && cover ? html`<img class="wr-scene" src="${cover}" alt="" decoding="async">` : art;
+    if (art !== nothing || !cover) return art;
+    return html`<picture class="wr-scene"><img src="${cover}" alt="" decoding="async"></picture>`;
   });
 }
 
