@@ -1,6 +1,10 @@
 import { afterAll, expect, test } from "vitest";
+import type { Book } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { smallLibrary } from "../src/story/fixtures";
+import { seedBooks } from "../src/story/seed";
+import { advance, availableChoices, invite, startSave } from "../src/story/world-engine";
+import { type Driven, drive, newProfile, profileWith, removeProfile, startHeadless, until } from "./harness";
 
 const profile = newProfile();
 let last: Driven | undefined;
@@ -28,4 +32,40 @@ test("a crashed page starts again with the library as saved", async () => {
   crash();
   await (await driven.otherPage("页面再次意外停止")).getByRole("button", { name: "退出" }).click();
   await driven.application.ended;
+});
+
+test.each(["worlds", "office"])("what is pressed at once, with %s in front, opens whole and once", async lastPage => {
+  const save = startSave(seedBooks[0] as Book, "一", "旅人", "post");
+  const choice = availableChoices(save).find(({ to }) => to === "boat");
+  if (choice) advance(save, choice);
+  const library = smallLibrary({ books: seedBooks, saves: [save], settings: { lastPage } });
+  invite(library.bonds, save, "wen");
+  const profile = profileWith(library);
+  const { platform, application } = await startHeadless(profile);
+  const [main] = platform.windows() as [OpenWindow];
+  // Then the page is too busy to read the rest of the application before the studio asks for something.
+  const pressed = main.page.evaluate(`new Promise(done => {
+    const press = () => {
+      const links = document.querySelectorAll("[data-page=create], [data-page=bonds]");
+      if (links.length < 2) return void setTimeout(press);
+      for (const link of links) link.click();
+      const end = performance.now() + 1000;
+      while (performance.now() < end);
+      done(0);
+    };
+    press();
+  })`);
+  await until(() => platform.windows().length > 1);
+  const studio = platform.windows()[1] as OpenWindow;
+  let loads = 0;
+  studio.on("navigated", () => loads++);
+  await pressed;
+  const textOf = ({ page }: OpenWindow) => page.evaluate("document.body?.innerText ?? ''") as Promise<string>;
+  await until(async () => (await textOf(studio)).includes("可编辑作品"));
+  await main.page.evaluate("document.querySelector('[data-act=tab][data-id=profile]').click()");
+  expect(await textOf(main)).toContain("聘为长期助手");
+  expect(loads).toBeLessThan(2);
+  await platform.stop();
+  await application.ended;
+  await removeProfile(profile);
 });

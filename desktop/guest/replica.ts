@@ -188,16 +188,22 @@ export function registerReplica(parts: ReplicaParts): void {
     return open(route, sessionInfo, window);
   });
 
-  // Nobody answers until the next page is ready, and then what the guest windows show may be out of date.
-  parts.whenPageGoes(relay.suspend);
+  // Nobody answers until a page is ready. What the guest windows of an earlier one show may be out of date then.
+  let outdated: GuestWindow[] = [];
+  relay.suspend();
+  parts.whenPageGoes(() => {
+    relay.suspend();
+    outdated = [...guests];
+  });
   parts.whenPageStarts(() => {
     relay.resume();
-    void renew();
+    void renew(outdated);
+    outdated = [];
   });
   parts.beforeClosing(() => mayLeave([...guests]));
 
-  async function renew(): Promise<void> {
-    for (const { window } of [...guests])
+  async function renew(windows: GuestWindow[]): Promise<void> {
+    for (const { window } of windows)
       if (await window.hasUnsavedWork()) window.tell("replica:library-changed");
       else if (!window.isClosed) await window.load(window.url).catch(() => {});
   }

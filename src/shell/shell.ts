@@ -158,10 +158,10 @@ async function start(parts: ShellParts): Promise<void> {
   desktop.onClose(() => void closing.ask());
   acceptDroppedBooks(ctx.importWorld, toast);
   ctx.prefs();
-  const { lastPage } = db.settings;
-  const first = parts.pages.find(({ key }) => key === lastPage && key !== "create")?.key ?? "worlds";
-  if (!areas.some(({ page }) => page?.key === first)) await takeOthers();
-  go(first);
+  const lastPage = () =>
+    parts.pages.find(({ key }) => key === db.settings.lastPage && key !== "create")?.key ?? "worlds";
+  if (!areas.some(({ page }) => page?.key === lastPage())) await takeOthers();
+  go(lastPage()); // perhaps the user has chosen another meanwhile
   await Promise.all([byId("primary"), stage].map(showWhenTypeset));
   await firstPicture();
   await takeOthers();
