@@ -150,7 +150,7 @@ export async function recognize(ctx: PageContext, bond: Bond, refresh: () => voi
     const bytes = await recordUtterance(stream, new AbortController().signal);
     const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
     bond.draft = (bond.draft ?? "") + words;
-    await ctx.save();
+    await ctx.save(bond, "draft");
     refresh();
   } finally {
     for (const track of stream.getTracks()) track.stop();

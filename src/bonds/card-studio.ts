@@ -226,7 +226,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     clearTimeout(timer);
     changes++;
     try {
-      await ctx.save();
+      await ctx.save(ctx.db.drafts);
       say(await work());
     } catch (error) {
       say(failureText(error), true);
@@ -253,7 +253,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       const { world, isOnShelf } = edition(ctx.db.books, book);
       if (!isOnShelf) await commitBook(ctx, world);
       book.version = world.version;
-      await ctx.save();
+      await ctx.save(draft, "book");
       return isOnShelf ? "这个版本已在角色卡库中。" : "已发布到vozi → 角色卡库。";
     },
   };

@@ -304,7 +304,7 @@ async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> 
     else throw new Error("这个角色已经移除。");
     // The author may have gone to another draft while a large file was read.
     if (shop.editor === editor) changed(shop, { isDrawn: true });
-    else await ctx.save();
+    else await ctx.save(draft, "book");
   } catch (error) {
     field.value = "";
     showFailure(ctx, error);
@@ -398,7 +398,7 @@ function actsOf(shop: Workshop) {
       const box = shop.section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
       const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
       const done = () =>
-        shop.editor?.draft === draft ? changed(shop, { isDrawn: true }) : void ctx.save().catch(() => {});
+        shop.editor?.draft === draft ? changed(shop, { isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
       aiHelp(ctx, draft.book, { target, done, selection, kind, scope: shop.section });
     });
   const versionNamed = ({ draft }: DraftEditor, version: string) =>
@@ -435,7 +435,7 @@ function actsOf(shop: Workshop) {
 
     back: withEditor(async () => {
       clearTimeout(shop.timer);
-      await ctx.save();
+      await ctx.save(db.drafts);
       shop.editor = undefined;
       render(shop);
     }),
@@ -531,7 +531,7 @@ function actsOf(shop: Workshop) {
     preview: withEditor(({ draft }) => preview(ctx, draft)),
     "preview-here": withEditor(({ draft }, id) => preview(ctx, draft, id)),
     "site-play": withEditor(async ({ draft }) => {
-      await ctx.save();
+      await ctx.save(db.drafts);
       readerPreview(ctx, draft.book);
     }),
 

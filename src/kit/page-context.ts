@@ -114,8 +114,11 @@ export interface Writes {
   ): Promise<void>;
   setSetting(name: string, value: unknown): Promise<void>;
   /**
-   * For a step that changes several records at once: the caller has changed them within the turn, and says how back. What
-   * has changed can be named as for `save`.
+   * For a step that changes several records at once: the caller has changed them within the turn, and says how back. They
+   * are stored together or not at all.
    */
-  saveOrUndo(undo: () => void, changed?: object, ...members: string[]): Promise<void>;
+  saveOrUndo(undo: () => void, ...changed: [ChangedPart, ...ChangedPart[]]): Promise<void>;
 }
+
+/** A changed record or list, and perhaps the members concerned, as they are named for `save`. */
+export type ChangedPart = [changed: object, ...members: string[]];

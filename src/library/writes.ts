@@ -1,5 +1,5 @@
 import type { Library } from "../../contract/library";
-import type { PageContext, Writes } from "../kit/page-context";
+import type { ChangedPart, PageContext, Writes } from "../kit/page-context";
 import { inTurn } from "./in-turn";
 
 export function createWrites(db: Pick<Library, "settings">, save: Save): Writes {
@@ -75,9 +75,10 @@ async function change<Target extends object>(
   }
 }
 
-async function saveOrUndo(save: Save, undo: () => void, changed: Parameters<Save>): Promise<void> {
+async function saveOrUndo(save: Save, undo: () => void, changed: ChangedPart[]): Promise<void> {
   try {
-    await save(...changed);
+    // Asked for in one moment, they go out in one write.
+    await Promise.all(changed.map(part => save(...part)));
   } catch (error) {
     undo();
     throw error;

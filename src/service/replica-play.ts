@@ -258,14 +258,10 @@ async function addConversation({ ctx, scope, data }: Asked): Promise<Conversatio
   await ctx.writes.turn(async writes => {
     const putBack = takeOut(scope.saves, isForgottenPreview([...scope.saves, save]));
     scope.saves.push(save);
-    await writes.saveOrUndo(
-      () => {
-        takeOut(scope.saves, one => one === save);
-        putBack();
-      },
-      scope.saves,
-      "length",
-    );
+    await writes.saveOrUndo(() => {
+      takeOut(scope.saves, one => one === save);
+      putBack();
+    }, [scope.saves, "length"]);
   });
   return listedConversation(scope, save);
 }

@@ -66,7 +66,7 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
 /** New works stand before the older ones. */
 export async function putFirst(drafts: Draft[], draft: Draft, writes: Writes): Promise<void> {
   drafts.unshift(draft);
-  await writes.saveOrUndo(() => takeOut(drafts, one => one === draft));
+  await writes.saveOrUndo(() => takeOut(drafts, one => one === draft), [drafts, "length"]);
 }
 
 /** A book of the shelf as the studio sees it before anybody has changed it there. */

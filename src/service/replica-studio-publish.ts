@@ -38,7 +38,7 @@ export async function publish(
       ? writes.change(draft, {
           replicaStudio: { ...draft.replicaStudio, version, publishedVersion: app.published_version, scheduled: job },
         })
-      : writes.saveOrUndo(materialize(ctx, draft, job));
+      : release(ctx, writes, draft, job);
   // What the main window's own editor writes during the save is a later version, which the page hasn't seen.
   const answer: PublishAnswer = {
     app: studioDraftView(ctx, draft, routeId).app,
@@ -70,8 +70,8 @@ function checkFinished(book: Book): void {
   throw new Error(["剧情还没有接好，补全后就能发布。", ...reasons].join("\n"));
 }
 
-/** Puts a job's book onto the shelf, in memory. Gives the way back. */
-function materialize({ db }: Pick<Context, "db">, draft: Draft, job: StudioJob): () => void {
+/** Puts a job's book onto the shelf. It stands there at once, before it is stored. */
+function release({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job: StudioJob): Promise<void> {
   const { book, replicaStudio } = draft;
   const { version: oldVersion } = book;
   const version = shelfVersion(db.books, job.book);
@@ -86,11 +86,12 @@ function materialize({ db }: Pick<Context, "db">, draft: Draft, job: StudioJob):
   // Another editor may be open on this very book.
   book.version = version;
   db.books.push(edition);
-  return () => {
+  const undo = () => {
     takeOut(db.books, one => one === edition);
     book.version = oldVersion;
     draft.replicaStudio = replicaStudio;
   };
+  return writes.saveOrUndo(undo, [db.books, "length"], [draft, "book", "replicaStudio"]);
 }
 
 function shelfVersion(books: Book[], book: Book): Book["version"] {
@@ -147,7 +148,7 @@ export async function flushSchedules(ctx: Context, writes: Writes): Promise<void
     if (!job || dueTime(db, job) > now()) continue;
     try {
       checkFinished(job.book);
-      await writes.saveOrUndo(materialize(ctx, draft, job));
+      await release(ctx, writes, draft, job);
       retries.delete(job.id);
       hasPublished = true;
     } catch (error) {
@@ -180,9 +181,10 @@ export async function withdraw(ctx: Context, writes: Writes, id: string): Promis
   const releases = new Set((draft.replicaStudio as StudioRecord | undefined)?.releases);
   const returnBooks = takeOut(db.books, book => book.id === draft.book.id && releases.has(String(book.version)));
   const returnDraft = takeOut(db.drafts, one => one === draft);
-  await writes.saveOrUndo(() => {
+  const undo = () => {
     returnBooks();
     returnDraft();
-  });
+  };
+  await writes.saveOrUndo(undo, [db.books, "length"], [db.drafts, "length"]);
   arm(ctx);
 }

@@ -1,9 +1,12 @@
+// @vitest-environment happy-dom
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Bond, Library, Save } from "../../contract/library";
+import type { Bond, Book, Draft, Library, Save } from "../../contract/library";
 import { type LibraryStore, openLibrary } from "../../desktop/storage";
+import { openBondCard } from "../bonds/card-studio";
+import type { PageContext } from "../kit/page-context";
 import { inviteFrom } from "../library/invitations";
 import { createWrites } from "../library/writes";
 import { task as officeTask, source } from "../office/fixtures";
@@ -12,6 +15,9 @@ import { officeStore } from "../office/office-store";
 import { testService } from "../service/test-service";
 import { smallBook } from "../story/fixtures";
 import { advance, availableChoices, startSave } from "../story/world-engine";
+import { manageBook } from "../worlds/manage-book";
+import { archiveSave, renameSave } from "../worlds/saves-tab";
+import { readOptions } from "../worlds/world-options";
 import { createLibraryLink } from "./library-link";
 import { createSaveQueue } from "./save-queue";
 
@@ -34,6 +40,8 @@ function dice(seed: number): (limit: number) => number {
     return state % limit;
   };
 }
+
+const nothing = () => {};
 
 type Way = "arrives" | "is lost" | "arrives, and its answer is lost";
 
@@ -61,8 +69,9 @@ async function openPage(roll: (limit: number) => number, way: () => Way) {
     touched => link.save(service.db, touched),
     () => {},
   );
-  Object.assign(ctx, { save: queue.save, writes: createWrites(service.db, queue.save) });
-  return { ...ctx, ask, link };
+  const root = document.createElement("div");
+  Object.assign(ctx, { save: queue.save, writes: createWrites(service.db, queue.save), root, icon: () => "" });
+  return { ...(ctx as PageContext), ask };
 }
 
 type Page = Awaited<ReturnType<typeof openPage>>;
@@ -77,6 +86,29 @@ function roadsOf(page: Page, roll: (limit: number) => number): (() => unknown)[]
   const session = { bookId: "harbour" };
   const play = (line: string, body: object) => ask(line, body, { session });
   const message = (save: Save) => `${save.id}|${one(save.turns).id}|answer`;
+  /** Types into the dialog that has just opened, and presses one button after the other. */
+  const press = async (...buttons: string[]) => {
+    for (const name of buttons) {
+      const box = [...document.querySelectorAll("dialog")].at(-1) as HTMLDialogElement;
+      for (const field of box.querySelectorAll<HTMLInputElement>("[name=name], [name=summary], [name=size]")) {
+        field.value = `${10 + roll(10)}`;
+        field.dispatchEvent(new Event("input", { bubbles: true }));
+      }
+      const button = box.querySelector(name) as HTMLButtonElement;
+      button.click();
+      while (button.disabled) await new Promise(done => setTimeout(done));
+    }
+    await write(db.settings, "lastPage");
+  };
+  const manage = (books: Book[], ...buttons: string[]) => {
+    manageBook(page, one(books), nothing, nothing);
+    return press(...buttons);
+  };
+  const config = { pre_prompt: "每晚零点，电台会念出一封没有寄出的信，收信人总在听。" };
+  const publish = async ({ id }: Draft) => {
+    await ask(`PUT /my/apps/${id}`, { config });
+    await ask(`POST /my/apps/${id}/publish`);
+  };
   const work = () => ask(`PUT /my/apps/${one(db.drafts).id}`, { name: `${roll(99)}`, cover: picture() });
   return [
     () => play("POST /apps/conversations", {}),
@@ -98,7 +130,7 @@ function roadsOf(page: Page, roll: (limit: number) => number): (() => unknown)[]
     () => ask("GET /my/apps/harbour"),
     work,
     work,
-    () => ask(`POST /my/apps/${one(db.drafts).id}/publish`, {}),
+    () => publish(one(db.drafts)),
     () => ask(`DELETE /my/apps/${one(db.drafts).id}`),
     () => writes.insert(db.saves, startSave(one(db.books), `${roll(99)}`, "旅人")),
     async () => {
@@ -123,6 +155,27 @@ function roadsOf(page: Page, roll: (limit: number) => number): (() => unknown)[]
       await executeTask(task, { chat: async () => "", save: () => write(task), signal: new AbortController().signal });
     },
     () => writes.setSetting("fontScale", 100 + roll(40)),
+    () => manage(db.books, "[data-act=favorite]"),
+    () => manage(db.books, "[data-act=archive]"),
+    async () => {
+      const others = db.books.filter(({ id }) => id !== "harbour");
+      await manage(others, "[data-act=remove]", "[type=submit]");
+      // The dialog has made an empty record for the marks of a book without any.
+      await write(db.settings, "worldLibrary");
+    },
+    () => {
+      renameSave(page, one(db.saves), nothing);
+      return press("[type=submit]");
+    },
+    () => {
+      readOptions(page, one(db.saves), nothing);
+      return press("[type=submit]");
+    },
+    () => archiveSave(page, one(db.saves), nothing),
+    async () => {
+      await openBondCard(page, one(db.bonds), nothing);
+      await press("[data-act=publish]");
+    },
   ];
 }
 
@@ -148,6 +201,7 @@ test.each(seeds)(
       const roads = roadsOf(page, roll);
       const writers = Array.from({ length: 1 + roll(4) }, async () => roads[roll(roads.length)]?.());
       await Promise.allSettled(writers);
+      document.body.replaceChildren();
       failures = 0;
       // What the failed writes held goes with the next one, whatever that is about.
       if (mayFail) await page.save(page.db.settings, "lastPage");

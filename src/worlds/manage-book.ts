@@ -35,12 +35,12 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
     favorite: closeAndThen(() => {
       marks.favorite = !marks.favorite;
       redraw();
-      return ctx.save();
+      return ctx.save(db.settings, "worldLibrary");
     }),
     archive: closeAndThen(() => {
       marks.archived = !marks.archived;
       shelf();
-      return ctx.save();
+      return ctx.save(db.settings, "worldLibrary");
     }),
     remove: closeAndThen(() => confirmRemoval(ctx, book, versions.length, saveCount, shelf)),
   });
@@ -75,7 +75,7 @@ function confirmRemoval(
       db.books = db.books.filter(one => one.id !== book.id);
       // Also when the save fails: the next one writes what is gone from here.
       box.addEventListener("close", shelf);
-      await ctx.save();
+      await ctx.save(db.books, "length");
     },
     "卸载作品",
   );

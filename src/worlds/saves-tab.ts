@@ -104,7 +104,7 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
     const name = String(form.get("name")).trim();
     if (!name) throw new Error("请填写名称");
     save.name = name;
-    await ctx.save();
+    await ctx.save(save, "name");
     refresh();
   };
   dialog(ctx, "重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
@@ -121,5 +121,5 @@ export function archiveSave(ctx: PageContext, save: Save, refresh: () => void): 
   // The save itself may now lie in a closed fold.
   const fold = ctx.root.querySelector<HTMLElement>(".wr-archived-saves > summary");
   [...buttons, fold].find(one => one?.checkVisibility())?.focus({ preventScroll: true });
-  return ctx.save();
+  return ctx.save(save, "archived");
 }

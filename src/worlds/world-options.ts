@@ -127,7 +127,7 @@ export function readOptions(ctx: PageContext, save: Save, redraw: () => void): H
         model: text("model"),
       });
       if (config) save.playOptions = readParameters(save, text);
-      await ctx.save();
+      await Promise.all([ctx.save(ctx.db.settings, "worldLibrary"), ctx.save(save, "playOptions")]);
       redraw();
     },
     "保存偏好",
