@@ -6,6 +6,7 @@ import { pageActions } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { avatar, bookArt, button, dotted } from "../kit/world-ui";
 import { displayLabel } from "../languages/localize";
+import { isCharacterCard } from "../story/book-kind";
 import { cardName } from "../story/people";
 import { latestBooks, stamp } from "../story/world-engine";
 import { meshDialog, portraitDialog } from "./bond-appearance";
@@ -52,7 +53,7 @@ export function bonds(ctx: PageContext): void {
   const desk = deskOf(ctx.db);
   desk.redraw = () => bonds(ctx);
   watchLetters(ctx);
-  const cards = latestBooks(ctx.db.books.filter(({ catalogKind }) => catalogKind === "character"));
+  const cards = latestBooks(ctx.db.books.filter(isCharacterCard));
   if (desk.cards.open) {
     const leave = () => {
       desk.cards.open = false;

@@ -8,6 +8,7 @@ import type { PageContext } from "../kit/page-context";
 import { bookArt, button } from "../kit/world-ui";
 import { commitBook } from "../library/publishing";
 import { nextVersion, portableWorld, readAsset } from "../story/author-model";
+import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig, newCard } from "../story/character-card";
 import { isSameJson } from "../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../story/package-world";
@@ -29,12 +30,11 @@ const greetingOf = (book: Book): StoryNode => {
   if (!opening) throw new Error("这张角色卡没有开场。");
   return opening;
 };
-const isCard = ({ book }: Draft): boolean => book.catalogKind === "character";
 
 /** Opens the card made from somebody; without one, it is made first. `shared` goes into a new card. */
 export async function openBondCard(ctx: PageContext, bond: Bond, onClose: () => void, shared = ""): Promise<void> {
   const { db, writes } = ctx;
-  const known = db.drafts.find(draft => draft.id === bond.cardDraftId && isCard(draft));
+  const known = db.drafts.find(({ id, book }) => id === bond.cardDraftId && isCharacterCard(book));
   if (known) return editCard(ctx, known, onClose);
   const draft = cardOf(bond, shared);
   await writes.turn(async writes => {
@@ -350,7 +350,7 @@ export function mountCharacterStudio(ctx: PageContext, host: HTMLElement): void 
         <p class="l-muted">设定人物、问候语与音色，发布到vozi的角色卡库。</p>
         <div class="ui-actions">${button("import-card", "导入角色卡配置", "", "text")}${button("new-card", "制作角色卡", "", "small")}</div>
         <div class="l-list">${db.drafts
-          .filter(isCard)
+          .filter(({ book }) => isCharacterCard(book))
           .map(
             ({ id, book }) =>
               html`<button type="button" class="l-choice" data-act="edit-card" data-id="${id}"><span><span translate="no">${book.title}</span> · <span>编辑角色卡</span></span>${ctx.icon("arrow-right", 16)}</button>`,

@@ -2,6 +2,7 @@ import type { Book, Save } from "../../contract/library";
 import { html, type Markup, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { bookArt, button, when } from "../kit/world-ui";
+import { isCharacterCard } from "../story/book-kind";
 import type { CardShelf } from "./desk";
 
 /** Draws the published cards, and the meetings that were begun with them. */
@@ -12,7 +13,7 @@ export function characterLibrary(
   redraw: () => void,
   leave: () => void,
 ): void {
-  const saves = ctx.db.saves.filter(save => save.book?.catalogKind === "character" && !save.archived);
+  const saves = ctx.db.saves.filter(save => isCharacterCard(save.book) && !save.archived);
   const read = (saveId: string) => {
     shelf.saveId = saveId;
     redraw();

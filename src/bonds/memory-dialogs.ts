@@ -6,6 +6,7 @@ import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
 import { avatar, dialog, field, when } from "../kit/world-ui";
+import { isCharacterCard } from "../story/book-kind";
 import { cardName } from "../story/people";
 import { directMeetings } from "../story/replica-relationships";
 import {
@@ -192,7 +193,7 @@ export function showMemoryCard(ctx: PageContext, bond: Bond): void {
 export async function cardFromBond(ctx: PageContext, bond: Bond): Promise<void> {
   const redraw = () => deskOf(ctx.db).redraw?.();
   const { drafts } = ctx.db;
-  if (drafts.some(({ id, book }) => id === bond.cardDraftId && book.catalogKind === "character"))
+  if (drafts.some(({ id, book }) => id === bond.cardDraftId && isCharacterCard(book)))
     return openBondCard(ctx, bond, redraw);
   const memories = bond.memories.filter(({ excluded }) => !excluded);
   dialog(

@@ -1,5 +1,6 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
 import { continueDraft, newDraft } from "../story/author-model";
+import { isCharacterCard } from "../story/book-kind";
 import { uid } from "../story/package-world";
 
 /** What authors do to a book as a whole: its nodes, people and media, with everything that names them. */
@@ -72,7 +73,7 @@ export function usesOf(book: Book, { id }: Asset): string {
 
 /** A work of one's own that goes on from a published one. */
 export function remix(book: Book): Draft {
-  if (book.allowRemix === false || book.catalogKind === "character") throw new Error("此作品未开放普通作品改编。");
+  if (book.allowRemix === false || isCharacterCard(book)) throw new Error("此作品未开放普通作品改编。");
   const draft = copyOf(book);
   draft.book.version = "1.0.0";
   return draft;

@@ -6,6 +6,7 @@ import { pictureAddress } from "../kit/picture-address";
 import { titleOf } from "../kit/world-titles";
 import { avatar, bookArt, mediaUrl } from "../kit/world-ui";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
+import { isCharacterCard } from "../story/book-kind";
 import { validAssetURL } from "../story/package-world";
 import { latestBooks } from "../story/world-engine";
 import { bindingLabels, bindings, nodeOf, usesOf } from "./book-edits";
@@ -25,7 +26,7 @@ const summaryOf = ({ nodes, characters }: Book): string => `${nodes.length} ä¸ªè
 
 /** A card that is made elsewhere; older ones carry the mark of the web studio. */
 export const isOrdinary = (book?: Book & { char_card?: unknown }): book is Book =>
-  !!book && book.catalogKind !== "character" && !book.char_card;
+  !!book && !isCharacterCard(book) && !book.char_card;
 
 const filePicker = (purpose: string, label: string, accept = images, isMany = false): Markup =>
   html`<label class="l-btn small">${label}<input type="file" class="ui-hidden" data-file="${purpose}" accept="${accept}" ${isMany && trusted("multiple")}></label>`;

@@ -2,6 +2,7 @@ import { idOfRoute } from "../../contract/guest";
 import type { Book, Choice, Draft, IdentityValue, Save } from "../../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { Conversation, WorldApp } from "../../contract/play";
+import { isCharacterCard } from "../story/book-kind";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, latestBooks, nodeAt, startSave } from "../story/world-engine";
@@ -49,16 +50,14 @@ function previewScope(ctx: PlayContext, session: GuestSession, data: Fields, req
 /** The book of a window. One that has left the shelf is still played from its saves. */
 function selectedBook({ db }: Pick<PlayContext, "db">, session: GuestSession, requested: string): Book {
   const id = session.bookId || requested || session.playBookId || "";
-  const candidates = latestBooks(db.books).filter(isWorld);
+  const candidates = latestBooks(db.books).filter(book => !isCharacterCard(book));
   const book =
     candidates.find(one => one.id === id) ??
     candidates.find(one => validBookId(one, id)) ??
-    db.saves.find(save => isWorld(save.book) && validBookId(save.book, id))?.book;
+    db.saves.find(save => !isCharacterCard(save.book) && validBookId(save.book, id))?.book;
   if (!book || (requested && !validBookId(book, requested))) throw new Error("这个窗口无法打开其他作品。");
   return book;
 }
-
-const isWorld = (book: Book): boolean => book.catalogKind !== "character";
 
 export const knownConversations = (scope: PlayScope): Save[] => scope.saves.filter(save => isKnown(scope, save));
 

@@ -4,6 +4,7 @@ import type { Settings } from "../../contract/library";
 import { isRecord, isWhole } from "../../contract/loose-values";
 import { failureText, showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
+import { isCharacterCard } from "../story/book-kind";
 import { encounterDraft } from "./encounter-template";
 import { createGuestMedia, type GuestMedia, type StoredTexts } from "./guest-media";
 import { playRequest } from "./replica-play";
@@ -204,7 +205,7 @@ async function openEncounter(ctx: ServiceContext, form: unknown, session: GuestS
 async function openChapters(ctx: ServiceContext, routeId: string, session: GuestSession): Promise<object> {
   if (session.bookId) throw new Error("请从创作工作台打开剧情节点。");
   const draft = await ensureStudioDraft(ctx, routeId, { fromRoute: true });
-  if (draft.book.catalogKind === "character") throw new Error("请选择书架中的互动作品。");
+  if (isCharacterCard(draft.book)) throw new Error("请选择书架中的互动作品。");
   ctx.openChapterEditor(draft);
   return {};
 }

@@ -9,6 +9,7 @@ import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
 import { isBundledVideo, libraryPath } from "../story/author-model";
 import { publicSiteConfig, siteConfigErrors } from "../story/author-site-schema";
+import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
 import { uid, validAssetURL } from "../story/package-world";
 import { startOf } from "../story/plain-text";
@@ -51,7 +52,7 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
     }
     return draft;
   }
-  if (!edition || edition.catalogKind === "character") throw new Error("作品不存在或已删除。");
+  if (!edition || isCharacterCard(edition)) throw new Error("作品不存在或已删除。");
   const entry = shelfEntry(edition);
   const made: Draft = {
     ...entry,
@@ -187,7 +188,7 @@ export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields
   const keys = Object.keys({ ...previous.config, ...config });
   const changed = new Set(keys.filter(key => !isSameTree(config[key], previous.config[key])));
   applyConfig(book, config, changed, previous.config);
-  if (book.catalogKind === "character") changeLead(book, config, draft.book.title);
+  if (isCharacterCard(book)) changeLead(book, config, draft.book.title);
 
   const { created_at, draft_version, published_version } = previous.app;
   const replicaStudio: StudioRecord = {

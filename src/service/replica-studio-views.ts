@@ -14,6 +14,7 @@ import {
 import { jacketStyle } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
+import { isCharacterCard } from "../story/book-kind";
 import { safeImage } from "../story/package-world";
 import { siteConfig } from "../story/site-story";
 import { latestBooks, openingOf } from "../story/world-engine";
@@ -84,7 +85,7 @@ function studioApp(
     has_story_nodes: hasStoryNodes(book, studio),
     requires_prompt: requiresPrompt(studio, edition),
     mode: mode === "advanced" ? "advanced" : "chat",
-    char_card: book.catalogKind === "character" ? 1 : 0,
+    char_card: isCharacterCard(book) ? 1 : 0,
     cover: webPath(cover),
     lang: book.language || "简体中文",
     audience: config.source_audience || "通用",
@@ -122,7 +123,7 @@ export function catalogueWork(shelf: Shelf, work: StudioWork): CatalogueWork {
 
 /** A native story's nodes are worth a look, and so are those of a work that has more than its opening. */
 function hasStoryNodes(book: Book, { nativeGraph }: StudioRecord): boolean {
-  if (book.catalogKind === "character") return false;
+  if (isCharacterCard(book)) return false;
   const hasGraph = book.nodes.length > 1 || book.nodes.some(node => node.choices.length > 0);
   return !siteConfig(book) || hasGraph || !!nativeGraph;
 }
@@ -149,7 +150,7 @@ export function originalConfig(book: Book): StudioConfig {
   config.pre_prompt ??= book.narration?.style || book.instructions || "";
   config.opening_statement ??= openingOf(book)?.text ?? "";
   if (!stored?.suggested_questions) config.suggested_questions = [...(book.suggestedActions ?? [])];
-  const lead = book.catalogKind === "character" ? book.characters[0] : undefined;
+  const lead = isCharacterCard(book) ? book.characters[0] : undefined;
   if (lead) {
     config.char_avatar ??= lead.avatar ?? "";
     config.char_voice_id ??= lead.voiceURI ?? "";

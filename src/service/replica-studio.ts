@@ -3,6 +3,7 @@ import { idOfRoute } from "../../contract/guest";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, WorldPackage } from "../../contract/studio";
 import { portableWorld } from "../story/author-model";
+import { isCharacterCard } from "../story/book-kind";
 import { packWorld, uid } from "../story/package-world";
 import { fileName, startOf } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
@@ -113,7 +114,7 @@ async function catalogue(ctx: ServiceContext): Promise<CatalogueWork[]> {
   const { drafts } = ctx.db;
   const shelf = readShelf(ctx.db);
   const opened = new Set(drafts.map(draft => draft.book.id));
-  const others = [...shelf.editions.values()].filter(book => book.catalogKind !== "character" && !opened.has(book.id));
+  const others = [...shelf.editions.values()].filter(book => !isCharacterCard(book) && !opened.has(book.id));
   const works = [
     ...drafts.map(draft => syncedDraft(draft, shelf.editions.get(draft.book.id))),
     ...others.map(shelfEntry),

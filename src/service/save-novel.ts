@@ -6,6 +6,7 @@ import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../
 import { html, trusted } from "../kit/markup";
 import type { PageApi, PageContext } from "../kit/page-context";
 import { takeStates } from "../kit/reply-text";
+import { isCharacterCard } from "../story/book-kind";
 import { validAssetURL } from "../story/package-world";
 import { endOf, fileName, startOf, withoutThinking } from "../story/plain-text";
 
@@ -55,7 +56,7 @@ export async function novelRequest(
   data: unknown = {},
   signal?: AbortSignal,
 ): Promise<unknown> {
-  if (!save || save.replicaDeleted || isCharacterCard(save) || !ctx.db.saves.includes(save))
+  if (!save || save.replicaDeleted || isCharacterCard(save.book) || !ctx.db.saves.includes(save))
     throw new Error("请选择汐屿轮回中的正式作品存档。");
   const stored = findManuscript(ctx.db, save.id);
   if (stored?.bookId && stored.bookId !== save.bookId) throw new Error("此稿的作品与存档不一致。");
@@ -72,12 +73,10 @@ export async function savedNovelRequest(
   const stored = findManuscript(ctx.db, saveId);
   if (!stored) throw new Error("找不到这份已保存的书稿。");
   const save = ctx.db.saves.find(
-    one => one.id === saveId && (!stored.bookId || one.bookId === stored.bookId) && !isCharacterCard(one),
+    one => one.id === saveId && (!stored.bookId || one.bookId === stored.bookId) && !isCharacterCard(one.book),
   );
   return answer({ ctx, owner: save ?? stored, stored, save }, data, signal);
 }
-
-const isCharacterCard = (save: Save): boolean => save.book.catalogKind === "character";
 
 const manuscriptsIn = ({ novelManuscripts }: Settings): Manuscript[] =>
   Array.isArray(novelManuscripts) ? novelManuscripts : [];

@@ -3,6 +3,7 @@ import type { Book } from "../../contract/library";
 import { showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
 import { inTurn } from "../library/in-turn";
+import { isCharacterCard } from "../story/book-kind";
 
 /** What the pages do with a world book that comes in. */
 export interface ImportParts {
@@ -17,7 +18,7 @@ export function createWorldImports(parts: ImportParts, context: () => PageContex
     const before = new Set(ctx.db.books);
     try {
       const book = await parts.importWorld(ctx, source);
-      if (book?.catalogKind === "character") parts.openCharacterLibrary(ctx);
+      if (book && isCharacterCard(book)) parts.openCharacterLibrary(ctx);
       else if (book) parts.showImportedWorld(ctx, book, before.has(book));
       return book;
     } catch (error) {

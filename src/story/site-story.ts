@@ -5,6 +5,7 @@ import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { paramNames, withinRange } from "../../contract/model-params";
 import { readSiteConfig, type WorkConfig, type WorldBookRow } from "../../contract/site-config";
 import { matchedEntries } from "./author-rules";
+import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
 import { interpolate, templateFiller } from "./placeholders";
 import { endOf, startOf, withoutThinking } from "./plain-text";
@@ -83,8 +84,7 @@ export function siteConfig(book: Book | null | undefined): WorkConfig | null {
 }
 
 /** The configuration by which a book is played. Character cards are always continued natively. */
-export const playedConfig = (book: Book): WorkConfig | null =>
-  book.catalogKind === "character" ? null : siteConfig(book);
+export const playedConfig = (book: Book): WorkConfig | null => (isCharacterCard(book) ? null : siteConfig(book));
 
 function readArchivedConfig(book: Book): WorkConfig | null {
   try {

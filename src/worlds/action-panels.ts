@@ -2,10 +2,11 @@ import type { Choice, Save } from "../../contract/library";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { button } from "../kit/world-ui";
+import { isCharacterCard } from "../story/book-kind";
 import { availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
 import { canModel, continuationOf, lastFailure, unfinishedReply } from "./continuation";
-import { isOrdinary, sessionSettings } from "./ordinary-session";
+import { sessionSettings } from "./ordinary-session";
 import { choiceReason, prefs } from "./world-options";
 
 export const draftLimit = 8000;
@@ -55,8 +56,8 @@ function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
   const { book } = save;
   const isRunning = !!continuationOf(save);
   const failure = lastFailure(save);
-  const sendsByEnter = isOrdinary(save) && book.source && canModel(ctx);
-  const label = !canModel(ctx) ? "连接模型" : isOrdinary(save) && book.source ? "发送" : "由模型续写";
+  const sendsByEnter = !isCharacterCard(book) && book.source && canModel(ctx);
+  const label = !canModel(ctx) ? "连接模型" : !isCharacterCard(book) && book.source ? "发送" : "由模型续写";
   return html`
     <details class="wr-fold wr-free" name="${foldsOf(save)}" data-key="free" ${isWriting && "open"}>
       <summary>自由行动与手写续章</summary>
@@ -77,7 +78,7 @@ function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
 
 function suggestions(ctx: PageContext, save: Save): Markup {
   const { book } = save;
-  const isOver = isOrdinary(save) && save.turns.length > 1 && book.source;
+  const isOver = !isCharacterCard(book) && save.turns.length > 1 && book.source;
   const texts =
     isOver && !sessionSettings(book).config.suggest_after_answer ? [] : (book.suggestedActions ?? []).filter(Boolean);
   if (!texts.length || continuationOf(save) || prefs(ctx, save.bookId).hideChoices) return nothing;

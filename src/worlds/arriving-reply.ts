@@ -3,8 +3,9 @@ import { html, type Markup } from "../kit/markup";
 import { plainProse, showTexts } from "../kit/reply-text";
 import { redraw } from "../kit/world-redraw";
 import { button } from "../kit/world-ui";
+import { isCharacterCard } from "../story/book-kind";
 import { continuationOf, unfinishedReply } from "./continuation";
-import { actionBlock, arrivingReply, isOrdinary, turnHead } from "./ordinary-session";
+import { actionBlock, arrivingReply, turnHead } from "./ordinary-session";
 
 /** It stands where its turn will stand, so that nothing moves when it is complete. */
 export function streamArea(save: Save): Markup {
@@ -28,7 +29,7 @@ export function showStream(save: Save, section: HTMLElement): void {
   const isRunning = !!continuationOf(save);
   const text = (continuationOf(save) ?? unfinishedReply(save))?.text;
   if (!target) return;
-  if (text) redraw(target, isOrdinary(save) ? arrivingReply(save.book, text) : plainProse(text, true));
+  if (text) redraw(target, isCharacterCard(save.book) ? plainProse(text, true) : arrivingReply(save.book, text));
   else redraw(target, html`${isRunning && html`<p class="wr-waiting">正在等待模型…</p>`}`);
   showTexts(section);
 }

@@ -270,6 +270,3 @@ export function keepReading(save: Save, area: HTMLElement, draw: () => void): vo
 }
 
 export const hasArrived = (turn: Turn): boolean => arrivedTurns.has(turn);
-
-/** Character cards are read as an article instead. */
-export const isOrdinary = ({ book }: Save): boolean => book.catalogKind !== "character";

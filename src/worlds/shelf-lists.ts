@@ -1,4 +1,5 @@
 import type { Book, Library, Save } from "../../contract/library";
+import { isCharacterCard } from "../story/book-kind";
 import { siteConfig } from "../story/site-story";
 import { latestBooks } from "../story/world-engine";
 import type { ShelfCriteria } from "./shelf-searches";
@@ -15,11 +16,9 @@ export interface ShelfLists {
   latestSaves: Map<string, Save>;
 }
 
-const isWorld = (book: Book): boolean => book.catalogKind !== "character";
-
 export function shelfLists({ books, saves }: Library): ShelfLists {
   const listed = saves
-    .filter(save => !save.replicaDeleted && isWorld(save.book) && save.turns.length > 0)
+    .filter(save => !save.replicaDeleted && !isCharacterCard(save.book) && save.turns.length > 0)
     .sort((one, other) => latestFirst(one.updatedAt, other.updatedAt));
   const lastPlayed = new Map<string, string>();
   const latestSaves = new Map<string, Save>();
@@ -27,7 +26,7 @@ export function shelfLists({ books, saves }: Library): ShelfLists {
     if (!lastPlayed.has(save.bookId)) lastPlayed.set(save.bookId, save.updatedAt);
     if (!save.archived && !latestSaves.has(save.bookId)) latestSaves.set(save.bookId, save);
   }
-  return { books: latestBooks(books).filter(isWorld), saves: listed, lastPlayed, latestSaves };
+  return { books: latestBooks(books).filter(book => !isCharacterCard(book)), saves: listed, lastPlayed, latestSaves };
 }
 
 /** The worlds that a scope admits, sorted. */

@@ -8,6 +8,7 @@ import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
 import { worldStyle } from "../kit/world-atmosphere";
 import { bookArt, button, dialog, field } from "../kit/world-ui";
+import { isCharacterCard } from "../story/book-kind";
 import { findPerson, narrativeId } from "../story/people";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
@@ -201,7 +202,7 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
   const widget = openingWidget(book);
   const box = dialog(
     ctx,
-    book.catalogKind === "character" ? "进入作品" : "开启新轮回",
+    isCharacterCard(book) ? "进入作品" : "开启新轮回",
     startForm(beginning, `${book.title} · 第 ${count + 1} 周目`, widget !== null),
     async form => {
       const save = newSave(beginning, form);

@@ -10,6 +10,7 @@ import { pageActions, pageState } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { bookArt, button, mediaUrl, saveDraft, versionLabel, when } from "../kit/world-ui";
 import { displayLabel } from "../languages/localize";
+import { isCharacterCard } from "../story/book-kind";
 import { advance, availableChoices, nodeAt } from "../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded } from "../story/world-scene";
 import { actionPanels, draftLimit } from "./action-panels";
@@ -19,7 +20,6 @@ import {
   actionBlock,
   hasArrived,
   hasOpenSide,
-  isOrdinary,
   keepReading,
   ordinarySession,
   parseOrdinaryReply,
@@ -173,7 +173,8 @@ function storyTab(reader: Reader): Markup {
     hasEnded: sceneEnded(node),
     mayEdit: hasFreeAction(book, node) && !continuationOf(save),
   };
-  if (isOrdinary(save)) return ordinarySession(ctx, save, pieces);
+  // A character card is read as an article.
+  if (!isCharacterCard(save.book)) return ordinarySession(ctx, save, pieces);
   // What was read as it arrived stays below the turn that it answered.
   const first = turns.length - (hasArrived(latestTurn(save)) ? 2 : 1);
   return html`
@@ -263,7 +264,7 @@ function finishStory(reader: Reader): void {
   showStream(save, section);
   const area = recordOf(reader);
   if (area) rememberReadingPosition(save, area);
-  if (!isOrdinary(save)) return;
+  if (isCharacterCard(save.book)) return;
   if (save.book.source)
     for (const words of section.querySelectorAll<HTMLElement>(
       ":is([data-act=suggest], [data-act=preset], [data-act=command])",
@@ -304,7 +305,7 @@ function sendByEnter(reader: Reader, event: KeyboardEvent): void {
   const { ctx, save, section } = reader;
   const isPlain = !(event.shiftKey || event.ctrlKey || event.metaKey || event.altKey || event.isComposing);
   if (event.key !== "Enter" || !isPlain || event.target !== draftOf(reader)) return;
-  if (!isOrdinary(save) || !save.book.source) return;
+  if (isCharacterCard(save.book) || !save.book.source) return;
   event.preventDefault();
   if (canModel(ctx) && save.input?.trim()) section.querySelector<HTMLElement>("[data-act=generate]")?.click();
 }
@@ -403,7 +404,7 @@ async function choose({ ctx, save, nav }: Reader, index: number): Promise<void> 
 async function useText(reader: Reader, text = ""): Promise<void> {
   const { ctx, save } = reader;
   if (!text || continuationOf(save)) return;
-  const isSent = isOrdinary(save) && save.book.source && canModel(ctx) && !save.input?.trim();
+  const isSent = !isCharacterCard(save.book) && save.book.source && canModel(ctx) && !save.input?.trim();
   fillDraft(reader, text);
   if (isSent) await generate(reader);
 }
