@@ -25,6 +25,7 @@ import {
   type PlayPlace,
   placeFields,
   readPlace,
+  readWords,
 } from "./play-place";
 import {
   createSession,
@@ -40,17 +41,19 @@ import {
 /** Turns that are asked for at a time. */
 const PAGE = 40;
 
-/** Loads the page unless that has begun, and gives what ends the visit. */
-export function beginVisit(session: PlaySession): () => void {
-  if (!session.visit) {
-    session.visit = {};
-    change(session, newState);
-    void load(session);
-  }
+/** Loads the page unless that has begun, and gives what ends the visit. The words are the first draft. */
+export function beginVisit(session: PlaySession, words = ""): () => void {
+  if (!session.visit) void begin(session, words);
   return () => {
     session.visit = null;
     endTask(session);
   };
+}
+
+function begin(session: PlaySession, draft: string): Promise<void> {
+  session.visit = {};
+  change(session, { ...newState, draft });
+  return load(session);
 }
 
 let first: PlaySession | undefined;
@@ -62,9 +65,9 @@ let first: PlaySession | undefined;
 export async function visitEarly({ pathname, search }: Location): Promise<void> {
   const [, id] = /^\/play\/([^/]+)$/.exec(pathname) ?? [];
   if (!id) return;
-  first = createSession(readPlace(decodeURIComponent(id), new URLSearchParams(search)));
-  first.visit = {};
-  await load(first);
+  const query = new URLSearchParams(search);
+  first = createSession(readPlace(decodeURIComponent(id), query));
+  await begin(first, readWords(query));
 }
 
 export const sessionOf = (place: PlayPlace): PlaySession =>

@@ -2,8 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../core/store";
 import { beginVisit, sessionOf } from "./conversations";
-import { type PlayPlace, readPlace } from "./play-place";
-import { setDraft } from "./play-session";
+import { type PlayPlace, readPlace, readWords } from "./play-place";
 import { StoryPlayView } from "./story-play-view";
 
 /** The page of one world, at "/play/" and the world's id. */
@@ -11,7 +10,7 @@ export function PlayPage() {
   const { id = "" } = useParams();
   const [query] = useSearchParams();
   const place = readPlace(id, query);
-  return <Visit key={`${id}:${place.isPreview}`} place={place} words={query.get("q") ?? ""} />;
+  return <Visit key={`${id}:${place.isPreview}`} place={place} words={readWords(query)} />;
 }
 
 function Visit({ place, words }: { place: PlayPlace; words: string }) {
@@ -21,10 +20,7 @@ function Visit({ place, words }: { place: PlayPlace; words: string }) {
   const isDraftOnly = usePart(session, state => state.isDraftOnly);
   const navigate = useNavigate();
   // Before the first picture, which would hold up the requests.
-  useLayoutEffect(() => beginVisit(session), [session]);
-  useEffect(() => {
-    if (words) setDraft(session, words);
-  }, [session, words]);
+  useLayoutEffect(() => beginVisit(session, words), [session, words]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();

@@ -15,6 +15,9 @@ export const readPlace = (id: string, query: URLSearchParams): PlayPlace => ({
   isPreview: query.get("preview") === "draft",
 });
 
+/** What the page's address brings along for the input. */
+export const readWords = (query: URLSearchParams): string => query.get("q") ?? "";
+
 /** What every request about conversations, messages and settings carries. */
 export const placeFields = ({ isPreview }: PlayPlace): { preview?: "draft" } => (isPreview ? { preview: "draft" } : {});
 

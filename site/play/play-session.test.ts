@@ -21,10 +21,10 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 /** The page of the stand-in world, with its conversation open. */
-async function visit(routes: Routes = {}, record = newRecord()): Promise<PlaySession> {
+async function visit(routes: Routes = {}, record = newRecord(), words = ""): Promise<PlaySession> {
   vi.stubGlobal("fetch", asFetch(createService(routes, record)));
   const session = createSession({ id: "mist-harbor", isPreview: false });
-  beginVisit(session);
+  beginVisit(session, words);
   await until(session, ({ opening }) => opening.state === "ready");
   return session;
 }
@@ -59,6 +59,17 @@ test("a turn is stored, and the story goes on from it", async () => {
   expect(session.state.config?.suggested_questions).toContain("是送来的");
   // The stored rows bring what the end of the reply doesn't tell.
   await until(session, ({ messages }) => messages.at(-1)?.model === "narrator");
+});
+
+test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {
+  const record = newRecord();
+  setDraft(await visit({}, record), "点灯");
+  const session = await visit({}, record, "看海");
+  expect(session.state.draft).toBe("看海");
+  expect([...storage.values()]).toContain("点灯");
+
+  await sendTurn(session);
+  expect((await visit({}, record, "看海")).state.draft).toBe("");
 });
 
 test("a refusal is said as it came, and the same words sent again are the same request", async () => {
