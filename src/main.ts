@@ -30,8 +30,9 @@ declare global {
   var desktop: DesktopBridge;
 }
 
-/** What the first page can do without is read when that is on the screen. */
-const later = () => import("./later-areas");
+let laterAreas: typeof import("./later-areas") | undefined;
+/** What the first page can do without is read when that is on the screen. From then on it is there at once. */
+const later = async () => (laterAreas ??= await import("./later-areas"));
 
 void boot({
   desktop: { ...desktop, load: () => library },

@@ -20,7 +20,7 @@ beforeAll(async () => {
   service = await startModelService();
   const library = smallLibrary({
     books: Array.from({ length: 30 }, (_, at) => smallBook({ id: `book-${at}`, title: `雾港 ${at}` })),
-    saves: [smallSave(["雾起。"], { book: smallBook({ id: "book-0" }) })],
+    saves: [smallSave([{ text: "雾起。", encounters: ["lin"] }], { book: smallBook({ id: "book-0" }) })],
     bonds: [wen],
     settings: { connections: [service.connection] },
   });
@@ -165,4 +165,13 @@ test("so is a companion's answer", async () => {
   await page.keyboard.press("Escape");
   await button("发送").waitFor();
   expect(await draft.inputValue()).toBe("带灯吗？");
+});
+
+test("after somebody of a story has been taken along, the keyboard goes on with them", async () => {
+  const { page } = app;
+  await page.locator("[data-page=worlds]").press("Enter");
+  await button("相遇角色").press("Enter");
+  await button("邀请聊天").press("Enter");
+  await button("建立羁绊").press("Enter");
+  await until(() => page.locator("[data-module=bonds] :focus").isVisible());
 });
