@@ -119,10 +119,14 @@ export function registerReplica(parts: ReplicaParts): void {
       tell("replica:closed", guest.id);
       for (const owned of ownedBy(window)) void owned.window.destroy();
     });
+    /** In sight, and as large as it stays, as soon as it is the page's, which draws itself meanwhile. */
+    const appear = async () => {
+      await window.show();
+      if (isMaximized) await window.maximize();
+    };
     try {
-      // In sight as soon as it is the page's, which draws itself meanwhile.
       const isShown = new Promise<void>((resolve, reject) =>
-        window.once("navigated", () => void window.show().then(resolve, reject)),
+        window.once("navigated", () => void appear().then(resolve, reject)),
       );
       await Promise.all([isShown, window.load(url.href)]);
     } catch (error) {
@@ -132,7 +136,6 @@ export function registerReplica(parts: ReplicaParts): void {
       }
     }
     if (owner.isClosed) await window.destroy();
-    if (!window.isClosed && isMaximized) await window.maximize();
     return guest;
   }
 
