@@ -1,6 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Readable } from "node:stream";
+import { text } from "node:stream/consumers";
 import { afterAll, expect, test } from "vitest";
 import { serveApplication } from "./app-scheme";
 import type { SchemeRequest } from "./platform/types";
@@ -23,5 +25,6 @@ for (const [path, type] of cases)
   test(`The main window gets ${path.replace(/a{64}/, "…")} as ${type ?? "nothing"}`, async () => {
     const request = { url: new URL(path, "ltxy://app/"), headers: {} } as SchemeRequest;
     const reply = await serveApplication(join(folder, "app"), join(folder, "data"))(request);
-    expect(reply.headers?.["Content-Type"]).toBe(type);
+    const content = reply.body instanceof Readable ? await text(reply.body) : "";
+    expect([reply.headers?.["Content-Type"], content]).toEqual([type, type ? "bytes" : ""]);
   });
