@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { advance, availableChoices, startSave } from "../src/story/world-engine";
-import { type Driven, drive, profileWith, until } from "./harness";
+import { answerBox, type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 import { siteBook } from "./site-book";
 
@@ -73,7 +73,7 @@ test("a scene is painted, placed into its reply, and hung behind the story", asy
   await press("生成场景图");
   // It would be paid for and lost.
   await page.close({ runBeforeUnload: true });
-  await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "留下" }).click();
+  await answerBox(await driven.otherPage("未保存的内容"), "留下");
   paint();
   await press("插入这条回复");
   await page.getByText("已插入这条回复，可随小说导出。").waitFor();

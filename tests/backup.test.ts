@@ -1,7 +1,7 @@
 import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { type Driven, drive, newProfile, until } from "./harness";
+import { answerBox, type Driven, drive, newProfile, until } from "./harness";
 
 const profile = newProfile();
 let driven: Driven | undefined;
@@ -16,7 +16,7 @@ test("the window opens without its daily snapshot, and says so; later ones and a
   // The box is readable on a machine without Chinese typefaces.
   const faces = await box.evaluate(async () => [...(await document.fonts.ready)].map(({ status }) => status));
   expect([faces.includes("loaded"), faces.includes("error")]).toEqual([true, false]);
-  await box.getByRole("button").click();
+  await answerBox(box, "确定");
 
   rmSync(recovery);
   const path = join(profile, "mine.ltbackup");

@@ -4,7 +4,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
 import type { OpenWindow } from "../desktop/platform/window";
 import { openLibrary } from "../desktop/storage";
-import { type Driven, drive, until } from "./harness";
+import { answerBox, type Driven, drive, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 
 let driven: Driven;
@@ -64,10 +64,10 @@ test("closing asks once for all windows that hold something unsaved, and staying
   for (const { page } of platform.windows().slice(2) as OpenWindow[])
     await page.evaluate("void (onbeforeunload = event => event.preventDefault())");
   await closeWindow();
-  const stay = (await driven.otherPage("2 个作品窗口里有未保存的内容")).getByRole("button", { name: "留下" });
+  const question = await driven.otherPage("2 个作品窗口里有未保存的内容");
   await closeWindow();
   expect(questions()).toBe(1);
-  await stay.click();
+  await answerBox(question, "留下");
   await until(() => questions() === 0);
 
   // What the user says of one window holds for no other.
@@ -75,9 +75,9 @@ test("closing asks once for all windows that hold something unsaved, and staying
   void one?.page.send("Page.close").catch(() => {});
   const first = await driven.otherPage("这个窗口里有未保存的内容");
   await closeWindow();
-  await first.getByRole("button", { name: "离开" }).click();
+  await answerBox(first, "离开");
   await until(() => first.isClosed());
-  await (await driven.otherPage("这个窗口里有未保存的内容")).getByRole("button", { name: "离开" }).click();
+  await answerBox(await driven.otherPage("这个窗口里有未保存的内容"), "离开");
   await driven.application.ended;
   expect(platform.windows()).toEqual([]);
 });
@@ -103,7 +103,7 @@ test("while a file dialog is open the window says so before it closes", async ()
   const saved = page.evaluate(() => desktop.saveText({ name: "a.txt", text: "雾", extensions: ["txt"] }));
   await until(() => driven.questions.length === 1);
   await closeWindow();
-  await (await driven.otherPage("还有文件对话框没有关闭")).getByRole("button", { name: "返回" }).click();
+  await answerBox(await driven.otherPage("还有文件对话框没有关闭"), "返回");
   choose(path);
   expect([await saved, readFileSync(path, "utf8")]).toEqual([path, "雾"]);
   await closeWindow();

@@ -6,7 +6,7 @@ import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { OpenWindow } from "../desktop/platform/window";
 import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
-import { type Driven, drive, profileWith, until } from "./harness";
+import { answerBox, type Driven, drive, profileWith, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 
@@ -225,7 +225,7 @@ test("a restored library is read anew; who holds unsaved work is told, and keeps
   await busy.screenshot({ path: join("tests", "screenshots", "guest-library-changed.png") });
   await close(idle);
   await busy.evaluate(() => location.assign("/__return"));
-  await (await driven.otherPage("未保存的内容")).getByRole("button", { name: "离开" }).click();
+  await answerBox(await driven.otherPage("未保存的内容"), "离开");
   await until(() => busy.isClosed());
 });
 

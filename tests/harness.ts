@@ -150,6 +150,15 @@ async function attach(profile: string): Promise<Browser> {
   return browser;
 }
 
+/** Presses a button of a message box, which may be gone before the press has ended. */
+export async function answerBox(box: Page, button: string): Promise<void> {
+  try {
+    await box.getByRole("button", { name: button }).click();
+  } catch (error) {
+    if (!box.isClosed()) throw error;
+  }
+}
+
 async function findPage(browser: Browser, matches: (page: Page) => boolean | Promise<boolean>): Promise<Page> {
   let found: Page | undefined;
   await until(async () => {

@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Bond } from "../contract/library";
 import { smallBook, smallLibrary } from "../src/story/fixtures";
-import { type Driven, drive, profileWith } from "./harness";
+import { answerBox, type Driven, drive, profileWith } from "./harness";
 import { type ModelService, type ServiceRequest, startModelService } from "./model-service";
 
 const folder = join(realpathSync(mkdtempSync(join(tmpdir(), "ltxy-office-"))), "");
@@ -63,7 +63,7 @@ const finished = (label = "已完成") => page.locator(".of-taskhead .of-status"
 const tab = (name: string) => page.getByRole("tab", { name }).click();
 
 async function agree(message: string, button: string): Promise<void> {
-  await (await app.otherPage(message)).getByRole("button", { name: button }).click();
+  await answerBox(await app.otherPage(message), button);
 }
 
 test("a folder, a goal and materials become a document whose citations can be followed", async () => {

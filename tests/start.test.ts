@@ -4,7 +4,7 @@ import type { OpenWindow } from "../desktop/platform/window";
 import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { advance, availableChoices, invite, startSave } from "../src/story/world-engine";
-import { type Driven, drive, newProfile, profileWith, removeProfile, startHeadless, until } from "./harness";
+import { answerBox, type Driven, drive, newProfile, profileWith, removeProfile, startHeadless, until } from "./harness";
 
 const profile = newProfile();
 let last: Driven | undefined;
@@ -30,7 +30,7 @@ test("a crashed page starts again with the library as saved", async () => {
   await until(async () => (await ask("document.querySelector('[aria-current=page]')?.dataset.page")) === "office");
   expect(await ask("desktop.dataSpace().then(({ library }) => library > 0)")).toBe(true);
   crash();
-  await (await driven.otherPage("页面再次意外停止")).getByRole("button", { name: "退出" }).click();
+  await answerBox(await driven.otherPage("页面再次意外停止"), "退出");
   await driven.application.ended;
 });
 
