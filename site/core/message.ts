@@ -11,9 +11,15 @@ let loading: Promise<void> | undefined;
  * wait for it before they are drawn.
  */
 export const prepareRichText = (): Promise<void> =>
-  (loading ??= import("./rich-message").then(module => {
-    showRich = module.showRichMessage;
-  }));
+  (loading ??= import("./rich-message").then(
+    module => {
+      showRich = module.showRichMessage;
+    },
+    error => {
+      loading = undefined; // the next text that needs it tries again
+      throw error;
+    },
+  ));
 
 /** What a message box is to show, while that can't be drawn yet. */
 const wanted = new WeakMap<HTMLElement, string>();
