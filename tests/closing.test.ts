@@ -49,8 +49,13 @@ test("while a reply is on its way, closing asks; the reply goes on when the user
   await page.getByText("任务仍在运行").waitFor();
   await page.keyboard.press("Escape");
   expect(service.requests[0]?.isDropped).toBe(false);
-  await closeWindow();
-  await page.getByRole("button", { name: "停止并退出" }).click();
+  const stop = page.getByRole("button", { name: "停止并退出" });
+  await until(async () => {
+    // Until the host has heard of the answer, closing once more is the same question.
+    await closeWindow();
+    return stop.isVisible();
+  });
+  await stop.click();
   await driven.application.ended;
   await until(() => service?.requests[0]?.isDropped ?? false);
 });
