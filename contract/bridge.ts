@@ -1,5 +1,5 @@
 import type { Book, FigureTask, Library } from "./library";
-import type { Change, CommonGround, SavedRevision } from "./library-changes";
+import type { Change, CommonGround, SavedRevision, Told } from "./library-changes";
 import type { Ask, OfficeActions, ScriptTestActions } from "./office";
 
 /** What the host gives the main window's page: one member for each channel of its table. */
@@ -37,6 +37,8 @@ export interface DesktopBridge {
   answerCompanion(answer: { id: string; value?: unknown; error?: string }): Promise<void>;
   openReplica(input: ReplicaInput): Promise<void>;
   replicaReply(reply: ReplicaReply): Promise<void>;
+  /** Tells a guest page what others have changed of that which it may show. */
+  tellReplica(news: { windowId: string; told: Told[] }): Promise<void>;
   office: Ask<OfficeActions>;
   jsTests: Ask<ScriptTestActions>;
   /** Gives the window's state; switches only for true or false. */

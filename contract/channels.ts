@@ -34,6 +34,7 @@ export const channels = {
       answerCompanion: "companion:done",
       openReplica: "replica:open",
       replicaReply: "replica:reply",
+      tellReplica: "replica:tell",
       office: "office:action",
       jsTests: "office:js-tests",
       fullscreen: "reader:fullscreen",
@@ -58,12 +59,16 @@ export const channels = {
   reader: {
     bridge: "readerWindow",
     requests: { fullscreen: "reader:fullscreen" },
-    events: { onFullscreen: "reader:fullscreen-changed", onLibraryChanged: "replica:library-changed" },
+    events: {
+      onFullscreen: "reader:fullscreen-changed",
+      onLibraryChanged: "replica:library-changed",
+      onTold: "replica:told",
+    },
   },
   studio: {
     bridge: "studioWindow",
     requests: {},
-    events: { onLibraryChanged: "replica:library-changed" },
+    events: { onLibraryChanged: "replica:library-changed", onTold: "replica:told" },
   },
 } as const;
 

@@ -1,5 +1,6 @@
 import { isSameTree } from "./clone-tree";
 import { compactJson } from "./compact-json";
+import type { Library } from "./library";
 import { isRecord } from "./loose-values";
 
 /** The lists of the library. Each of their elements has an id and is checked by itself. */
@@ -55,6 +56,40 @@ export function changed(old: unknown, change: unknown): unknown {
     if (Array.isArray(elements) && Array.isArray(old)) return concat(elements.map(piece => readPiece(old, piece)));
   }
   throw new Error(OUT_OF_STEP);
+}
+
+/** A record that was changed, came or went; of settings and office a member, by its name. */
+export interface Told {
+  kind: string;
+  id: string;
+}
+
+/** Nobody else shows them, and each letter or piece of a reply is saved. */
+const unfinished = ["input", "handwritten", "responseDraft", "widgetStates"];
+
+/** The records that a change of the library is about. */
+export function recordsIn(old: Library | null, change: Change): Told[] {
+  if (!old || !("members" in change)) return [];
+  return change.members.flatMap(([kind, section]) => {
+    if (!section || "put" in section) return [];
+    const ids =
+      "members" in section ? section.members.map(([name]) => name) : idsIn(old[kind as List] ?? [], section.elements);
+    return ids.map(id => ({ kind, id: String(id) }));
+  });
+}
+
+function idsIn(old: unknown[], pieces: Piece[]): unknown[] {
+  const ids = pieces.flatMap(piece => {
+    if ("put" in piece) return [idOf(piece.put)];
+    if ("to" in piece) return [];
+    const { at, change } = piece;
+    const isTyped = "members" in change && change.members.every(([name]) => unfinished.includes(name));
+    return isTyped ? [] : [idOf(old[at])];
+  });
+  const stays = (at: number) =>
+    pieces.some(one => ("to" in one ? one.from <= at && at < one.to : "at" in one && one.at === at));
+  const kept = pieces.reduce((sum, one) => sum + ("to" in one ? one.to - one.from : "at" in one ? 1 : 0), 0);
+  return kept === old.length ? ids : [...ids, ...old.filter((_, at) => !stays(at)).map(idOf)];
 }
 
 type Members = Record<string, unknown>;

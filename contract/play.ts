@@ -148,6 +148,10 @@ export interface ChatTurnRequest {
   preview?: "draft";
   conversation_id: string;
   query?: string;
+  /** The last message that the player saw, or an empty text. An action isn't played behind another one. */
+  last_message_id?: string;
+  /** What a number stood for on the page. An action that was corrected elsewhere keeps its message, but not its choices. */
+  choice?: string;
   inputs?: Record<string, unknown>;
   images?: string[];
   /** A send that is repeated under its id is answered with what the first one made. */

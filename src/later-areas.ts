@@ -28,5 +28,8 @@ export const areas: Area[] = [
     stop: stopOfficeJobs,
   },
   { page: { key: "create", render: create } },
-  { connect: (ctx, { desktop, redraws, texts }) => connectReplica(ctx, desktop, redraws("worlds", "create"), texts) },
+  {
+    connect: (ctx, { desktop, redraws, texts, onSaved }) =>
+      onSaved(connectReplica(ctx, desktop, redraws("worlds", "bonds", "create"), texts)),
+  },
 ];

@@ -186,6 +186,10 @@ export function registerReplica(parts: ReplicaParts): void {
   }
 
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
+  ipc.handle("replica:tell", (_request, news) => {
+    const { windowId, told } = isRecord(news) ? news : {};
+    for (const { id, window } of guests) if (id === windowId) window.tell("replica:told", told);
+  });
   ipc.handle("replica:open", ({ window }, input) => {
     const { route, sessionInfo } = readInput(input);
     return open(route, sessionInfo, window);

@@ -1,3 +1,4 @@
+import { isSameTree } from "../../contract/clone-tree";
 import type { ReplyMedia } from "../../contract/library";
 import type {
   ConfigAnswer,
@@ -197,8 +198,8 @@ interface Asked {
   config: Promise<ConfigAnswer>;
 }
 
-function askFor(place: PlayPlace, id: string, reach?: string): Asked {
-  const messages = askForMessages(place, id, reach ? { reach } : {});
+function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}): Asked {
+  const messages = askForMessages(place, id, wishes);
   const config = siteApi.get<ConfigAnswer>("/apps/config", {
     app_id: place.id,
     conversation_id: id,
@@ -250,7 +251,7 @@ export async function openConversation(
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
   const holds = sameView(session);
   try {
-    const { messages, config } = asked?.id === id ? asked : askFor(place, id, reach);
+    const { messages, config } = asked?.id === id ? asked : askFor(place, id, reach ? { reach } : {});
     const answer = await messages;
     const settings = readConfig(session, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
@@ -304,12 +305,32 @@ const askForMessages = (place: PlayPlace, id: string, wishes: MessageWishes): Pr
 export const getMessages = ({ place, state }: PlaySession, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
   askForMessages(place, state.openId, wishes);
 
-/** Reads the messages on the page once more, after something other than a turn has changed them. */
+/** Reads the messages on the page once more, and what may be played now, after something other than a turn has changed them. */
 export async function reloadMessages(session: PlaySession): Promise<MessageRow[]> {
   const holds = sameView(session);
-  const answer = await getMessages(session, { turns: Math.max(PAGE, session.state.messages.length) });
-  if (holds()) change(session, shownMessages(answer));
+  const { place, state } = session;
+  const wishes = { turns: Math.max(PAGE, state.messages.length) };
+  const { messages, config } = askFor(place, state.openId, wishes);
+  const [answer, settings] = await Promise.all([messages, config]);
+  if (holds()) change(session, { ...shownMessages(answer), config: settings.config });
   return answer.items;
+}
+
+/** Shows what others have done meanwhile. Whoever writes, sends or corrects something here isn't disturbed. */
+export async function meetOthers(session: PlaySession): Promise<void> {
+  const { openId, opening, editing } = session.state;
+  if (session.task || session.sending.has(openId) || editing || opening.state !== "ready") return;
+  const holds = sameView(session);
+  void loadModels(session);
+  void loadPreferences(session);
+  try {
+    const [conversations, latest] = await Promise.all([listConversations(session), getMessages(session, { turns: 1 })]);
+    if (!holds() || session.task) return;
+    change(session, { conversations });
+    if (!isSameTree(latest.items.at(-1), session.state.messages.at(-1))) await reloadMessages(session);
+  } catch (error) {
+    if (holds()) change(session, { alert: describeRequestError(error) });
+  }
 }
 
 /** Puts the older messages on the page as far back as one of them. */

@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
+import { followOthers } from "../core/news";
 import { usePart } from "../core/store";
-import { beginVisit, sessionOf } from "./conversations";
+import { beginVisit, meetOthers, sessionOf } from "./conversations";
 import { type PlayPlace, readPlace, readWords } from "./play-place";
 import { StoryPlayView } from "./story-play-view";
 
@@ -21,6 +22,7 @@ function Visit({ place, words }: { place: PlayPlace; words: string }) {
   const navigate = useNavigate();
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(session, words), [session, words]);
+  useEffect(() => followOthers(() => void meetOthers(session)), [session]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();

@@ -40,6 +40,8 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const query = (text ?? draft).trim();
   if (!query || !isIdle(session)) return;
   const holds = sameView(session);
+  const last_message_id = session.state.messages.at(-1)?.id ?? "";
+  const choice = /^\d+$/.test(query) ? session.state.config?.suggested_questions?.[Number(query) - 1] : undefined;
   const task = beginTask(session, "turn");
   session.sending.add(openId);
   // Should the window close now, these words are in the input again next time.
@@ -59,7 +61,7 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
 
   const attempt = again?.id ?? openId;
   const requestId = submitId(session.attempts, attempt, query, pending.images, inputs);
-  const request = { query, inputs, images: pending.images, request_id: requestId };
+  const request = { query, last_message_id, choice, inputs, images: pending.images, request_id: requestId };
   const { end, failure } = await requestReply(session, task, request, piece =>
     change(session, { arriving: session.state.arriving + piece }),
   );

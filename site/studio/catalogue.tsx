@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { ask } from "../core/ask";
 import { FileButton } from "../core/file-button";
+import { followOthers } from "../core/news";
 import { useSession } from "../core/session";
 import { describeRequestError, siteApi } from "../core/site-api";
 import { usePart } from "../core/store";
@@ -156,8 +157,7 @@ function useFreshWorks(catalogue: Catalogue, userId: string | undefined): void {
     if (!userId) return;
     const refresh = () => void refreshWorks(catalogue);
     refresh();
-    addEventListener("focus", refresh);
-    return () => removeEventListener("focus", refresh);
+    return followOthers(refresh, ({ kind }) => kind === "drafts" || kind === "books");
   }, [catalogue, userId]);
 }
 

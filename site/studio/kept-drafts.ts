@@ -4,6 +4,8 @@ import type { StudioApp, StudioConfig } from "../../contract/studio";
 export interface KeptDraft {
   app: StudioApp;
   config: StudioConfig;
+  /** What the service had when it was written. */
+  base?: KeptDraft;
 }
 
 const STORE = "drafts";

@@ -16,8 +16,18 @@ import { PublishDestinationNote, PublishDialog } from "./publishing";
 import { WorldTab } from "./world-tab";
 import "../../src/kit/writing-desk.css";
 import "./studio.css";
+import { idOfRoute } from "../../contract/guest";
 import type { ModelOffer } from "../../contract/play";
-import { hasChanges, rememberDraft, restoreDraft, saveWork, type WorkEditor } from "./work-editor";
+import { followOthers } from "../core/news";
+import {
+  hasChanges,
+  meetOthers,
+  rememberDraft,
+  restoreDraft,
+  saveWork,
+  tellFailure,
+  type WorkEditor,
+} from "./work-editor";
 
 type Tab = "basic" | "world" | "other" | "workflow" | "kb";
 
@@ -36,6 +46,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const field = usePart(editor, ({ assist }) => assist.field);
   const navigate = useNavigate();
   useDraftKeeping(editor);
+  useNewestWork(editor);
   useEffect(() => {
     siteApi.get<{ items: TagGroup[] }>("/explore/tag-groups").then(
       ({ items }) => change(editor, { tagGroups: items }),
@@ -85,6 +96,15 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
 
 const PAUSE_MS = 350;
 const AUTOSAVE_MS = 180_000;
+
+function useNewestWork(editor: WorkEditor): void {
+  useEffect(() => {
+    const look = () => {
+      if (!editor.state.isSaving) meetOthers(editor).catch(error => tellFailure(editor, error));
+    };
+    return followOthers(look, ({ kind, id }) => kind === "drafts" && id === idOfRoute(editor.id));
+  }, [editor]);
+}
 
 /** What isn't saved is remembered when the author pauses, and when the page goes. */
 function useDraftKeeping(editor: WorkEditor): void {

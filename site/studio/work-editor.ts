@@ -170,27 +170,62 @@ export const hasChanges = (state: EditorState): boolean => isOtherWork(state, st
 
 /** Lets the window remember what isn't saved. What was written last time stays on offer until something replaces it. */
 export async function rememberDraft(editor: WorkEditor): Promise<void> {
-  const { app, config, offer } = editor.state;
-  if (hasChanges(editor.state)) await keepDraft(editor.userId, editor.id, { app, config });
+  const { app, config, offer, saved } = editor.state;
+  if (hasChanges(editor.state)) await keepDraft(editor.userId, editor.id, { app, config, base: saved });
   else if (!offer) await dropDraft(editor.userId, editor.id);
 }
 
+/** Puts back what was written then. What only others have changed since stays as it is. */
 export function restoreDraft(editor: WorkEditor): void {
-  const { app, offer } = editor.state;
+  const { app, config, offer } = editor.state;
   if (!offer) return;
-  const { name, summary, description, cover, lang, audience, collection, tags } = offer.app;
-  const { is_anonymous, mod_permission, disable_css_mod } = offer.app;
+  const words = wordsIn(offer, offer.base);
   change(editor, {
-    app: {
-      ...app,
-      ...{ name, summary, description, cover, lang, audience, collection, tags },
-      ...{ is_anonymous, mod_permission, disable_css_mod },
-    },
-    config: offer.config,
+    app: { ...app, ...words.app },
+    config: { ...config, ...words.config } as StudioConfig,
     offer: null,
     notice: "本机草稿已恢复，请检查后保存。",
   });
 }
+
+/**
+ * Takes over what others have saved since, under the words that were written here. Where both have written the same field,
+ * nothing changes: the service refuses the next save, and the author has both by opening the work anew.
+ */
+export async function meetOthers(editor: WorkEditor): Promise<boolean> {
+  const answer = await siteApi.get<DraftView>(`/my/apps/${editor.id}`);
+  const newest: KeptDraft = { app: answer.app, config: answer.config };
+  const { app, config, saved } = editor.state;
+  // The creation page raises the version once for many letters.
+  if (isSameTree(newest, saved)) return false;
+  const [mine, theirs] = [wordsIn({ app, config }, saved), wordsIn(newest, saved)];
+  if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
+  change(editor, {
+    app: { ...newest.app, ...mine.app },
+    config: { ...newest.config, ...mine.config } as StudioConfig,
+    saved: newest,
+  });
+  return true;
+}
+
+/** What differs from the state with which somebody began to write. */
+const wordsIn = (work: KeptDraft, base: KeptDraft | undefined) => ({
+  app: differing(writable(work.app), base && writable(base.app)),
+  config: differing<Partial<StudioConfig>>(work.config, base?.config),
+});
+
+const writable = ({ name, summary, description, cover, lang, audience, collection, tags, ...app }: StudioApp) => ({
+  ...{ name, summary, description, cover, lang, audience, collection, tags },
+  ...{ is_anonymous: app.is_anonymous, mod_permission: app.mod_permission, disable_css_mod: app.disable_css_mod },
+});
+
+const differing = <Fields extends object>(fields: Fields, base: Fields | undefined): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(fields).filter(([key, value]) => !base || !isSameTree(value, base[key as keyof Fields])),
+  ) as Partial<Fields>;
+
+const clash = <Fields extends object>(mine: Fields, theirs: Fields): boolean =>
+  Object.entries(mine).some(([key, value]) => key in theirs && !isSameTree(value, theirs[key as keyof Fields]));
 
 // saving and publishing
 
@@ -200,17 +235,16 @@ const versionsOf = ({ status, public_status, draft_version, published_version, p
 
 /** True when nothing is left to save afterwards. */
 export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): Promise<boolean> {
-  const sent = editor.state;
+  let sent = editor.state;
   if (sent.isSaving) return false;
   change(editor, { isSaving: true, error: "" });
   let isWhole = false;
   try {
-    const pre_chat_form = formToSave(sent.config);
-    const { app, config } = await siteApi.put<DraftView>(`/my/apps/${editor.id}`, {
-      ...appSnapshotFields(sent.app),
-      config: { ...sent.config, pre_chat_form },
-      expected_version: sent.app.draft_version,
-    } satisfies WorkChange);
+    const { app, config } = await sendWork(editor.id, sent).catch(async error => {
+      if (!(await meetOthers(editor))) throw error;
+      sent = editor.state;
+      return sendWork(editor.id, sent);
+    });
     isWhole = !isOtherWork(editor.state, sent);
     change(editor, {
       // What was written meanwhile stays, and goes with the next save.
@@ -226,6 +260,14 @@ export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): P
   void rememberDraft(editor);
   return isWhole;
 }
+
+/** Only what was written here: the creation page may be writing in the rest. */
+const sendWork = async (id: string, { app, config, saved }: EditorState) =>
+  siteApi.put<DraftView>(`/my/apps/${id}`, {
+    ...differing(appSnapshotFields(app), appSnapshotFields(saved.app)),
+    config: differing<Partial<StudioConfig>>({ ...config, pre_chat_form: formToSave(config) }, saved.config),
+    expected_version: app.draft_version,
+  } satisfies Partial<WorkChange>);
 
 function formToSave({ pre_chat_form }: StudioConfig): FormField[] {
   try {

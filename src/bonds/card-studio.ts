@@ -144,7 +144,8 @@ function fieldMarkup({ key, label, sheet, isWide, read }: CardField, book: Book)
 }
 
 function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
-  const { book } = draft;
+  /** Another window can put its own book into the draft. */
+  let { book } = draft;
   const tools = [
     button("site", "导出网站配置", "", "text"),
     button("world", "导出世界书", "", "text"),
@@ -189,12 +190,26 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     }
   }
 
+  /** What stands in the other fields gives way to what another window has stored. */
+  function meetNewBook(typed?: string): void {
+    if (draft.book === book) return;
+    book = draft.book;
+    for (const { key, read } of fields) {
+      const input = box.querySelector<HTMLInputElement>(`[name=${key}]`);
+      if (input && key !== typed) input.value = read(book) ?? "";
+    }
+    listVoices();
+    showFace();
+  }
+
   function changed(): void {
     const { siteConfig } = book;
     if (isRecord(siteConfig)) {
       siteConfig.opening_statement = greetingOf(book).text;
       siteConfig.pre_prompt = leadOf(book).description;
       siteConfig.suggested_questions = [...(book.suggestedActions ?? [])];
+      // What has been read of it is known by its identity.
+      book.siteConfig = { ...siteConfig };
     }
     changes++;
     draft.updatedAt = stamp();
@@ -206,6 +221,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   async function choosePicture(input: HTMLInputElement): Promise<void> {
     const [file] = input.files ?? [];
     if (!file) return;
+    meetNewBook();
     try {
       if (!file.type.startsWith("image/")) throw new Error("请选择头像图片。");
       const { data } = await readAsset(file);
@@ -225,6 +241,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     for (const one of buttons) one.disabled = true;
     clearTimeout(timer);
     changes++;
+    meetNewBook();
     try {
       await ctx.save(ctx.db.drafts);
       say(await work());
@@ -276,12 +293,16 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     const { name, value } = target as HTMLInputElement;
     const field = fields.find(({ key }) => key === name);
     if (!field) return;
+    meetNewBook(name);
     field.write(book, value);
     if (name === "name") showFace();
     changed();
   });
   box.addEventListener("change", ({ target }) => {
     if (target === voices) {
+      const { value } = voices;
+      meetNewBook();
+      voices.value = value;
       leadOf(book).voiceURI = voices.value;
       changed();
     } else if ((target as HTMLInputElement).type === "file") void choosePicture(target as HTMLInputElement);

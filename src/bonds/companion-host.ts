@@ -118,9 +118,10 @@ async function perform(
   if (!text) throw new Error("请填写内容。");
   switch (op) {
     case "chat": {
-      const answer = await companionChat(ctx, bond, text, abort);
+      const chatting = companionChat(ctx, bond, text, abort);
+      // Their page shows that somebody is answering, and takes no letter meanwhile.
       refreshBonds();
-      return answer;
+      return chatting.finally(refreshBonds);
     }
     case "task":
       return office().dispatchTask(bondId, text);

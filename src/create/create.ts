@@ -68,10 +68,33 @@ interface Workshop {
   isComposing: boolean;
 }
 
+const shops = new WeakMap<HTMLElement, Workshop>();
+
+/** What stands there already is brought up to date: somebody may be writing in it. */
+function isPresent(shop: Workshop, { root, db }: PageContext): boolean {
+  if (shop.section.parentNode !== root) return false;
+  const { authorEditor: place } = db.settings;
+  const { editor } = shop;
+  if (!editor) return !place;
+  return (
+    db.drafts.includes(editor.draft) &&
+    place?.draftId === editor.draft.id &&
+    place.tab === editor.tab &&
+    place.node === editor.nodeId
+  );
+}
+
 /** Draws the authors' desk, or the draft that was open there last. */
 export function create(ctx: PageContext): void {
+  const known = shops.get(ctx.root);
+  if (known && isPresent(known, ctx)) {
+    render(known);
+    return;
+  }
+  if (known?.editor && !ctx.db.drafts.includes(known.editor.draft)) ctx.toast("作品不存在或已删除。");
   for (const box of document.querySelectorAll<HTMLDialogElement>(".la-floating")) box.close();
   const shop: Workshop = { ctx, section: ctx.root, saves: 0, isComposing: false };
+  shops.set(ctx.root, shop);
   shop.section = stage(ctx, nothing, actsOf(shop));
   shop.section.classList.add("la-author");
   shop.section.addEventListener("input", event => onInput(shop, event as InputEvent));

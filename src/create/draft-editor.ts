@@ -59,6 +59,8 @@ export function recordStep(editor: DraftEditor): void {
 export function touchDraft(editor: DraftEditor): void {
   const { draft } = editor;
   draft.updatedAt = stamp();
+  // What has been read of it is known by its identity.
+  if (draft.book.siteConfig) draft.book.siteConfig = { ...draft.book.siteConfig };
   editor.report = null;
   if (!draft.replicaStudio || draft.replicaStudio === editor.raised) return;
   draft.replicaStudio = { ...draft.replicaStudio, version: (draft.replicaStudio.version ?? 1) + 1 };

@@ -23,6 +23,8 @@ export function toast(message: unknown, kind: "" | "error" = ""): void {
   const notices = document.getElementById("notices");
   if (!notices) return;
   const notice = element(html`<p class="notice ${kind}">${failureText(message)}</p>`);
+  const same = [...notices.children].find(one => one.textContent === notice.textContent);
+  same?.remove();
   raise(notices);
   notices.append(notice);
   setTimeout(() => notice.remove(), NOTICE_MS);

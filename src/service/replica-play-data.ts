@@ -191,6 +191,15 @@ export function messageRows(save: Save, from = 0, to = save.turns.length): Messa
   return save.turns.slice(from, to).flatMap((turn, offset) => rowsOf(save, turn, from + offset));
 }
 
+/** Of the latest message that isn't hidden; an empty text when there is none. */
+export function lastMessageId(save: Save): string {
+  for (let at = save.turns.length; at > 0; at--) {
+    const last = messageRows(save, at - 1, at).at(-1);
+    if (last) return last.id;
+  }
+  return "";
+}
+
 function rowsOf(save: Save, turn: Turn, index: number): MessageRow[] {
   const common: Omit<MessageRow, "id"> = {
     conversation_id: save.id,

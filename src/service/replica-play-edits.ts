@@ -3,7 +3,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import type { Conversation, EditAnswer } from "../../contract/play";
 import { branchMemory, manualMemory, memoryOf } from "../story/replica-memory";
 import { branchFrom, stamp } from "../story/world-engine";
-import { type FoundMessage, messageId, replyText } from "./replica-play-data";
+import { type FoundMessage, messageId, replyText, tellingOf } from "./replica-play-data";
 import {
   isGenerating,
   jobsOf,
@@ -49,8 +49,15 @@ export async function editMessage(
     const { answer: refreshed, suggested_questions } = end;
     return { message_id: textOf(data.id), refreshed, ...(suggested_questions && { suggested_questions }) };
   }
-  await changeMessage(ctx, found, text);
+  await changeMessage(ctx, found, kind === "answer" ? withoutChoices(found, text) : text);
   return { message_id: textOf(data.id), refreshed: "" };
+}
+
+/** The choices stand under the newest reply and are no part of it. */
+function withoutChoices({ save, index }: FoundMessage, text: string): string {
+  const told = tellingOf(save, index);
+  const list = replyText(save, index).slice(told.length).trim();
+  return list && text.endsWith(list) ? text.slice(0, -list.length).trim() || text : text;
 }
 
 /** Takes a message away. The turn stays, and with it how far the world has come. */

@@ -24,6 +24,7 @@ import { latestTurn } from "../story/world-scene";
 import {
   canRefreshReply,
   isGenerated,
+  lastMessageId,
   localMedia,
   messageId,
   replyText,
@@ -151,6 +152,8 @@ interface Play {
 export const playTurn = (play: Play): Promise<TurnEnd | RefreshEnd> =>
   play.body.regenerate && play.editedQuery === undefined ? refreshReply(play) : addTurn(play);
 
+const MOVED_ON = "会话已改变，本轮没有写入。";
+
 /** Plays an action. An edited one of the latest turn is played again from the turn before. */
 async function addTurn(play: Play): Promise<TurnEnd> {
   const { ctx, save, body, signal, editedQuery } = play;
@@ -161,6 +164,8 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   const replaced = body.regenerate ? replyToRefresh(play).turn : undefined;
   if (replaced && replaced !== last) throw new Error(NO_REPLY);
   const index = replaced ? turns.length - 1 : turns.length;
+  const { last_message_id: seen } = body;
+  if (seen !== undefined && seen !== lastMessageId(save)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
   if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
@@ -168,6 +173,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (save.replicaIntro === false) working.turns = withOpeningFilled(working);
   const earlier = [...working.turns];
   const choice = localAction(working, action);
+  if (choice && typeof body.choice === "string" && body.choice !== choice.label) throw new Error(MOVED_ON);
   const images = replaced ? (replaced.replicaImages ?? []) : readImages(body.images);
   const written = choice ? undefined : await narrate(play, working, action);
   const made = choice
@@ -191,7 +197,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
 
   const recorded = await ctx.writes.turn(async writes => {
     if (signal.aborted || save.replicaDeleted || save.turns !== turns || latestTurn(save) !== last)
-      throw new Error("会话已改变，本轮没有写入。");
+      throw new Error(MOVED_ON);
     if (memoryOf(save).world_on) delete turn.relationshipTracking;
     else turn.relationshipTracking = false;
     const recording = recordTurn(save, turn, replaced);
@@ -201,7 +207,6 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       updatedAt: replaced ? stamp() : turn.createdAt,
       identity: working.identity,
       identityFields: working.identityFields,
-      ...(!replaced && { input: "" }),
       replicaIntro: true,
       replicaModel: turn.replicaModel,
       ...recording?.patch,

@@ -1,6 +1,7 @@
 import type { DesktopBridge, ReplicaRequest } from "../../contract/bridge";
 import type { Appearance } from "../../contract/guest";
 import type { Settings } from "../../contract/library";
+import type { Told } from "../../contract/library-changes";
 import { isRecord, isWhole } from "../../contract/loose-values";
 import { failureText, showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
@@ -25,26 +26,42 @@ import {
 interface GuestLink {
   session: GuestSession;
   media: GuestMedia;
+  /** Requests that may change something. Their page hears of it from the answer. */
+  writing: number;
 }
 
-type Native = Pick<DesktopBridge, "onReplicaRequest" | "onReplicaCancel" | "onReplicaClosed" | "replicaReply">;
+type Native = Pick<
+  DesktopBridge,
+  "onReplicaRequest" | "onReplicaCancel" | "onReplicaClosed" | "replicaReply" | "tellReplica"
+>;
 
-/** Answers the pages of guest windows from the library. `refresh` redraws what they may have changed. */
-export function connectReplica(ctx: PageContext, native: Native, refresh: () => void, texts: StoredTexts): void {
+/**
+ * Answers the pages of guest windows from the library. `refresh` redraws what they may have changed. Gives what tells them
+ * of the records that a save was about.
+ */
+export function connectReplica(
+  ctx: PageContext,
+  native: Native,
+  refresh: () => void,
+  texts: StoredTexts,
+): (told: Told[]) => void {
   const guests = new Map<string, GuestLink>();
   const running = new Map<string, AbortController>();
 
   function linkOf({ windowId, sessionInfo }: ReplicaRequest): GuestLink {
     const known = guests.get(windowId);
     if (known) return known;
-    const link = { session: { ...sessionInfo }, media: createGuestMedia(texts) };
+    const link = { session: { ...sessionInfo }, media: createGuestMedia(texts), writing: 0 };
     guests.set(windowId, link);
     return link;
   }
 
   async function answer(asked: ReplicaRequest): Promise<void> {
     const { id, req } = asked;
-    const { session, media } = linkOf(asked);
+    const link = linkOf(asked);
+    const { session, media } = link;
+    const isWriting = req.method !== "GET";
+    if (isWriting) link.writing++;
     const handle = new AbortController();
     running.set(id, handle);
     // A large message takes a way of its own, on which the next one would overtake it.
@@ -72,6 +89,10 @@ export function connectReplica(ctx: PageContext, native: Native, refresh: () => 
       await reply({ error: sentenceOf(error), status });
     } finally {
       running.delete(id);
+      if (isWriting) {
+        link.writing--;
+        refresh();
+      }
     }
   }
 
@@ -85,6 +106,19 @@ export function connectReplica(ctx: PageContext, native: Native, refresh: () => 
   startStudioSchedules(ctx).catch(error => showFailure(ctx, error));
   // The browser looks for its voices only once somebody has asked, and the first answer is empty.
   globalThis.speechSynthesis?.getVoices();
+  return told => {
+    for (const [windowId, { session, writing }] of guests) {
+      const shown = told.filter(one => mayShow(ctx, session, one));
+      if (writing === 0 && shown.length > 0) native.tellReplica({ windowId, told: shown }).catch(console.error);
+    }
+  };
+}
+
+/** A play page shows the saves of its book and the models, the studio all works. */
+function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestSession, { kind, id }: Told): boolean {
+  if (!bookId || preview) return kind === "drafts" || kind === "books";
+  if (kind === "saves") return db.saves.find(save => save.id === id)?.bookId === bookId;
+  return kind === "settings" && (id === "connections" || id === "sitePlayerPrefs");
 }
 
 /** What the host refuses arrives with the name of its channel in front. */

@@ -177,7 +177,8 @@ function arm(ctx: Context): void {
 export async function withdraw(ctx: Context, writes: Writes, id: string): Promise<void> {
   const { db } = ctx;
   const draft = replicaDraft(ctx, id);
-  if (!draft || draft.replicaStudio?.shelfBacked) throw new Error("请在书架管理这部作品。");
+  const isOnShelf = db.books.some(book => book.id === draft?.book.id);
+  if (!draft || (draft.replicaStudio?.shelfBacked && isOnShelf)) throw new Error("请在书架管理这部作品。");
   const releases = new Set((draft.replicaStudio as StudioRecord | undefined)?.releases);
   const returnBooks = takeOut(db.books, book => book.id === draft.book.id && releases.has(String(book.version)));
   const returnDraft = takeOut(db.drafts, one => one === draft);

@@ -1,4 +1,5 @@
 import type { DesktopBridge } from "../../contract/bridge";
+import type { Told } from "../../contract/library-changes";
 import type { PageContext, PageKey } from "../kit/page-context";
 import type { LibraryLink } from "./library-link";
 
@@ -26,4 +27,6 @@ interface AreaLinks {
   texts: LibraryLink;
   /** Gives the function that draws the page in front again if it is one of these. */
   redraws(...keys: PageKey[]): () => void;
+  /** Tells what each save of the library was about. */
+  onSaved(listener: (told: Told[]) => void): void;
 }

@@ -1,7 +1,7 @@
 import type { DesktopBridge, LoadedLibrary } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Library } from "../../contract/library";
-import { changed, changeOf, OUT_OF_STEP } from "../../contract/library-changes";
+import { changed, changeOf, OUT_OF_STEP, recordsIn, type Told } from "../../contract/library-changes";
 import { foldTexts, MISSING_TEXT, unfoldTexts } from "../../contract/long-texts";
 
 export interface LibraryLink {
@@ -40,6 +40,8 @@ export function createLibraryLink(
   desktop: Pick<DesktopBridge, "load" | "save">,
   /** Gets the pictures that nothing in the library holds any more. */
   release: (texts: string[]) => void = () => {},
+  /** Hears what each save was about. */
+  tell: (told: Told[]) => void = () => {},
 ): LibraryLink {
   let common: Common = { revision: "", library: null, names: new Map() };
   /** The last save failed. The host may have stored it all the same, and what it held may have been taken back since. */
@@ -61,9 +63,11 @@ export function createLibraryLink(
     const texts = Object.fromEntries([...fresh].map(([text, name]) => [name, text]));
     const saved = await desktop.save(folded, { revision: common.revision, texts });
     isUnsure = false;
+    const told = recordsIn(common.library, change);
     common = { revision: saved.revision, library: changed(common.library, change) as Library, names };
     for (const [text, name] of fresh) names.set(text, saved.names[name] ?? "");
     if (saved.gone.length > 0) forget(new Set(saved.gone));
+    if (told.length > 0) tell(told);
   }
 
   function forget(gone: ReadonlySet<string>): void {

@@ -1,12 +1,14 @@
 import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library, Save, Settings } from "../../contract/library";
+import type { Told } from "../../contract/library-changes";
 import { isRecords } from "../../contract/loose-values";
 import { applyAppearance, spreadAppearance } from "../kit/appearance";
 import { modal, returnFocus, toast } from "../kit/dialogs";
 import { failureText, markShown, showFailure } from "../kit/failures";
 import { icon } from "../kit/icons";
 import { element, esc, fill, html } from "../kit/markup";
+import { onceAFrame } from "../kit/once-a-frame";
 import type { PageContext, PageKey, ReaderNav, SettingsTab } from "../kit/page-context";
 import { releasePictures } from "../kit/picture-address";
 import { showWhenTypeset } from "../kit/typefaces";
@@ -65,7 +67,10 @@ export async function boot(parts: ShellParts): Promise<void> {
 async function start(parts: ShellParts): Promise<void> {
   const { desktop } = parts;
   const areas = [...parts.areas];
-  const { db, info, link, queue } = await openLibrary(parts);
+  const listeners = new Set<(told: Told[]) => void>();
+  const { db, info, link, queue } = await openLibrary(parts, told => {
+    for (const listener of listeners) listener(told);
+  });
   const writes = createWrites(db, queue.save);
   const models = createModelCalls({ desktop, db, save: queue.save });
   const startAreas = () => {
@@ -130,14 +135,15 @@ async function start(parts: ShellParts): Promise<void> {
     }
   }
 
-  const redraws =
-    (...keys: PageKey[]) =>
-    () => {
+  /** Once for each picture, and not while nobody sees the window. */
+  const redraws = (...keys: PageKey[]) =>
+    onceAFrame(() => {
       if (keys.includes(pages.active())) pages.refresh();
-    };
+    });
 
   // What they add to the context belongs to every page's own.
-  const connect = (area: Area) => area.connect?.(ctx, { desktop, texts: link, redraws });
+  const connect = (area: Area) =>
+    area.connect?.(ctx, { desktop, texts: link, redraws, onSaved: listener => void listeners.add(listener) });
   areas.forEach(connect);
   let arrival: Promise<void> | undefined;
   const takeOthers = () =>
@@ -177,8 +183,8 @@ const firstPicture = () =>
   });
 
 /** The library of this window, and the one queue that saves it. */
-async function openLibrary({ desktop, seedBooks }: ShellParts) {
-  const link = createLibraryLink(desktop, releasePictures);
+async function openLibrary({ desktop, seedBooks }: ShellParts, tell: (told: Told[]) => void) {
+  const link = createLibraryLink(desktop, releasePictures, tell);
   const { db: stored, initialCatalog, ...info } = await link.load();
   const db = stored ?? firstLibrary(seedBooks, initialCatalog);
   db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;

@@ -1,6 +1,7 @@
 import type { Save } from "../../contract/library";
 import { failureText } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
+import { runTurn } from "../service/replica-play-jobs";
 import { extend, generateStory } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
 import { prefs } from "./world-options";
@@ -46,26 +47,28 @@ export async function continueStory(
   running.set(save, continuation);
   failures.delete(save);
   try {
-    const answer = await generateStory(
-      save,
-      action,
-      { ...reading, ...save.playOptions },
-      {
-        chat: ctx.api.chat,
-        connections: ctx.db.settings.connections,
-        connectionId: reading.model || undefined,
-        signal: abort.signal,
-        onChunk(delta) {
-          continuation.text += delta;
-          save.responseDraft = { turnId, action, text: continuation.text };
-          if (performance.now() - savedAt > draftSaveMs) {
-            savedAt = performance.now();
-            // The save queue tells the user of a failure, and the next piece is saved again.
-            ctx.save(save, "responseDraft").catch(() => {});
-          }
-          onText();
+    const answer = await runTurn(save, abort.signal, () =>
+      generateStory(
+        save,
+        action,
+        { ...reading, ...save.playOptions },
+        {
+          chat: ctx.api.chat,
+          connections: ctx.db.settings.connections,
+          connectionId: reading.model || undefined,
+          signal: abort.signal,
+          onChunk(delta) {
+            continuation.text += delta;
+            save.responseDraft = { turnId, action, text: continuation.text };
+            if (performance.now() - savedAt > draftSaveMs) {
+              savedAt = performance.now();
+              // The save queue tells the user of a failure, and the next piece is saved again.
+              ctx.save(save, "responseDraft").catch(() => {});
+            }
+            onText();
+          },
         },
-      },
+      ),
     );
     if (abort.signal.aborted) return false;
     extend(save, action, answer, "model", turnId);

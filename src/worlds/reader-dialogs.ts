@@ -56,7 +56,15 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
     html`${field("action", "你的行动", save.input || draft?.action, true)}
       <label class="ui-field"><span>行动结果</span><textarea name="result" rows="4" required>${draft?.text}</textarea></label>`,
     form => {
-      extend(save, readText(form, "action"), readText(form, "result"), "handwritten", turn.id);
+      const [action, text] = [readText(form, "action"), readText(form, "result")];
+      try {
+        extend(save, action, text, "handwritten", turn.id);
+      } catch (error) {
+        // Another window has gone on: the words wait for the scene that the player sees next.
+        save.input = action;
+        save.handwritten = { turnId: latestTurn(save).id, action, text };
+        throw error;
+      }
       delete save.responseDraft;
       delete save.handwritten;
       keepChange(ctx, save);

@@ -362,7 +362,10 @@ function actsOf(reader: Reader): Acts {
       continuationOf(save)?.stop();
       draftOf(reader)?.focus();
     }),
-    hand: whenIdle(() => writeTurn(reader)),
+    hand: whenIdle(() => {
+      needShownScene(reader);
+      writeTurn(reader);
+    }),
     async discard() {
       delete save.responseDraft;
       redrawPage();
@@ -392,7 +395,17 @@ function actsOf(reader: Reader): Acts {
   };
 }
 
-async function choose({ ctx, save, nav }: Reader, index: number): Promise<void> {
+/** Another window may have gone on since the page was drawn. A new picture makes another record of the same turn. */
+function needShownScene({ save, nav, newest }: Reader): void {
+  const turn = latestTurn(save);
+  if (newest?.id === turn.id && newest.nodeId === turn.nodeId) return;
+  nav.redraw();
+  throw new Error("存档已改变，请重新选择行动");
+}
+
+async function choose(reader: Reader, index: number): Promise<void> {
+  const { ctx, save, nav } = reader;
+  needShownScene(reader);
   const choice = availableChoices(save)[index];
   if (!choice || continuationOf(save)) return;
   advance(save, choice, latestTurn(save).id);
@@ -416,6 +429,7 @@ async function generate(reader: Reader): Promise<void> {
     ctx.openSettings("models");
     return;
   }
+  needShownScene(reader);
   const action = (save.input ?? "").trim();
   if (!action) throw new Error("先写下你想尝试的行动");
   const showText = onceAFrame(() => {

@@ -1,0 +1,215 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ReplicaInput } from "../contract/bridge";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { answerBox, type Driven, drive, profileWith, until } from "./harness";
+import { type ModelService, startModelService } from "./model-service";
+
+let service: ModelService;
+let driven: Driven;
+const isle = smallBook({
+  id: "isle",
+  nodes: ["码头", "灯塔", "海湾", "山口"].map((title, at, { length }) => ({
+    id: `n${at}`,
+    title,
+    text: `到了${title}。`,
+    encounters: [],
+    choices:
+      at < length - 1
+        ? [
+            { label: `从${title}往前`, to: `n${at + 1}` },
+            { label: `在${title}停下`, to: `n${at}` },
+          ]
+        : [],
+  })),
+  opening: "n0",
+});
+const free = smallBook({
+  id: "free",
+  title: "空岸",
+  siteConfig: { pre_prompt: "雾港", opening_statement: "岸边没有人。" },
+  nodes: [{ id: "quay", title: "码头", text: "岸边没有人。", encounters: [], choices: [] }],
+});
+
+beforeAll(async () => {
+  service = await startModelService();
+  const saves = [
+    smallSave([{ nodeId: "n0", text: "到了码头。" }], { id: "one", name: "第一次", book: isle, replicaIntro: true }),
+    smallSave(["岸边没有人。"], { id: "two", name: "空岸一", book: free, replicaIntro: true }),
+  ];
+  driven = await drive({
+    profile: profileWith(smallLibrary({ books: [isle, free], saves, settings: { connections: [service.connection] } })),
+  });
+});
+afterAll(async () => {
+  await driven?.remove();
+  await service?.close();
+});
+
+async function open(input: ReplicaInput, known: Page[] = []): Promise<Page> {
+  await driven.page.evaluate(input => desktop.openReplica(input), input);
+  let page: Page | undefined;
+  await until(async () => {
+    const pages =
+      driven.page
+        .context()
+        .browser()
+        ?.contexts()
+        .flatMap(one => one.pages()) ?? [];
+    page = pages.find(one => !known.includes(one) && one !== driven.page && /\/(play|studio)/.test(one.url()));
+    return !!page;
+  });
+  return page as Page;
+}
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const texts = (page: Page) => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
+const send = async (page: Page, action: string) => {
+  await page.fill("#l-draft", action);
+  await page.press("#l-draft", "Enter");
+};
+
+test("two windows and the main reader show one story, and a choice is never another one's", async () => {
+  const a = await open({ kind: "play", bookId: "isle" });
+  const b = await open({ kind: "play", bookId: "isle", saveId: "one" }, [a]);
+  for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
+  await send(a, "1");
+  await a.getByText("到了灯塔。").first().waitFor();
+  await b.getByText("到了灯塔。").first().waitFor({ timeout: 5000 });
+  // b offers what may be played now
+  await b.getByText("从灯塔往前").first().waitFor({ timeout: 5000 });
+
+  // the main reader
+  await driven.page.evaluate(() => document.querySelector<HTMLElement>("[data-act=saves-tab]")?.click());
+  await driven.page.click(".wr-saves [data-act=readLocal][data-id=one]");
+  await driven.page.getByText("到了灯塔。").first().waitFor();
+  await driven.page.getByRole("button", { name: "从灯塔往前" }).click();
+  await a.getByText("到了海湾。").first().waitFor({ timeout: 5000 });
+  await b.getByText("到了海湾。").first().waitFor({ timeout: 5000 });
+  await send(b, "1");
+  await driven.page.getByText("到了山口。").first().waitFor({ timeout: 5000 });
+  await a.getByText("到了山口。").first().waitFor({ timeout: 5000 });
+  expect((await texts(a)).length).toBe((await texts(b)).length);
+  await driven.page.click("[data-act=shelf]");
+  for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
+  await until(() => a.isClosed() && b.isClosed());
+});
+
+test("an action behind a scene that has passed is refused, with the words kept and the new scene shown", async () => {
+  const a = await open({ kind: "play", bookId: "free" });
+  const b = await open({ kind: "play", bookId: "free", saveId: "two" }, [a]);
+  for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
+  // b hears nothing, as in a browser
+  await b.route("**/api/conversations/messages*", async route => {
+    if (route.request().url().includes("turns=1&") || route.request().url().endsWith("turns=1")) return route.abort();
+    return route.continue();
+  });
+  service.reply("潮水退了。");
+  await send(a, "等潮");
+  await a.getByText("潮水退了。").first().waitFor();
+  await b.waitForTimeout(500);
+  service.reply("灯亮了。");
+  await send(b, "点灯");
+  await b.getByText("会话已改变，本轮没有写入。").waitFor({ timeout: 5000 });
+  await b.getByText("潮水退了。").first().waitFor({ timeout: 5000 });
+  expect(await b.inputValue("#l-draft")).toBe("点灯");
+  await b.press("#l-draft", "Enter");
+  await b.getByText("灯亮了。").first().waitFor();
+  await a.getByText("灯亮了。").first().waitFor({ timeout: 5000 });
+
+  await b.unroute("**/api/conversations/messages*");
+  // the list of the main window
+  await driven.page.evaluate(() => document.querySelector<HTMLElement>("[data-act=saves-tab]")?.click());
+  await driven.page.locator(".wr-saves [data-id=two]").first().waitFor();
+  await a.getByRole("button", { name: /^删除/ }).first().click();
+  await a.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await until(async () => (await driven.page.locator(".wr-saves [data-id=two]").count()) === 0, 5000);
+  await b.getByText("会话不存在或与作品不匹配。").waitFor({ timeout: 5000 });
+  for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
+  await until(() => a.isClosed() && b.isClosed());
+});
+
+test("two studio windows and the creation page write one work, each its own part", async () => {
+  const a = await open({ kind: "studio" });
+  const made = await a.evaluate(async () => {
+    const init = { method: "POST", body: JSON.stringify({ name: "潮汐站", mode: "chat" }) };
+    return (await (await fetch("/api/my/apps", init)).json()).data;
+  });
+  const id = made.id ?? made.app.id;
+  await a.getByText("潮汐站").first().waitFor({ timeout: 5000 });
+  const b = await open({ kind: "studio", editorId: id }, [a]);
+  await b.locator("#summary").waitFor();
+  await a.evaluate(id => location.assign(`/studio/${id}`), id);
+  await a.locator("#summary").waitFor();
+
+  await b.fill("#pre_prompt", "b 写的提示词，长长的一段，写了很久很久很久。");
+  await a.fill("#summary", "a 写的简介");
+  await button(a, "保存").click();
+  await a.getByText("已保存 ✓").waitFor();
+  // b takes it over under its own words, and saves both
+  await until(async () => (await b.inputValue("#summary")) === "a 写的简介", 5000);
+  expect(await b.inputValue("#pre_prompt")).toContain("b 写的");
+  await button(b, "保存").click();
+  await b.getByText("已保存 ✓").waitFor();
+  await until(async () => (await a.inputValue("#pre_prompt")).includes("b 写的"), 5000);
+
+  await a.fill("#summary", "两边都写：a");
+  await b.fill("#summary", "两边都写：b");
+  await button(a, "保存").click();
+  await until(async () => !(await a.getByText("正在保存…").count()));
+  await b.waitForTimeout(400);
+  expect(await b.inputValue("#summary")).toBe("两边都写：b");
+  await button(b, "保存").click();
+  await b.getByText("另一窗口已保存修改，请重新打开作品后继续。").waitFor({ timeout: 5000 });
+  const reloading = b.reload();
+  await answerBox(await driven.otherPage("未保存的内容"), "离开");
+  await reloading;
+  expect(await b.inputValue("#summary")).toBe("两边都写：a");
+  await button(b, "恢复本机草稿").click();
+  await button(b, "恢复").click();
+  expect(await b.inputValue("#summary")).toBe("两边都写：b");
+});
+
+test("the creation page follows the studio under the author's hands, and the studio follows it", async () => {
+  const main = driven.page;
+  await main.keyboard.press("Control+k");
+  await main.getByText("本地世界书工具").click();
+  const known =
+    (await main
+      .context()
+      .browser()
+      ?.contexts()
+      .flatMap(one => one.pages())) ?? [];
+  const a = known.find(one => /\/studio\//.test(one.url())) as Page;
+  await main.locator("[data-act=edit]", { hasText: "潮汐站" }).first().click();
+  const title = main.getByRole("textbox", { name: /名称|标题/ }).first();
+  await title.waitFor();
+  const label = await main.locator("[data-path='book.title']").count();
+  expect(label).toBe(1);
+  const box = main.locator("[data-path='book.title']");
+  await box.focus();
+  await a.fill("#pre_text", "前置词在工作室写下。");
+  const writing = (async () => {
+    for (const letter of "潮汐站的一夜又一夜灯都没有灭过") {
+      await main.keyboard.insertText(letter);
+      await main.waitForTimeout(40);
+    }
+  })();
+  await main.waitForTimeout(100);
+  await button(a, "保存").click();
+  await writing;
+  expect(await box.inputValue()).toContain("潮汐站的一夜又一夜灯都没有灭过");
+  await main.getByText("草稿已保存").waitFor();
+  await until(async () => (await a.locator("#work-name").inputValue()).includes("灯都没有灭过"), 5000);
+  const draft = await main.evaluate(async () =>
+    (await desktop.load()).db?.drafts.find(one => one.book.title.includes("灭过")),
+  );
+  expect(draft?.book.siteConfig?.pre_text).toBe("前置词在工作室写下。");
+
+  // deleted elsewhere: the page says so once, and calls nothing saved
+  const id = await a.evaluate(() => location.pathname.split("/").at(-1));
+  const b = known.find(one => one !== a && /\/studio\//.test(one.url())) as Page;
+  await b.evaluate(id => fetch(`/api/my/apps/${id}`, { method: "DELETE" }), id);
+  await a.getByText("作品不存在或已删除。").waitFor({ timeout: 5000 });
+  await main.getByText("作品不存在或已删除。").waitFor({ timeout: 5000 });
+  expect(await main.locator("[data-path='book.title']").count()).toBe(0);
+});
