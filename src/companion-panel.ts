@@ -89,6 +89,7 @@ function showControls(): void {
 }
 
 function display(next: Profile): void {
+  if (!profile) input.focus();
   profile = next;
   applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;

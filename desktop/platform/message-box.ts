@@ -124,9 +124,9 @@ function pageOf({ message, detail = "", buttons, cancel }: MessageBox, title: st
   button:hover { border-color: #ece5d6 }
   button:focus-visible { outline: 2px solid #97c5c7; outline-offset: 2px }
 </style>
-<main>
-  <h1>${asText(message)}</h1>
-  ${detail && `<p>${asText(detail)}</p>`}
+<main role="alertdialog" aria-labelledby="question" aria-describedby="detail">
+  <h1 id="question">${asText(message)}</h1>
+  ${detail && `<p id="detail">${asText(detail)}</p>`}
   <footer>${list.join("")}</footer>
 </main>
 <script>

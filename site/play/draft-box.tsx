@@ -28,6 +28,8 @@ export function DraftBox({ session }: { session: PlaySession }) {
       onSubmit={event => {
         event.preventDefault();
         void sendTurn(session);
+        // The button rests now.
+        focusDraft();
       }}
     >
       {work && <div className="ui-tide" />}
@@ -49,7 +51,14 @@ export function DraftBox({ session }: { session: PlaySession }) {
       />
       <div className="ui-actions">
         {work && (
-          <button type="button" className="wr-btn" onClick={() => stopReply(session)}>
+          <button
+            type="button"
+            className="wr-btn"
+            onClick={() => {
+              stopReply(session);
+              focusDraft();
+            }}
+          >
             停止
           </button>
         )}

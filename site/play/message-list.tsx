@@ -117,6 +117,7 @@ const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...pa
     <article
       ref={place}
       className={`msg ${row.query ? "user" : "bot"}${isLatest ? " latest" : ""}${isEditing ? " editing" : ""}`}
+      aria-label={row.query ? "你的行动" : undefined}
       data-session-message={row.id}
       style={isDrawn ? undefined : { blockSize: height }}
     >

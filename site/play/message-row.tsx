@@ -133,7 +133,11 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
             <>
               <Tool onClick={() => copyText(session, answer.replace(/<[^<>]*>/g, ""))}>复制</Tool>
               {parent_id && refreshable !== false && (
-                <Tool title="重新生成这条回复" disabled={isBusy} onClick={() => refreshReply(session, id)}>
+                <Tool
+                  title="重新生成这条回复"
+                  disabled={isBusy}
+                  onClick={() => refreshReply(session, id).then(giveFocusBack)}
+                >
                   ↻ 刷新
                 </Tool>
               )}

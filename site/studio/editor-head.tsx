@@ -22,12 +22,19 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   const hasNodes = useWork(({ app }) => app.has_story_nodes);
   const isSaving = useWork(state => state.isSaving);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
+  const title = useRef<HTMLHeadingElement>(null);
+  // The list from which the work was opened is gone, and the focus with it.
+  useEffect(() => {
+    if (document.activeElement === document.body) title.current?.focus({ preventScroll: true });
+  }, []);
   return (
     <header className="st-head">
       <button type="button" className="l-btn text" onClick={onLeave}>
         ← 返回作品列表
       </button>
-      <h1 translate="no">{name}</h1>
+      <h1 ref={title} tabIndex={-1} translate="no">
+        {name}
+      </h1>
       <span className="of-status">{status}</span>
       <div className="ui-actions">
         <Menu onPreview={onPreview} />

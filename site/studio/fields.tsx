@@ -1,4 +1,4 @@
-import { type ComponentProps, type CSSProperties, type ReactNode, useState } from "react";
+import { type ComponentProps, type CSSProperties, type ReactNode, useId, useState } from "react";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { changeAssist } from "./work-editor";
@@ -18,14 +18,17 @@ interface FieldParts {
 
 /** A row of the desk: what it is called in the margin, what is written in the column. */
 export function Field({ name, id, note, assist, tools, className = "", children }: FieldParts) {
+  const nameId = useId();
+  // Without a control of its own the name belongs to all that stand beside it.
+  const group = name && !id ? { role: "group", "aria-labelledby": nameId } : {};
   const label = (
     <>
-      <b>{name}</b>
+      <b id={nameId}>{name}</b>
       {note && <small>{note}</small>}
     </>
   );
   return (
-    <section className={`st-field ${className}`}>
+    <section className={`st-field ${className}`} {...group}>
       {name && (
         <div className="st-label">
           {id ? <label htmlFor={id}>{label}</label> : label}

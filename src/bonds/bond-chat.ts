@@ -206,7 +206,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
   return html`
     <div class="bd-tab" data-tab="chat" data-key="chat">
       ${bar("chat", search)}
-      <div class="bd-thread bd-letters" tabindex="0" aria-label="聊天记录"></div>
+      <div class="bd-thread bd-letters" tabindex="0" role="region" aria-label="聊天记录"></div>
       <div class="bd-compose">
         ${
           reunion.length > 0 &&
@@ -486,7 +486,10 @@ function actsOf(view: View) {
     manage: withBond(bond => manage(ctx, bond)),
 
     send: withBond(bond => send(view, bond)),
-    stop: withBond(bond => replyTo(bond)?.abort.abort()),
+    stop: withBond(bond => {
+      replyTo(bond)?.abort.abort();
+      writeOn(view);
+    }),
     hand: withBond(bond => writeByHand(ctx, bond)),
     dictate: withBond(bond => recognize(ctx, bond, () => showChange(db, bond))),
     discard: withBond(async bond => {

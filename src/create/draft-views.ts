@@ -125,7 +125,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
           html`<button type="button" data-act="tab" data-id="${key}" ${key === tab && trusted('aria-current="page"')}>${label}</button>`,
       )}</nav>
       <div class="st-state">
-        <span role="status">草稿已保存</span>
+        <span role="status" aria-live="off">草稿已保存</span>
         ${act("undo", "撤销", "", "text", resting(undo))}${act("redo", "重做", "", "text", resting(redo))}
       </div>
     </div>
@@ -210,7 +210,7 @@ function mediaTab(book: Book): Markup {
       asset => html`
         <figure data-key="${asset.id}">
           <div>${mediaHTML(asset)}</div>
-          ${control(`asset.${asset.id}.name`, asset.name)}
+          <label><span class="ui-hidden">素材名称</span>${control(`asset.${asset.id}.name`, asset.name)}</label>
           <figcaption><span translate="no">${asset.type}</span> · <span>引用：</span><span translate="no">${usesOf(book, asset)}</span></figcaption>
           ${act("del-asset", "移除", asset.id)}
         </figure>`,

@@ -124,6 +124,10 @@ export function asDanger(dialog: HTMLDialogElement): void {
   const answer = dialog.querySelector("[data-confirm], [type=submit]");
   answer?.classList.remove("gold", "primary");
   answer?.classList.add("danger");
+  const body = dialog.querySelector(".dlg-body");
+  if (!body) return;
+  body.id ||= `about-${crypto.randomUUID()}`;
+  dialog.setAttribute("aria-describedby", body.id);
 }
 
 export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
@@ -166,7 +170,11 @@ function focusFirstField(dialog: HTMLDialogElement): void {
   const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     ".dlg-body :is(input, select, textarea):not([type=hidden], .ui-hidden, :disabled)",
   );
-  (field ?? dialog).focus();
+  const text = dialog.querySelector<HTMLElement>(".dlg-body");
+  // The keys that scroll work where the focus is.
+  const isLong = !field && text && text.scrollHeight > text.clientHeight;
+  if (isLong) text.tabIndex = 0;
+  (field ?? (isLong ? text : dialog)).focus();
   if (field instanceof HTMLInputElement) field.select();
   if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length);
 }

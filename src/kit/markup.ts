@@ -65,7 +65,9 @@ export function stage(
   acts: Acts,
   onInput?: (target: HTMLInputElement, section: HTMLElement, event: InputEvent) => void,
 ): HTMLElement {
-  const section = element(html`<section class="wr-stage" tabindex="-1">${markup}</section>`);
+  const section = element(
+    html`<section class="wr-stage" tabindex="-1" role="group" aria-label="${ctx.root.closest("main")?.ariaLabel}">${markup}</section>`,
+  );
   runActs(ctx, section, acts);
   if (onInput)
     section.addEventListener("input", event => onInput(event.target as HTMLInputElement, section, event as InputEvent));

@@ -1,7 +1,8 @@
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
 import { failureText } from "../kit/failures";
 import { textField } from "../kit/form-fields";
-import { fill, html, type Markup } from "../kit/markup";
+import { html, type Markup } from "../kit/markup";
+import { redraw } from "../kit/world-redraw";
 import { button } from "../kit/world-ui";
 import { defaultConnection } from "./office-desk";
 import type { OfficePage } from "./office-page";
@@ -92,7 +93,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
   state.draw = () => {
     const isPending = state.pending !== undefined;
     if (field.value !== state.text) field.value = state.text;
-    fill(log, html`${messages.slice(-MOST_SHOWN).map(message => letter(message, bot))}`);
+    redraw(log, html`${messages.slice(-MOST_SHOWN).map(message => letter(message, bot))}`);
     log.scrollTop = log.scrollHeight;
     part(".of-progress").textContent = state.status;
     part(".ui-tide").hidden = !isPending;

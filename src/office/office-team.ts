@@ -54,7 +54,7 @@ export const pluginsPage = ({ store }: OfficePage): Markup => html`
   <section>${store.plugins.map(plugin => {
     const { id, name } = plugin;
     const isEnabled = pluginEnabled(store, id, store.workspaceId);
-    return html`<div class="ui-line" data-key="${id}">
+    return html`<div class="ui-line" data-key="${id}" role="group" aria-label="${name}">
       <div><b translate="no">${name}</b><small>${pluginNote(plugin)}</small></div>
       <div class="ui-actions">
         <button type="button" class="wr-btn text" data-act="toggle-plugin" data-id="${id}">

@@ -1,5 +1,6 @@
 import type { Bond } from "../../contract/library";
 import type { OfficeTask } from "../../contract/office";
+import { focusPage } from "../kit/dialogs";
 import { showFailure } from "../kit/failures";
 import { option } from "../kit/form-fields";
 import { type Acts, html, type Markup, stage } from "../kit/markup";
@@ -110,6 +111,8 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
       draw();
       const area = ctx.root.closest("#stage");
       if (area) area.scrollTop = 0;
+      // What was pressed may be gone with its page.
+      if (document.activeElement === document.body) focusPage();
     },
   };
   const places = html`${Object.keys(parts).map(name => html`<div class="of-${name}"></div>`)}`;

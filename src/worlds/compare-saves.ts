@@ -1,7 +1,8 @@
 import type { Save } from "../../contract/library";
 import { option, selectField } from "../kit/form-fields";
-import { fill, html, type Markup } from "../kit/markup";
+import { html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { redraw } from "../kit/world-redraw";
 import { dialog } from "../kit/world-ui";
 
 /** Two saves side by side from where their ways part, and the branches that all of them form. */
@@ -16,13 +17,13 @@ export function compareSaves(ctx: PageContext, saves: Save[]): void {
     html`
       <div class="wr-compare">${picker("left", "左侧存档", 0)}${picker("right", "右侧存档", 1)}</div>
       <details class="wr-tree"><summary>分支树</summary>${branchTree(saves)}</details>
-      <div class="wr-compared" aria-live="polite"></div>`,
+      <div class="wr-compared"></div>`,
   );
   box.classList.add("wr-wide");
   const [left, right] = box.querySelectorAll("select");
   const draw = () => {
     const [one, other] = [saves[Number(left?.value)], saves[Number(right?.value)]];
-    if (one && other) fill(box.querySelector(".wr-compared") as HTMLElement, comparison(one, other));
+    if (one && other) redraw(box.querySelector(".wr-compared") as HTMLElement, comparison(one, other));
   };
   box.addEventListener("change", draw);
   draw();
@@ -31,7 +32,7 @@ export function compareSaves(ctx: PageContext, saves: Save[]): void {
 function comparison(left: Save, right: Save): Markup {
   const shared = sharedTurns(left, right);
   return html`
-    <p class="l-muted">共有 ${shared} 个相同行动回合</p>
+    <p class="l-muted" role="status">共有 ${shared} 个相同行动回合</p>
     <div class="wr-compare">${[left, right].map(
       save => html`
         <section>
