@@ -15,6 +15,11 @@ const StudioRoutes = lazy(() => import("./studio/studio-routes"));
 
 void arrival.then(draw);
 
+// The host asks before it closes a window that objects.
+addEventListener("beforeunload", event => {
+  if (document.querySelector("dialog[open][data-unsaved]")) event.preventDefault();
+});
+
 function draw(): void {
   const root = document.getElementById("root") as HTMLElement;
   keepTextFaces(root);

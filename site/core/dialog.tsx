@@ -11,12 +11,22 @@ interface DialogParts {
   onClose(): void;
   /** Absent where another button closes it. */
   closeLabel?: string;
+  /** Its window asks before it closes. */
+  isUnsaved?: boolean;
   /** The body, and a footer where there is something to confirm. */
   children: ReactNode;
 }
 
 /** A dialog in front of the page for as long as it is drawn. The focus stays in it, and then goes back to where it was. */
-export function Dialog({ title, className = "", tools, onClose, closeLabel = "关闭", children }: DialogParts) {
+export function Dialog({
+  title,
+  className = "",
+  tools,
+  onClose,
+  closeLabel = "关闭",
+  isUnsaved,
+  children,
+}: DialogParts) {
   const titleId = useId();
   const box = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
@@ -34,6 +44,7 @@ export function Dialog({ title, className = "", tools, onClose, closeLabel = "�
       className={`l-dialog ${className}`}
       aria-labelledby={titleId}
       tabIndex={-1}
+      data-unsaved={isUnsaved || undefined}
       onCancel={event => {
         // A file field and a fold inside send the same event up.
         if (event.target !== event.currentTarget) return;

@@ -123,7 +123,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const isSummary = tab === "summary";
   const switchName = isSummary ? "summary_on" : "world_on";
   return (
-    <Dialog title="记忆强化" className="l-settings l-memory" onClose={() => void close()}>
+    <Dialog title="记忆强化" className="l-settings l-memory" isUnsaved={isEdited} onClose={() => void close()}>
       <div className="dlg-body">
         <div className="wr-tabs" role="group" aria-label="记忆类型">
           <button type="button" aria-pressed={isSummary} onClick={() => show("summary")}>

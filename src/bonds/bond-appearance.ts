@@ -130,7 +130,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       const { step } = button.dataset;
       if (step === "create") {
         button.textContent = task && !isWaiting ? "重新生成 3D 形象" : "生成 3D 形象";
-        button.disabled = isBusy || ordering.has(bond) || isWaiting;
+        button.disabled = isBusy || ordering.has(bond) || (isWaiting && !isFailure);
       } else if (step === "status") button.disabled = isBusy || !task;
       else if (step === "download") button.disabled = isBusy || task?.status !== "SUCCEEDED";
       else button.disabled = isBusy;

@@ -136,7 +136,7 @@ function draw(view: View, cards: Book[]): void {
     html`
       <div class="bd-contacts" data-key="contacts">
         ${pageHead(cards)}
-        <input type="search" name="contact" aria-label="查找联系人" placeholder="查找角色或存档" translate="no">
+        <input type="search" name="contact" aria-label="查找联系人" placeholder="查找角色或存档">
         <div class="bd-listhead"><h2>${desk.archived ? "已归档" : "联系人"}</h2>${button("archives", desk.archived ? "查看当前" : "已归档", "", "text")}</div>
         ${contacts.map(one => contactRow(one, one === bond))}
         <p class="l-muted bd-none" hidden>没有匹配的记录。</p>
@@ -202,7 +202,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
   const reunion = reply ? [] : availableReunion(bond);
   const search =
     bond.messages.length > 0 &&
-    html`<input type="search" name="letters" aria-label="搜索聊天" placeholder="搜索聊天记录" value="${threadState(bond).query}" translate="no">`;
+    html`<input type="search" name="letters" aria-label="搜索聊天" placeholder="搜索聊天记录" value="${threadState(bond).query}">`;
   return html`
     <div class="bd-tab" data-tab="chat" data-key="chat">
       ${bar("chat", search)}
@@ -280,7 +280,7 @@ function profileTab({ ctx }: View, bond: Bond): Markup {
         <div>
           <h2 translate="no">${character.name}</h2>
           <p class="wr-prose" translate="no">${character.description}</p>
-          <dl>${facts.map(([label, value]) => html`<dt>${label}</dt><dd translate="no">${value}</dd>`)}</dl>
+          <dl>${facts.map(([label, value]) => html`<dt class="l-muted">${label}</dt><dd translate="no">${value}</dd>`)}</dl>
           <div class="ui-actions">${ctx.companionOffice && button("hire", hasPost ? "管理长期岗位" : "聘为长期助手", "", "")}${button("source", "回看初遇", "", "text")}</div>
           <div class="l-list">${choice("traits", "从初遇原文记录人物特点")}${choice("bondcard", "制作角色卡")}${choice("portrait", "生成角色画像")}${choice("mesh", "制作 3D 形象")}</div>
         </div>

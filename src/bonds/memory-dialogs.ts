@@ -1,6 +1,6 @@
 import type { Bond, BondMemory } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
-import { asDanger } from "../kit/dialogs";
+import { asDanger, keepEntries } from "../kit/dialogs";
 import { option, selectField, tick } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -44,7 +44,7 @@ export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
 
 export function writeByHand(ctx: PageContext, bond: Bond): void {
   if (replyTo(bond)) return;
-  dialog(
+  const box = dialog(
     ctx,
     "手写对话",
     html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
@@ -54,6 +54,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
     },
     "保存对话",
   );
+  keepEntries(box, bond);
 }
 
 export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
