@@ -256,7 +256,9 @@ function endCall(): void {
 }
 
 async function speak(text: string, signal: AbortSignal): Promise<void> {
-  if (!profile || profile.muted) return;
+  // Somebody may have muted the application meanwhile.
+  if (profile) Object.assign(profile, await companion.request("voiceOptions", ""));
+  if (!profile || profile.muted || signal.aborted) return;
   const sound = profile.modelVoice ? String(await companion.request("speak", text)) : "";
   if (signal.aborted) return;
   if (!sound && !("speechSynthesis" in window)) throw new Error("请在模型设置中连接配音服务。");

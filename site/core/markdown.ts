@@ -13,6 +13,8 @@ export const markdown = new Marked({
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
   },
   tokenizer: {
+    // "[闻舟]: 你来了。" is somebody speaking. Markdown would take it for the address of a link and drop it.
+    def: () => undefined,
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];

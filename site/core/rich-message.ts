@@ -131,6 +131,12 @@ purifier.addHook("afterSanitizeElements", node => {
   if (node instanceof HTMLStyleElement) node.textContent = scopedSheet(node.textContent);
 });
 
+/** The page's own classes would show the words of a model as the player's, or as the application's. */
+const PAGE_CLASS = /^(?:msg|bubble|meta|(?:wr|l|ui)-.*)$/;
+purifier.addHook("afterSanitizeAttributes", ({ classList }) => {
+  for (const name of [...classList]) if (PAGE_CLASS.test(name)) classList.remove(name);
+});
+
 /** A style sheet at the beginning would otherwise count as the head of a document, and go. */
 const sanitised = (markup: string): string =>
   purifier.sanitize(hasRunawayTags(markup) ? asWritten(markup) : markup, { FORCE_BODY: true });

@@ -172,7 +172,10 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
  * author's colours are off for readers who need more contrast.
  */
 function ChatSheet({ css = "", root = "" }: { css?: string; root?: string }) {
-  const sheet = useMemo(() => css && scopedSheet(css, `(${root} .chat) to (.chat-head > *)`), [css, root]);
+  const sheet = useMemo(
+    () => css && scopedSheet(css, `(${root} .chat) to (.chat-head > *, .l-log, .wr-draft .ui-actions)`),
+    [css, root],
+  );
   return <style>{sheet}</style>;
 }
 

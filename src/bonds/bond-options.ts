@@ -142,17 +142,31 @@ export function canDictate({ settings }: PageContext["db"]): boolean {
   return !!connectionId && !!model;
 }
 
-/** Listens until the speaker pauses, and adds the words to the draft. */
+/** What stops the dictation of a library. */
+const dictations = new WeakMap<object, AbortController>();
+
+/** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
 export async function recognize(ctx: PageContext, bond: Bond, refresh: () => void): Promise<void> {
-  const stream = await openMicrophone();
+  const running = dictations.get(ctx.db);
+  if (running) return running.abort();
+  const stop = new AbortController();
+  dictations.set(ctx.db, stop);
+  let stream: MediaStream | undefined;
+  const page = document.querySelector("[data-act=dictate]")?.closest("section");
+  const watch = setInterval(() => page?.checkVisibility() || stop.abort(), 500);
   try {
+    stream = await openMicrophone();
     ctx.toast("可以开始说话");
-    const bytes = await recordUtterance(stream, new AbortController().signal);
+    const bytes = await recordUtterance(stream, stop.signal);
     const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
     bond.draft = (bond.draft ?? "") + words;
     await ctx.save(bond, "draft");
     refresh();
+  } catch (error) {
+    if (!stop.signal.aborted) throw error;
   } finally {
-    for (const track of stream.getTracks()) track.stop();
+    clearInterval(watch);
+    dictations.delete(ctx.db);
+    for (const track of stream?.getTracks() ?? []) track.stop();
   }
 }

@@ -33,7 +33,6 @@ const blocks = (tokens: Token[], cite: Cite): Markup => html`${tokens.map(token 
 function block(token: MarkedToken, cite: Cite): Markup | false {
   switch (token.type) {
     case "space":
-    case "def":
       return false;
     case "heading": {
       const words = spans(token.tokens, cite);

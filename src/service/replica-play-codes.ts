@@ -6,6 +6,7 @@ import type { TranscriptPreview } from "../../contract/play";
 import { base64Decoder, encodeBase64 } from "../story/media-bytes";
 import { startOf } from "../story/plain-text";
 import { manualMemory } from "../story/replica-memory";
+import { siteConfig } from "../story/site-story";
 import { stamp, uid } from "../story/world-engine";
 import type { Transcript, TranscriptTurn } from "./conversation-txt";
 import { readMedia } from "./replica-message-media";
@@ -79,7 +80,9 @@ function decode(code: string): Fields {
 }
 
 function restore(save: Save, saved: Fields, turns: unknown[]): void {
-  save.turns = turns.map(readTurn);
+  save.turns = turns
+    .map(readTurn)
+    .map(turn => (isShownAction(save.book, turn) ? turn : { ...turn, action: turn.replicaQuery ?? "" }));
   const nodeIds = new Set(save.book.nodes.map(({ id }) => id));
   const turnIds = new Set(save.turns.map(({ id }) => id));
   if (turnIds.size < turns.length || save.turns.some(({ nodeId }) => !nodeIds.has(nodeId))) throw new Error(INCOMPLETE);
@@ -95,6 +98,13 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
   else delete save.replicaOpening;
   if (isRecord(saved.replicaMemory)) save.replicaMemory = manualMemory(save, saved.replicaMemory);
 }
+
+/** The player's own words, or what the book puts in their place: a choice, or what a command stands for. */
+const isShownAction = (book: Book, { action, replicaQuery }: Turn): boolean =>
+  replicaQuery === undefined ||
+  action === replicaQuery ||
+  book.nodes.some(node => node.choices?.some(({ label }) => label === action)) ||
+  !!siteConfig(book)?.quick_commands?.some(({ content }) => content === action);
 
 const INCOMPLETE = "存档回合不完整。";
 
@@ -139,6 +149,9 @@ function readTurn(value: unknown): Turn {
   };
   for (const name of textNames) if (isText(given[name])) turn[name] = given[name];
   for (const name of markNames) if (typeof given[name] === "boolean") turn[name] = given[name];
+  // The model would read what the player can't see.
+  if (turn.replicaHideQuery) turn.action = turn.replicaQuery = "";
+  if (turn.replicaHideAnswer) turn.text = "";
   const status = statuses.find(one => one === given.replicaRefreshStatus);
   if (status) turn.replicaRefreshStatus = status;
   if (given.relationshipTracking === false) turn.relationshipTracking = false;

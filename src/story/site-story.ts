@@ -7,7 +7,7 @@ import { readSiteConfig, type WorkConfig, type WorldBookRow } from "../../contra
 import { matchedEntries } from "./author-rules";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
-import { interpolate, templateFiller } from "./placeholders";
+import { templateFiller } from "./placeholders";
 import { endOf, startOf, withoutThinking } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
@@ -367,6 +367,9 @@ export async function generateSiteStory(
   return rewriteSiteText(config, answer.trim(), "ai", signal);
 }
 
+/** As many calls as a task of the office may make. */
+const MOST_STEPS = 40;
+
 /** Runs the author's steps one after another. The last one isn't run: it becomes the prompt of the story itself. */
 async function runWorkflow(
   config: WorkConfig,
@@ -381,9 +384,12 @@ async function runWorkflow(
     ["input", action],
     ["prev", action],
   ]);
+  if (steps.length > MOST_STEPS) throw new Error(`本作品的工作流超过 ${MOST_STEPS} 步，没有运行。`);
+  // One for all steps: each may name the long answer of the one before a thousand times.
+  const fill = templateFiller(inputs);
   let extra = "";
   for (const [index, step] of steps.slice(0, -1).entries()) {
-    const prompt = interpolate(step.prompt, inputs);
+    const prompt = fill(step.prompt);
     if (!prompt.trim()) continue;
     const connectionId = connectionNamed(step.model);
     const output = await ask({
@@ -396,7 +402,7 @@ async function runWorkflow(
     if (output) inputs.set("prev", output);
     extra += `\n【步骤「${step.name || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;
   }
-  return { override: interpolate(lastStep.prompt, inputs), extra };
+  return { override: fill(lastStep.prompt), extra };
 }
 
 /** A summary is a help, not a condition: without one the story goes on. */
