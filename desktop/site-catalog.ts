@@ -127,8 +127,10 @@ async function readMedium(path: string, { appRoot, dataFolder }: MediaPlaces): P
   const bytes = await readFile(join(appRoot, path))
     .catch(() => readFile(join(dataFolder, "site-media", basename(path))))
     .catch(cause => {
+      if (cause.code === "ENOENT") return null;
       throw new Error(`作品素材 ${basename(path)} 缺失。`, { cause });
     });
+  if (!bytes) return path;
   if (sha256(bytes) !== hash) throw new Error("作品素材校验未通过。");
   return `data:${mediaTypes[extension]};base64,${bytes.toString("base64")}`;
 }

@@ -75,11 +75,14 @@ const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, cannotOpen: 14, not
 /** The library file can't be read, and no later attempt will succeed. */
 export class DamagedLibrary extends Error {}
 
+export const damaged = (path: string, cause: unknown): DamagedLibrary =>
+  new DamagedLibrary(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
+
 /** Turns a failure of the database into a sentence for the user. */
 export function inWords(cause: unknown, path: string): unknown {
   const code = Number((cause as { errcode?: number }).errcode) & 0xff;
   if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase)
-    return new DamagedLibrary(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
+    return damaged(path, cause);
   if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
   if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });
   if (code === codes.cannotOpen) return new Error(`资料库文件无法打开，请检查它的权限：${path}`, { cause });

@@ -20,6 +20,7 @@ import { sha256 } from "./sha256";
 import {
   closeDatabase,
   closedOnFailure,
+  damaged,
   type Database,
   inTransaction,
   inWords,
@@ -102,8 +103,8 @@ export function openLibrary(folder: string): LibraryStore {
 }
 
 function createStore(folder: string, path: string, database: Database): LibraryStore {
-  const texts = openTexts(database);
-  const stored = readStored(database, texts);
+  const texts = readOrRefuse(path, () => openTexts(database));
+  const stored = readOrRefuse(path, () => readStored(database, texts));
   /** Names the stored library, so that a page can say what its change is about. */
   let revision: string = randomUUID();
   let isReplacing = false;
@@ -244,6 +245,15 @@ function createStore(folder: string, path: string, database: Database): LibraryS
 }
 
 const IS_REPLACING = "正在恢复资料库。";
+
+function readOrRefuse<Result>(path: string, read: () => Result): Result {
+  try {
+    return read();
+  } catch (cause) {
+    const isKnown = Number((cause as { errcode?: number }).errcode) > 0 || /locked|out of memory/.test(String(cause));
+    throw isKnown ? cause : damaged(path, cause);
+  }
+}
 
 function readStored(database: Database, texts: TextTable): StoredLibrary {
   if (readNumber(database, "user_version") >= WITH_LONG_TEXTS) return readRows(database);

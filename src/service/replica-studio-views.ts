@@ -142,7 +142,7 @@ export function originalConfig(book: Book): StudioConfig {
   const config: StudioConfig = {
     ...emptyLists(),
     completion_params: {},
-    memory_limit: 6,
+    memory_limit: book.narration?.memoryBudget || 6,
     memory_type: 1,
     preset_type: 1,
     ...(stored ? (publicSiteConfig(stored) as Partial<StudioConfig>) : nativeConfig(book)),
