@@ -119,6 +119,48 @@ for (const [answer, text] of failures)
     expect(service.requests).toHaveLength(1);
   });
 
+const quibbles: [reason: string, sent: object, second: object][] = [
+  [
+    "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.",
+    { maxTokens: 32, params: { temperature: 0.8 } },
+    { model: "quiet-1", messages, stream: true, max_completion_tokens: 32 },
+  ],
+  ["enable_thinking must be false for non-streaming calls", { stream: false }, { stream: true }],
+  [
+    "Conversation roles must alternate user/assistant",
+    {
+      messages: [
+        { role: "system", content: "守灯" },
+        { role: "assistant", content: "雨停了" },
+        ...messages,
+        ...messages,
+      ],
+    },
+    {
+      messages: [
+        { role: "system", content: "守灯" },
+        { role: "user", content: "以下是此前的对话。" },
+        { role: "assistant", content: "雨停了" },
+        { role: "user", content: "走进雨里\n\n走进雨里" },
+      ],
+    },
+  ],
+];
+for (const [reason, sent, second] of quibbles)
+  test(`asks again where a service says: ${reason}`, async () => {
+    const refusal = { status: 400, type: "application/json", body: [reason] };
+    service.reply(() => (service.requests.length === 1 ? refusal : "雨停了"));
+    expect(await openPage().run(sent)).toMatchObject({ content: "雨停了" });
+    expect(service.requests[1]?.body).toMatchObject(second);
+  });
+
+test("says that the material is too long where the service's window is too small", async () => {
+  const reason = "request (9000 tokens) exceeds the available context size (4096 tokens)";
+  service.reply({ status: 400, type: "application/json", body: [reason] } as Answer);
+  await expect(openPage().run()).rejects.toThrow("本次材料过长，请分段处理。");
+  expect(service.requests).toHaveLength(1);
+});
+
 test("refuses what cannot be sent before anything is sent", async () => {
   const long = "本次材料过长，请分段处理。";
   const { run } = openPage();

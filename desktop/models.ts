@@ -10,11 +10,13 @@ import type { MainWindow } from "./main-window";
 import { generateMedia, transcribe } from "./message-media";
 import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
 import type { AppWindow, Credentials, Desktop } from "./platform/types";
+import { isTooLong, plainerRequest } from "./second-try";
 import {
   exchange,
   isEventStream,
   readFrame,
   readJson,
+  readWhole,
   send,
   stopped,
   streamedLines,
@@ -42,6 +44,8 @@ const TEXT_TIMEOUT_MS = 240_000;
 const MEDIA_TIMEOUT_MS = 300_000;
 const TRANSCRIPTION_TIMEOUT_MS = 90_000;
 
+const INPUT_TOO_LONG = "本次材料过长，请分段处理。";
+const MAX_REASON_BYTES = 65_536;
 const MAX_MESSAGES = 1000;
 const MAX_OUTPUT_LENGTH = 2_000_000;
 const MAX_KEY_LENGTH = 12_000;
@@ -90,7 +94,23 @@ async function runModel(gateway: Gateway, window: AppWindow, input: unknown): Pr
       protocol === "openai"
         ? openAiRequest({ ...run, params: openAiParams(input) }, connection.streamUsage)
         : requestFor(protocol, { ...run, params: nativeParams(input) });
-    const reply = await send(url, { method: "POST", headers, body: JSON.stringify(body), signal }, serviceError);
+    const ask = async (body: Record<string, unknown>, triesLeft: number): Promise<Response> => {
+      // It may repeat the key, so nobody may show it.
+      let reason = "";
+      const refusal = async (status: number, reply: Response) => {
+        if (status === 400 || status === 500)
+          reason = await readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "");
+        return isTooLong(reason) ? INPUT_TOO_LONG : serviceError(status);
+      };
+      try {
+        return await send(url, { method: "POST", headers, body: JSON.stringify(body), signal }, refusal);
+      } catch (failure) {
+        const plainer = protocol === "openai" && triesLeft > 0 && plainerRequest(body, reason);
+        if (!plainer) throw failure;
+        return ask(plainer, triesLeft - 1);
+      }
+    };
+    const reply = await ask(body, 2);
     return protocol === "openai" ? consume(reply, onChunk) : consumeNative(reply, protocol, onChunk);
   });
 }
@@ -191,7 +211,7 @@ const serviceError = (status: number): string => refusals.get(status) ?? `模型
 
 function readMessages(messages: unknown): unknown[] {
   if (!Array.isArray(messages) || messages.length > MAX_MESSAGES || compactJson(messages).length > MAX_INPUT_LENGTH)
-    throw new Error("本次材料过长，请分段处理。");
+    throw new Error(INPUT_TOO_LONG);
   return messages;
 }
 

@@ -31,12 +31,12 @@ export const stopped = (): DOMException => new DOMException("操作已停止。"
 export async function send(
   address: string,
   init: RequestInit & { signal: AbortSignal; headers?: Record<string, string> },
-  refusal: (status: number) => string,
+  refusal: (status: number, reply: Response) => string | Promise<string>,
   request: typeof fetch = fetch,
 ): Promise<Response> {
   if (!canSend(init.headers)) throw new Error("密钥含有无法发送的字符，请重新填写。");
   const reply = await request(address, { ...init, redirect: "error" });
-  if (!reply.ok) throw new Error(refusal(reply.status));
+  if (!reply.ok) throw new Error(await refusal(reply.status, reply));
   // Once the runtime has collected its request, an abort no longer reaches a reply that is being read.
   const body = reply.body?.pipeThrough(new TransformStream(), { signal: init.signal });
   return body ? new Response(body, reply) : reply;

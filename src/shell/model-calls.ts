@@ -2,6 +2,8 @@ import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult }
 import { type Chat, type ChatRequest, IN_CHINESE } from "../../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
+import { withoutThinking } from "../story/plain-text";
+import { thinkingFilter } from "../story/thinking-filter";
 
 export interface ModelCalls {
   chat: Chat;
@@ -84,9 +86,10 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     refuseWhenStopped(signal);
 
     return track(signal, async id => {
-      listeners.set(id, delta => {
+      const filter = thinkingFilter(delta => {
         if (!signal?.aborted) onChunk?.(delta);
       });
+      listeners.set(id, filter.push);
       const started = performance.now();
       const log = (outcome: Partial<UsageRecord>) => {
         const connection = settings.connections.find(one => one.id === connectionId);
@@ -108,13 +111,14 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         const messages = inLanguage(request.messages, settings.generationLanguage);
         const answer = await desktop.runModel({ id, connectionId, messages, maxTokens, params, stream });
         if (signal?.aborted) throw stopped();
+        filter.end();
         await log(
           costs(
             answer,
             settings.connections.find(one => one.id === connectionId),
           ),
         );
-        return answer.content;
+        return withoutThinking(answer.content);
       } catch (error) {
         await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });
         throw error;

@@ -137,7 +137,7 @@ async function test({ api, toast }: PageContext, connectionId: string, button: H
   let result = "测试";
   try {
     const messages = [{ role: "user" as const, content: "Reply with OK." }];
-    await whileResting(button, () => api.chat({ connectionId, purpose: "连接测试", maxTokens: 32, messages }));
+    await whileResting(button, () => api.chat({ connectionId, purpose: "连接测试", maxTokens: 2048, messages }));
     result = "测试成功";
     toast("模型已返回有效回复");
   } catch (error) {

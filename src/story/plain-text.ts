@@ -40,7 +40,8 @@ export function withoutTags(text: string, longest: number): string {
 
 /** A model's answer without the reasoning that some services send along with it. */
 export function withoutThinking(answer: string): string {
-  return answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "");
+  // Where the service itself has begun the thoughts, only their end arrives.
+  return answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "").replace(/^[\s\S]*<\/think>/i, "");
 }
 
 /** A model's answer without the code block that it has put around it. */
