@@ -289,7 +289,13 @@ function sayAloud(text: string, done: () => void, failed: (error: Error) => void
   words.lang = "zh-CN";
   words.voice = speechSynthesis.getVoices().find(({ voiceURI }) => voiceURI === profile?.voiceURI) ?? null;
   words.addEventListener("end", () => done());
-  words.addEventListener("error", () => failed(new Error("系统朗读不可用，可在模型设置中连接配音服务。")));
+  words.addEventListener("error", ({ error }) => {
+    // The user has muted everything, or had something else read aloud.
+    if (error === "interrupted" || error === "canceled") done();
+    else failed(new Error("系统朗读不可用，可在模型设置中连接配音服务。"));
+  });
+  // What is being read aloud elsewhere would come first.
+  speechSynthesis.cancel();
   speechSynthesis.speak(words);
 }
 

@@ -161,6 +161,7 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--force-dark-mode",
     "--lang=zh-CN",
     "--autoplay-policy=no-user-gesture-required",
+    "--enable-speech-dispatcher",
     "--deny-permission-prompts",
     "--enable-unsafe-swiftshader",
     ...(headless ? ["--headless=new", "--screen-info={1920x1200}"] : []),

@@ -236,33 +236,35 @@ function VoiceLibrary({ voices, onVoices, onPlay, onUse }: LibraryParts) {
     <>
       <h3 className="st-sub">🎨 我的音色素材库（{voices.length}，永久可用）</h3>
       {voices.length === 0 && <p className="l-muted">还没有自定义音色，用上面的「音色设计 / 快速复刻」创建一个吧～</p>}
-      {voices.map(({ voice_id, kind, prompt, preview_url, charged }) => (
-        <div key={voice_id} className="ui-line" title={prompt || voice_id}>
-          <span translate="no">
-            {kind === "clone" ? "🎚" : "🎨"} {voice_id.slice(0, 30)}…
-          </span>
-          <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
-          <div className="ui-actions">
-            {preview_url && (
-              <button type="button" className="l-btn text" title="试听" onClick={() => onPlay(preview_url)}>
-                ▶
+      <div className="st-voice-list">
+        {voices.map(({ voice_id, kind, prompt, preview_url, charged }) => (
+          <div key={voice_id} className="ui-line" title={prompt || voice_id}>
+            <span translate="no">
+              {kind === "clone" ? "🎚" : "🎨"} {voice_id.slice(0, 30)}…
+            </span>
+            <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
+            <div className="ui-actions">
+              {preview_url && (
+                <button type="button" className="l-btn text" title="试听" onClick={() => onPlay(preview_url)}>
+                  ▶
+                </button>
+              )}
+              <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
+                使用
               </button>
-            )}
-            <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
-              使用
-            </button>
-            <button
-              type="button"
-              className="l-btn text"
-              title="从素材库移除"
-              aria-label="从素材库移除"
-              onClick={() => void remove(voice_id)}
-            >
-              ✕
-            </button>
+              <button
+                type="button"
+                className="l-btn text"
+                title="从素材库移除"
+                aria-label="从素材库移除"
+                onClick={() => void remove(voice_id)}
+              >
+                ✕
+              </button>
+            </div>
           </div>
-        </div>
-      ))}
+        ))}
+      </div>
     </>
   );
 }

@@ -5,6 +5,7 @@ import { openDialog, whileResting } from "../kit/dialogs";
 import { failureText, showStatus } from "../kit/failures";
 import { fill, html, type Markup, runActs } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { systemVoices } from "../kit/system-voices";
 import { bookArt, button } from "../kit/world-ui";
 import { commitBook } from "../library/publishing";
 import { nextVersion, portableWorld, readAsset } from "../story/author-model";
@@ -320,9 +321,8 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
 }
 
 function voiceOptions(chosen = ""): Markup {
-  const voices = globalThis.speechSynthesis?.getVoices() ?? [];
   const options: [uri: string, label: string][] = [["", "系统默认"]];
-  for (const { voiceURI, name, lang } of voices) options.push([voiceURI, `${name} · ${lang}`]);
+  for (const { voiceURI, name, lang } of systemVoices()) options.push([voiceURI, `${name} · ${lang}`]);
   // A card from another machine may name a voice that isn't here.
   if (!options.some(([uri]) => uri === chosen)) options.push([chosen, chosen]);
   return html`${options.map(

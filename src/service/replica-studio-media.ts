@@ -3,6 +3,7 @@ import type { Book, Settings } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import type { LibraryImage, PlayDay, StudioVoice, UploadAnswer } from "../../contract/studio";
 import type { PageContext } from "../kit/page-context";
+import { systemVoices } from "../kit/system-voices";
 import { uid } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { latestBooks } from "../story/world-engine";
@@ -160,8 +161,6 @@ export function voices({ db }: Pick<Context, "db">): StudioVoice[] {
     }));
   return [...stored, ...own].filter(voice => !hidden.has(voice.voice_id));
 }
-
-const systemVoices = () => (typeof speechSynthesis === "undefined" ? [] : speechSynthesis.getVoices());
 
 export const hideVoice = ({ db, writes }: Context, id: string): Promise<void> =>
   writes.turn(writes => hide(db.settings, writes, HIDDEN_VOICES, startOf(id, 1024)));
