@@ -112,7 +112,10 @@ test("media go into a backup as they are in the application, else as their copy"
     expect(value.summary).toBe(medium);
     return String(textOf(mark.slice(-64)));
   };
-  await expect(embed()).rejects.toThrow("缺失");
+  // A save code may name a picture that was never here. It mustn't end all backups.
+  expect((await embedForBackup({ value: book, textOf: () => bytes }, { appRoot, dataFolder })).value.cover).toBe(
+    medium,
+  );
   await retainMedia({ ...catalogOf(), media: [] }, { appRoot, dataFolder });
   writeFileSync(copyOf(medium), bytes);
   expect(await embed()).toBe(embedded);

@@ -20,8 +20,8 @@ import { sha256 } from "./sha256";
 import {
   closeDatabase,
   closedOnFailure,
-  damaged,
   type Database,
+  damaged,
   inTransaction,
   inWords,
   openDatabase,

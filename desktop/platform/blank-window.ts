@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { type Browser, blankPage } from "./launch-browser";
 import type { TargetInfo } from "./protocol";
+import type { WindowOptions } from "./types";
 
 const OPENING_TIME_MS = 10_000;
 
@@ -14,7 +15,10 @@ interface BlankWindow {
 }
 
 /** A blank window without tabs and address bar: the one that the browser has opened by itself, or a minimised new one. */
-export async function openBlankWindow(browser: Browser): Promise<BlankWindow> {
+export async function openBlankWindow(
+  browser: Browser,
+  { width, height, title = "" }: WindowOptions,
+): Promise<BlankWindow> {
   const { devtools, command, flags, firstWindow } = browser;
   const name = firstWindow || randomUUID();
   const find = (isReady = (_info: TargetInfo) => true) =>
@@ -31,7 +35,14 @@ export async function openBlankWindow(browser: Browser): Promise<BlankWindow> {
     spawn(command, [...flags, `--app=${blankPage(name)}`], { stdio: "ignore" });
     return { targetId: await find(), title: name };
   }
-  const shape = JSON.stringify({ type: "popup", state: "minimized", url: `about:blank#${name}` });
-  const [targetId] = await Promise.all([find(), worker.evaluate(`chrome.windows.create(${shape}).then(() => 0)`)]);
-  return { targetId, title: name };
+  const shape = JSON.stringify({ type: "popup", width, height, url: blankPage(name, title) });
+  const create = `chrome.windows.getLastFocused().then(last => chrome.windows.create({
+    ...${shape},
+    left: Math.round(last.left + (last.width - ${width}) / 2),
+    top: Math.round(last.top + (last.height - ${height}) / 2),
+  })).then(() => 0)`;
+  const isSettled = find(({ title }) => title !== "");
+  isSettled.catch(() => {});
+  const [targetId] = await Promise.all([find(), worker.evaluate(create)]);
+  return { targetId, title: name, isSettled };
 }

@@ -154,6 +154,7 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--disable-backgrounding-occluded-windows",
     // Without it each page reads its whole scripts a second time while it starts, to find out who called whom.
     "--js-flags=--no-enable-lazy-source-positions",
+    "--class=lanting-xiyu",
     "--no-first-run",
     "--no-default-browser-check",
     "--disable-search-engine-choice-screen",

@@ -53,6 +53,7 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
       const window = await open({
         width: WIDTH,
         height: 240,
+        onTop: true,
         title: box.title ?? appName,
         bridge: { bridge: "messageBox", requests: { answer: ANSWER }, events: {} },
       });

@@ -47,15 +47,18 @@ const FRAME_PX = 64;
 const isNear = (one: Bounds, other: Bounds): boolean =>
   (["left", "top"] as const).every(side => Math.abs((one[side] ?? 0) - (other[side] ?? one[side] ?? 0)) <= FRAME_PX);
 
+/** Where the desktop draws a title bar, it comes above the bounds. */
+const TITLE_PX = 40;
+
 /** In the middle of the page's screen, and no larger than that. */
 export async function middleOfScreen(page: Session, size: { width: number; height: number }): Promise<Bounds> {
   const area = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
   const [left = 0, top = 0, fullWidth = 0, fullHeight = 0] = (await page.evaluate(area)) as number[];
   const width = Math.min(size.width, fullWidth);
-  const height = Math.min(size.height, fullHeight);
+  const height = Math.min(size.height, fullHeight - TITLE_PX);
   return {
     left: Math.round(left + (fullWidth - width) / 2),
-    top: Math.round(top + (fullHeight - height) / 2),
+    top: Math.round(top + (fullHeight - height + TITLE_PX) / 2),
     width,
     height,
   };

@@ -43,7 +43,7 @@ let lastId = 0;
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
   const { devtools, extension } = parts.browser;
-  const { targetId, title, isSettled } = await openBlankWindow(parts.browser);
+  const { targetId, title, isSettled } = await openBlankWindow(parts.browser, options);
   if (options.onTop) await keepOnTop(title);
   const [{ windowId }, page] = await Promise.all([
     devtools.send("Browser.getWindowForTarget", { targetId }),
@@ -62,7 +62,9 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   let isLeaving = false;
   let wasShown = false;
   /** Asked now, because a page that is being drawn takes its time to answer. */
-  const centre = Promise.resolve(isSettled).then(() => middleOfScreen(page, options));
+  const centre = Promise.resolve(isSettled)
+    .then(() => middleOfScreen(page, options))
+    .catch(() => middleOfScreen(page, options)); // the blank page was left before it answered
   centre.catch(() => {}); // the window has closed
   let isMuted = false;
   /** Further attempts to leave, while the user still thinks about the first one, are the same question. */

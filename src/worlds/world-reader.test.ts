@@ -190,7 +190,7 @@ test("ready-made words are sent at once, but never over a draft", async () => {
   expect(toast).toHaveBeenCalledWith("输入已达到字数上限。", "error");
   type("");
   await press("command", "0");
-  expect(asked.messages.at(-1)?.content).toContain("查看状态");
+  await vi.waitFor(() => expect(asked.messages.at(-1)?.content).toContain("查看状态"));
 });
 
 test("in books from the web site Enter sends, except while a word is being composed", async () => {
