@@ -36,10 +36,13 @@ export async function openBlankWindow(
     return { targetId: await find(), title: name };
   }
   const shape = JSON.stringify({ type: "popup", width, height, url: blankPage(name, title) });
-  const create = `chrome.windows.getLastFocused().then(last => chrome.windows.create({
+  // Before the first one is in front the browser knows none that was.
+  const create = `chrome.windows.getLastFocused().catch(() => null).then(last => chrome.windows.create({
     ...${shape},
-    left: Math.round(last.left + (last.width - ${width}) / 2),
-    top: Math.round(last.top + (last.height - ${height}) / 2),
+    ...(last && {
+      left: Math.round(last.left + (last.width - ${width}) / 2),
+      top: Math.round(last.top + (last.height - ${height}) / 2),
+    }),
   })).then(() => 0)`;
   const isSettled = find(({ title }) => title !== "");
   isSettled.catch(() => {});
