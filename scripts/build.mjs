@@ -54,7 +54,7 @@ async function buildClassicScript(script, pageObject) {
     ...plain,
     build: {
       lib: {
-        entry: `site/add-ons/${script}.ts`,
+        entry: `site/${script}/${script}.ts`,
         formats: ["iife"],
         name: pageObject,
         fileName: () => `${script}.js`,
@@ -75,9 +75,9 @@ async function buildSite() {
     ...plain,
     build: {
       rolldownOptions: {
-        input: { application: "site/main.tsx" },
+        input: { application: "site/guest/main.tsx" },
         // What the page begins with is there before the rest has been read.
-        output: { ...names, codeSplitting: { groups: [{ name: "start", test: /site.start\.ts$/ }] } },
+        output: { ...names, codeSplitting: { groups: [{ name: "start", test: /guest.start\.ts$/ }] } },
         // Libraries that also run on servers mark what is for the browser.
         onLog: (level, log, show) => log.code !== "MODULE_LEVEL_DIRECTIVE" && show(level, log),
       },
@@ -92,7 +92,7 @@ async function buildSite() {
     },
     worker: { format: "es", rolldownOptions: { output: names } },
   });
-  cpSync(join(root, "site", "index.html"), join(out, "assets", "site-ui", "index.html"));
+  cpSync(join(root, "site", "guest", "index.html"), join(out, "assets", "site-ui", "index.html"));
 }
 
 /** A window that is open during a build may still load what it started with, so only files of earlier days go. */

@@ -45,7 +45,7 @@ for (const [family, text] of [
     assert.deepEqual(signs, []);
   });
 
-for (const page of ["index.html", "site/index.html"])
+for (const page of ["index.html", "site/guest/index.html"])
   test(`${page} fetches ahead what it reads ahead, and reads nothing else`, () => {
     const html = readFileSync(join(import.meta.dirname, "..", page), "utf8");
     const read = Object.entries(everyPage).flatMap(([font, text]) =>

@@ -10,7 +10,7 @@ afterAll(() => site.close());
 
 describe("messages", () => {
   const render = (text: string) =>
-    site.page.evaluate(`import("/core/rich-message.ts").then(it => it.renderRichMessage(${JSON.stringify(text)}))`);
+    site.page.evaluate(`import("/texts/rich-message.ts").then(it => it.renderRichMessage(${JSON.stringify(text)}))`);
 
   const long = "潮".repeat(300);
   const cases: [what: string, source: string, html: string][] = [
@@ -48,7 +48,7 @@ describe("messages", () => {
   ];
   test.each(endless)("a message of %s is drawn at once, and its end when somebody gets there", async (_what, text) => {
     const drawn =
-      await site.page.evaluate(`Promise.all([import("/core/prose.ts"), import("/core/rich-message.ts")]).then(async ([{ hasHtmlTags }, { showRichMessage }]) => {
+      await site.page.evaluate(`Promise.all([import("/texts/prose.ts"), import("/texts/rich-message.ts")]).then(async ([{ hasHtmlTags }, { showRichMessage }]) => {
       document.body.innerHTML = '<div class="bubble wr-prose"></div>';
       const [bubble] = document.body.children;
       const start = performance.now();
@@ -87,7 +87,7 @@ describe("a widget", () => {
     const { page } = site;
     await site.visit("/play/mist-harbor");
     const open = () =>
-      page.evaluate(`Promise.all([import("/core/widget-runtime.tsx"), import("/stand-in/alone.tsx")]).then(
+      page.evaluate(`Promise.all([import("/texts/widget-runtime.tsx"), import("/stand-in/alone.tsx")]).then(
         ([{ WidgetRuntime }, { show }]) => {
           window.drafts = [];
           show(WidgetRuntime, {

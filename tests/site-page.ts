@@ -15,7 +15,7 @@ export interface SitePage {
 
 /**
  * Guest pages in a real browser, without the host. Modules can be called one by one:
- * `page.evaluate('import("/core/copy.ts").then(({ copy }) => copy("潮"))')`.
+ * `page.evaluate('import("/controls/copy.ts").then(({ copy }) => copy("潮"))')`.
  */
 export async function openSite(): Promise<SitePage> {
   const cacheDir = mkdtempSync(join(tmpdir(), "ltxy-site-"));

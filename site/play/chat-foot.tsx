@@ -2,11 +2,11 @@ import type { ReactNode } from "react";
 import type { NovelRequest } from "../../contract/novel";
 import type { PlayConfig } from "../../contract/play";
 import { openNovel } from "../../src/kit/novel-editor";
-import { describeRequestError, siteApi } from "../core/site-api";
-import { change, usePart } from "../core/store";
-import { DraftBox, focusDraft, giveFocusBack } from "./draft-box";
-import { addToDraft, type PlaySession } from "./play-session";
-import { sendTurn } from "./play-turns";
+import { change, usePart } from "../controls/store";
+import { DraftBox, focusDraft, giveFocusBack } from "../conversation/draft-box";
+import { addToDraft, type PlaySession } from "../conversation/play-session";
+import { sendTurn } from "../conversation/play-turns";
+import { describeRequestError, siteApi } from "../requests/site-api";
 import { ModelUsageNote } from "./play-widgets";
 import type { ReaderPreferences } from "./reader-settings";
 

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { setFullscreen } from "../core/reader-screen";
-import { change, usePart } from "../core/store";
-import { WorldIcon } from "../core/world-icon";
-import { chooseModel, chosenModel, type PlaySession } from "./play-session";
+import { setFullscreen } from "../controls/reader-screen";
+import { change, usePart } from "../controls/store";
+import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
+import { WorldIcon } from "../worlds/world-icon";
 import type { ReaderPreferences } from "./reader-settings";
 
 interface HeadParts {

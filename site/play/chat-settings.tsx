@@ -1,11 +1,17 @@
 import { type ReactNode, useState } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
-import { Dialog } from "../core/dialog";
-import { change, usePart } from "../core/store";
-import { Tick } from "../core/tick";
-import { exportCode, exportTranscript, importCode, importTranscript, previewTranscript } from "./play-edits";
-import { type PlaySession, setPreferences } from "./play-session";
+import { Dialog } from "../controls/dialog";
+import { change, usePart } from "../controls/store";
+import { Tick } from "../controls/tick";
+import {
+  exportCode,
+  exportTranscript,
+  importCode,
+  importTranscript,
+  previewTranscript,
+} from "../conversation/play-edits";
+import { type PlaySession, setPreferences } from "../conversation/play-session";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
 import { Export, Import } from "./transcript-files";

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
-import { ask } from "../core/ask";
-import { usePart } from "../core/store";
-import { WorldIcon } from "../core/world-icon";
-import { beginConversation, deleteConversation, openConversation } from "./conversations";
-import type { PlaySession } from "./play-session";
+import { ask } from "../controls/ask";
+import { usePart } from "../controls/store";
+import { beginConversation, deleteConversation, openConversation } from "../conversation/conversations";
+import type { PlaySession } from "../conversation/play-session";
+import { WorldIcon } from "../worlds/world-icon";
 
 interface SideParts {
   session: PlaySession;

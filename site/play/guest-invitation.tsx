@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { GuestInvited, GuestList } from "../../contract/play";
-import { siteApi } from "../core/site-api";
+import { siteApi } from "../requests/site-api";
 
 const PATH = "/conversations/invite";
 

@@ -2,11 +2,12 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { textOf } from "../../contract/loose-values";
 import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
-import { copy } from "../core/copy";
-import { OwnFrame } from "../core/own-frame";
-import { buildFormFrame } from "../core/pre-chat-document";
-import { change, usePart } from "../core/store";
-import { focusDraft, giveFocusBack } from "./draft-box";
+import { copy } from "../controls/copy";
+import { change, usePart } from "../controls/store";
+import { focusDraft, giveFocusBack } from "../conversation/draft-box";
+import { endIntro, type PlaySession, sameView, setDraft } from "../conversation/play-session";
+import { OwnFrame } from "../texts/own-frame";
+import { buildFormFrame } from "../texts/pre-chat-document";
 import {
   fieldLook,
   formText,
@@ -16,7 +17,6 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
-import { endIntro, type PlaySession, sameView, setDraft } from "./play-session";
 
 interface IntroParts {
   session: PlaySession;

@@ -1,13 +1,13 @@
 import { useEffect, useState } from "react";
 import { exactTime } from "../../src/kit/dates";
-import { Dialog } from "../core/dialog";
-import { useSession } from "../core/session";
-import { describeRequestError, siteApi } from "../core/site-api";
-import { change } from "../core/store";
-import { WidgetRuntime } from "../core/widget-runtime";
-import { focusDraft } from "./draft-box";
-import { placeFields } from "./play-place";
-import { addToDraft, type PlaySession } from "./play-session";
+import { Dialog } from "../controls/dialog";
+import { change } from "../controls/store";
+import { focusDraft } from "../conversation/draft-box";
+import { placeFields } from "../conversation/play-place";
+import { addToDraft, type PlaySession } from "../conversation/play-session";
+import { useSession } from "../requests/session";
+import { describeRequestError, siteApi } from "../requests/site-api";
+import { WidgetRuntime } from "../texts/widget-runtime";
 
 interface DialogParts {
   session: PlaySession;

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
-import { followOthers } from "../core/news";
-import { usePart } from "../core/store";
-import { beginVisit, meetOthers, sessionOf } from "./conversations";
-import { type PlayPlace, readPlace, readWords } from "./play-place";
+import { usePart } from "../controls/store";
+import { beginVisit, meetOthers, sessionOf } from "../conversation/conversations";
+import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
+import { followOthers } from "../requests/news";
 import { StoryPlayView } from "./story-play-view";
 
 /** The page of one world, at "/play/" and the world's id. */

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { ReaderCommand } from "../../contract/reader-settings";
-import { Tick } from "../core/tick";
+import { Tick } from "../controls/tick";
 import type { ReaderPreferences } from "./reader-settings";
 import "./reader-appearance.css";
 

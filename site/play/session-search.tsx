@@ -1,8 +1,8 @@
 import { type FormEvent, Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
-import { Dialog } from "../core/dialog";
-import { findMessage, goToMessage } from "./find-message";
+import { Dialog } from "../controls/dialog";
+import { findMessage, goToMessage } from "../conversation/find-message";
 import "./session-search.css";
 
 interface Props {

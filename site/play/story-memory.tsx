@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
-import { ask } from "../core/ask";
-import { Dialog } from "../core/dialog";
-import { siteApi } from "../core/site-api";
-import { Tick } from "../core/tick";
-import { findMessage, goToMessage } from "./find-message";
+import { ask } from "../controls/ask";
+import { Dialog } from "../controls/dialog";
+import { Tick } from "../controls/tick";
+import { findMessage, goToMessage } from "../conversation/find-message";
+import { siteApi } from "../requests/site-api";
 import { GuestInvitation } from "./guest-invitation";
 import { NetworkView } from "./network-view";
 import "./story-memory.css";

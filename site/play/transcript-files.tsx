@@ -1,10 +1,10 @@
 import { type FormEvent, useRef, useState } from "react";
 import type { TranscriptPreview } from "../../contract/play";
 import { fileName, startOf } from "../../src/story/plain-text";
-import { download } from "../core/download";
-import { FileButton } from "../core/file-button";
-import { Tick } from "../core/tick";
-import type { TranscriptImport } from "./play-edits";
+import { download } from "../controls/download";
+import { FileButton } from "../controls/file-button";
+import { Tick } from "../controls/tick";
+import type { TranscriptImport } from "../conversation/play-edits";
 import "./transcript-files.css";
 
 interface ExportProps {

@@ -25,7 +25,7 @@ export default defineConfig({
   root: join(root, "site"),
   publicDir: false,
   // A package that is found only while a page runs loads that page anew.
-  optimizeDeps: { entries: ["main.tsx"] },
+  optimizeDeps: { entries: ["guest/main.tsx"] },
   cacheDir: join(built, "vite"),
   plugins: [standIn()],
   server: { fs: { allow: [root] } },
@@ -49,7 +49,10 @@ function standIn(): Plugin {
         else if (/^\/novel-editor\.(?:js|css)$/.test(path))
           sendFile(join(root, "dist", "assets", "site-ui", path), response);
         else if (/^\/assets\/[\w-]+\.(?:webp|png)$/.test(path)) sendFile(join(root, path), response);
-        else next();
+        else {
+          if (request.headers["sec-fetch-dest"] === "document") request.url = "/guest/index.html";
+          next();
+        }
       });
     },
     transformIndexHtml: {
@@ -57,8 +60,8 @@ function standIn(): Plugin {
       handler: page =>
         page
           .replace(/.*(?:modulepreload|application\.css).*\n/g, "")
-          .replace("/start.js", "/start.ts")
-          .replace("/application.js", "/main.tsx"),
+          .replace("/start.js", "/guest/start.ts")
+          .replace("/application.js", "/guest/main.tsx"),
     },
   };
 }

@@ -1,10 +1,10 @@
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
-import { UNSORTED, usualLoreStyle } from "../core/lore";
-import { describeRequestError, siteApi } from "../core/site-api";
-import { change } from "../core/store";
-import { appFieldLabels } from "../core/studio-choices";
+import { change } from "../controls/store";
+import { describeRequestError, siteApi } from "../requests/site-api";
+import { UNSORTED, usualLoreStyle } from "./lore";
+import { appFieldLabels } from "./studio-choices";
 import { changeAssist, type EditorState, setAppField, setConfig, setConfigField, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */

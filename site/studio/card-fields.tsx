@@ -1,5 +1,5 @@
-import { FileButton } from "../core/file-button";
-import { uploadMedia } from "../core/uploads";
+import { FileButton } from "../controls/file-button";
+import { uploadMedia } from "../requests/uploads";
 import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";

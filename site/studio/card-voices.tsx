@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { StudioVoice } from "../../contract/studio";
-import { ask } from "../core/ask";
-import { FileButton } from "../core/file-button";
-import { siteApi } from "../core/site-api";
-import { change } from "../core/store";
-import { studioVoices } from "../core/studio-choices";
-import { readDataUrl } from "../core/uploads";
+import { ask } from "../controls/ask";
+import { FileButton } from "../controls/file-button";
+import { change } from "../controls/store";
+import { siteApi } from "../requests/site-api";
+import { readDataUrl } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
+import { studioVoices } from "./studio-choices";
 import { setConfigField, tellFailure } from "./work-editor";
 
 interface MadeVoice {

@@ -3,10 +3,9 @@ import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { calendarDay } from "../../src/kit/dates";
-import { usePart } from "../core/store";
-import { workStatusBadges } from "../core/studio-choices";
-import { WorldCover } from "../core/world-cover";
-import { worldStyleVars } from "../core/world-palette";
+import { usePart } from "../controls/store";
+import { WorldCover } from "../worlds/world-cover";
+import { worldStyleVars } from "../worlds/world-palette";
 import {
   type Catalogue,
   type CatalogueView,
@@ -17,6 +16,7 @@ import {
   scopes,
 } from "./catalogue-works";
 import { FirstEncounter } from "./first-encounter";
+import { workStatusBadges } from "./studio-choices";
 
 /** The card is where the work stands in the page. */
 type OnDelete = (work: CatalogueWork, card: Element | null) => void;

@@ -2,8 +2,8 @@ import { isSameTree } from "../../contract/clone-tree";
 import { MAX_BODY_BYTES } from "../../contract/guest";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
-import { describeRequestError, siteApi } from "../core/site-api";
-import { change, type Store } from "../core/store";
+import { change, type Store } from "../controls/store";
+import { describeRequestError, siteApi } from "../requests/site-api";
 import { readJson, settingsIn } from "./work-files";
 
 /** The author's works and what of them is shown. It outlasts the page: whoever comes back from a work finds it so. */

@@ -1,7 +1,7 @@
 import { memo } from "react";
 import type { CgImage } from "../../contract/site-config";
-import { change } from "../core/store";
-import { uploadMedia } from "../core/uploads";
+import { change } from "../controls/store";
+import { uploadMedia } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";

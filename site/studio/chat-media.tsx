@@ -1,5 +1,5 @@
-import { change } from "../core/store";
-import { uploadAudio, uploadMedia } from "../core/uploads";
+import { change } from "../controls/store";
+import { uploadAudio, uploadMedia } from "../requests/uploads";
 import { ConfigTick } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import { Tick } from "../core/tick";
+import { Tick } from "../controls/tick";
 import type { TalkField } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";

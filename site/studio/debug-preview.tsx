@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
-import { showMessage } from "../core/message";
-import { describeRequestError, streamPost } from "../core/site-api";
-import { change } from "../core/store";
+import { change } from "../controls/store";
+import { describeRequestError, streamPost } from "../requests/site-api";
+import { showMessage } from "../texts/message";
 import { useEditor } from "./editor-context";
 import { PartModelOptions } from "./model-options";
 import { tellFailure } from "./work-editor";

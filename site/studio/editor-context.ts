@@ -1,5 +1,5 @@
 import { createContext, useContext } from "react";
-import { usePart } from "../core/store";
+import { usePart } from "../controls/store";
 import type { EditorState, WorkEditor } from "./work-editor";
 
 export const EditorContext = createContext<WorkEditor | null>(null);

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
-import { askText } from "../core/ask";
-import { FileButton } from "../core/file-button";
-import { returnToDesktop } from "../core/guest-window";
-import { siteApi } from "../core/site-api";
+import { askText } from "../controls/ask";
+import { FileButton } from "../controls/file-button";
+import { returnToDesktop } from "../guest/guest-window";
+import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
 import { hasChanges, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";

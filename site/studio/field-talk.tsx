@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { AssistChatRequest } from "../../contract/studio";
-import { Dialog } from "../core/dialog";
-import { appFieldLabels } from "../core/studio-choices";
+import { Dialog } from "../controls/dialog";
 import { applySuggestion, storyContext, type TalkField, talk } from "./assist";
 import { AiModelSelect, AssistWords } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
+import { appFieldLabels } from "./studio-choices";
 import { TalkInput } from "./talk-input";
 import { TalkThread } from "./talk-thread";
 import { changeAssist } from "./work-editor";

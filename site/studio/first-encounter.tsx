@@ -1,9 +1,9 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
-import { returnToDesktop } from "../core/guest-window";
-import { recall, remember } from "../core/page-memory";
-import { describeRequestError, siteApi } from "../core/site-api";
+import { recall, remember } from "../controls/page-memory";
+import { returnToDesktop } from "../guest/guest-window";
+import { describeRequestError, siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
 
 /** A small world to begin with: one person, whom the player meets in one of two ways. */

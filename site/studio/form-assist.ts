@@ -1,6 +1,6 @@
 import { readSiteConfig } from "../../contract/site-config";
 import { startOf } from "../../src/story/plain-text";
-import { change } from "../core/store";
+import { change } from "../controls/store";
 import { storyContext, talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";
 import { type FormMessage, type FormTalk, setConfigField, type WorkEditor } from "./work-editor";

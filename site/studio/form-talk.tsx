@@ -1,7 +1,7 @@
 import { memo } from "react";
-import { Dialog } from "../core/dialog";
-import { OwnFrame } from "../core/own-frame";
-import { buildFormFrame } from "../core/pre-chat-document";
+import { Dialog } from "../controls/dialog";
+import { OwnFrame } from "../texts/own-frame";
+import { buildFormFrame } from "../texts/pre-chat-document";
 import { AiModelSelect, AssistWords } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { applyFormCode, changeFormTalk, sendFormAssistMessage, takeBackFormCode } from "./form-assist";

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { LibraryImage } from "../../contract/studio";
-import { Dialog } from "../core/dialog";
-import { siteApi } from "../core/site-api";
+import { Dialog } from "../controls/dialog";
+import { siteApi } from "../requests/site-api";
 
 const places = { cover: "作品封面", bg: "聊天背景图", avatar: "角色卡头像" };
 

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from "react";
-import { loreGroups, UNSORTED } from "../core/lore";
 import { useEditor, useWork } from "./editor-context";
+import { loreGroups, UNSORTED } from "./lore";
 import { changeLoreGroup, type FolderOperation } from "./lore-folders";
 import { setConfig } from "./work-editor";
 

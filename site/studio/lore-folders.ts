@@ -1,5 +1,5 @@
 import type { WorkConfig } from "../../contract/site-config";
-import { loreCategory, loreGroups, UNSORTED } from "../core/lore";
+import { loreCategory, loreGroups, UNSORTED } from "./lore";
 
 const MOST_FOLDERS = 2000;
 

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { pictureTypes } from "../../contract/media-path";
-import { FileButton } from "../core/file-button";
+import { FileButton } from "../controls/file-button";
 import { useEditor } from "./editor-context";
 import { takeFile } from "./work-media";
 

@@ -1,10 +1,10 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
-import { modPermissionLevels } from "../core/studio-choices";
-import { Tick } from "../core/tick";
+import { Tick } from "../controls/tick";
 import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
+import { modPermissionLevels } from "./studio-choices";
 import { setAppField, setConfigField } from "./work-editor";
 
 /** What players may add to the work and say in it, and how much of it is remembered. */

@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from "react";
 import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
-import { Dialog } from "../core/dialog";
-import { download } from "../core/download";
-import { siteApi } from "../core/site-api";
-import { WorldIcon } from "../core/world-icon";
+import { Dialog } from "../controls/dialog";
+import { download } from "../controls/download";
+import { siteApi } from "../requests/site-api";
+import { WorldIcon } from "../worlds/world-icon";
 import { useEditor, useWork } from "./editor-context";
 import { publishWork } from "./work-editor";
 

@@ -1,12 +1,12 @@
 import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
-import { change } from "../core/store";
-import { regexPresets } from "../core/studio-choices";
-import { Tick } from "../core/tick";
+import { change } from "../controls/store";
+import { Tick } from "../controls/tick";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { RegexTestResult } from "./regex-test-result";
+import { regexPresets } from "./studio-choices";
 import type { WorkEditor } from "./work-editor";
 
 /** Rules that change what is said: as it is shown, or as it is stored and sent. */

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { WorldIcon } from "../core/world-icon";
+import { WorldIcon } from "../worlds/world-icon";
 
 /** Lets the author listen to a sound of the work, and find a place in it. */
 export function SoundPlayer({ address }: { address: string }) {

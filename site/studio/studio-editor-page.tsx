@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState } from "react";
 import { useParams } from "react-router";
 import type { DraftView } from "../../contract/studio";
-import { useSession } from "../core/session";
-import { siteApi } from "../core/site-api";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
 import { readDraft } from "./kept-drafts";
 import { createEditor, type WorkEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";

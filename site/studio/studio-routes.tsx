@@ -1,5 +1,5 @@
 import { Route, Routes } from "react-router";
-import { useSession } from "../core/session";
+import { useSession } from "../requests/session";
 import { StudioCatalogue } from "./catalogue";
 import { createCatalogue } from "./catalogue-works";
 import { StudioEditorPage } from "./studio-editor-page";

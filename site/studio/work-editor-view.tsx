@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
-import { ask } from "../core/ask";
-import { siteApi } from "../core/site-api";
-import { change, usePart } from "../core/store";
+import { ask } from "../controls/ask";
+import { change, usePart } from "../controls/store";
+import { siteApi } from "../requests/site-api";
 import { AssistWords } from "./assist-card";
 import { BasicTab } from "./basic-tab";
 import { DebugPreview } from "./debug-preview";
@@ -18,7 +18,7 @@ import "../../src/kit/writing-desk.css";
 import "./studio.css";
 import { idOfRoute } from "../../contract/guest";
 import type { ModelOffer } from "../../contract/play";
-import { followOthers } from "../core/news";
+import { followOthers } from "../requests/news";
 import {
   hasChanges,
   meetOthers,

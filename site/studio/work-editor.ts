@@ -10,11 +10,11 @@ import type {
   TagGroup,
   WorkChange,
 } from "../../contract/studio";
-import { parseUiBlocks } from "../core/pre-chat-form";
-import { siteApi } from "../core/site-api";
-import { change, type Store } from "../core/store";
-import type { appFieldLabels } from "../core/studio-choices";
+import { change, type Store } from "../controls/store";
+import { siteApi } from "../requests/site-api";
+import { parseUiBlocks } from "../texts/pre-chat-form";
 import { dropDraft, type KeptDraft, keepDraft } from "./kept-drafts";
+import type { appFieldLabels } from "./studio-choices";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
 

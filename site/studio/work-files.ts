@@ -3,9 +3,9 @@ import type { StudioConfig } from "../../contract/studio";
 import { siteConfigErrors } from "../../src/story/author-site-schema";
 import { parseJsonFile } from "../../src/story/json-file";
 import { fileName } from "../../src/story/plain-text";
-import { download } from "../core/download";
-import { withEmbeddedMedia } from "../core/embedded-media";
-import { change } from "../core/store";
+import { download } from "../controls/download";
+import { change } from "../controls/store";
+import { withEmbeddedMedia } from "../requests/embedded-media";
 import { type EditorState, tellFailure, type WorkEditor } from "./work-editor";
 
 /** Lets the author keep the work's settings, as they stand on the desk, with its pictures and sounds. */

@@ -1,6 +1,6 @@
 import { MAX_BODY_BYTES } from "../../contract/guest";
 import { replaceTexts } from "../../contract/long-texts";
-import { change } from "../core/store";
+import { change } from "../controls/store";
 import { appSnapshotFields, tellFailure, type WorkEditor } from "./work-editor";
 
 /** Stores a file that the author has chosen, and gives its address. Nothing when it couldn't be; the page says why. */

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { isVideoUrl } from "../core/uploads";
+import { isVideoUrl } from "../requests/uploads";
 
 /** A picture or a film of the work; a sign in its place when there is none, or none that this window can load. */
 export function WorkPicture({ address, sign = "🎭", label }: { address: string; sign?: string; label: string }) {

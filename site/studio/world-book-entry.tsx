@@ -1,8 +1,8 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
-import { loreCategory, loreKeywords } from "../core/lore";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
+import { loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
 import { setConfig, setConfigField } from "./work-editor";
 

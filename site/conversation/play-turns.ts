@@ -8,10 +8,10 @@ import type {
   TurnEnd,
 } from "../../contract/play";
 import { choiceList } from "../../src/story/world-scene";
-import { copy } from "../core/copy";
-import { remember } from "../core/page-memory";
-import { describeRequestError, siteApi, streamPost } from "../core/site-api";
-import { change } from "../core/store";
+import { copy } from "../controls/copy";
+import { remember } from "../controls/page-memory";
+import { change } from "../controls/store";
+import { describeRequestError, siteApi, streamPost } from "../requests/site-api";
 import { getMessages, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { draftKey, placeFields } from "./play-place";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { change, usePart } from "../core/store";
+import { change, usePart } from "../controls/store";
 import { giveFocusBack } from "./draft-box";
 import { saveEdit } from "./play-edits";
 import type { PlaySession } from "./play-session";

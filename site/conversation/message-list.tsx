@@ -10,19 +10,19 @@ import {
   useState,
 } from "react";
 import type { PlayConfig } from "../../contract/play";
-import { usePart } from "../core/store";
+import { usePart } from "../controls/store";
+import { IntroStep } from "../play/intro-step";
+import { Opening } from "../play/opening";
+import { WorldArrival } from "../worlds/world-arrival";
 import { ArrivingReply } from "./arriving-reply";
 import { loadOlder, openConversation } from "./conversations";
-import { IntroStep } from "./intro-step";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
-import { Opening } from "./opening";
 import type { PlaySession } from "./play-session";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
-import { WorldArrival } from "./world-arrival";
 
 interface ListParts extends Pick<MessageParts, "session" | "hasTools" | "onOpen"> {
   config: PlayConfig;

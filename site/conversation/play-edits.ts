@@ -1,7 +1,7 @@
 import type { Conversation, EditAnswer, EditRequest, MessageRow, TranscriptPreview } from "../../contract/play";
-import { copy } from "../core/copy";
-import { describeRequestError, siteApi } from "../core/site-api";
-import { change } from "../core/store";
+import { copy } from "../controls/copy";
+import { change } from "../controls/store";
+import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, openConversation, reloadMessages } from "./conversations";
 import { placeFields } from "./play-place";
 import { chosenModel, type Editing, type PlaySession, sameView } from "./play-session";

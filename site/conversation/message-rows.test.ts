@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { ReplyMedia } from "../../contract/library";
+import { nameOf, transcriptName } from "../play/transcript-files";
 import { turnRows } from "../stand-in/record";
 import { soundName } from "./media-panel";
 import { commitTurn, type SendAttempts, submitId, updateRows } from "./message-rows";
 import { mergePeople } from "./scene-cast";
-import { nameOf, transcriptName } from "./transcript-files";
 
 test("a send that is repeated unchanged keeps its id", () => {
   const attempts: SendAttempts = new Map();

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
-import { ask } from "./ask";
-import { copy } from "./copy";
+import { ask } from "../controls/ask";
+import { copy } from "../controls/copy";
 import { OwnFrame } from "./own-frame";
 import { buildWidgetDocument, type WidgetState } from "./widget-document";
 import "./widget-runtime.css";

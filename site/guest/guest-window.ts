@@ -1,5 +1,5 @@
 import { isGuestPage } from "../../contract/guest";
-import { storeSiteToken } from "./site-token";
+import { storeSiteToken } from "../requests/site-token";
 
 /** Makes the page at home in its window. Called once, before anything is drawn. */
 export function enterWindow(): void {

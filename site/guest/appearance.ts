@@ -1,6 +1,6 @@
 import type { Appearance } from "../../contract/guest";
 import { applyAppearance } from "../../src/kit/appearance";
-import { siteApi } from "./site-api";
+import { siteApi } from "../requests/site-api";
 
 /** Pages look as the reader has asked for in the application's settings, also when that changes meanwhile. */
 export async function followAppearance(): Promise<void> {

@@ -4,12 +4,12 @@ import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
 import { dayAndTime } from "../../src/kit/dates";
 import { fileName, startOf } from "../../src/story/plain-text";
-import { ask } from "../core/ask";
-import { Dialog } from "../core/dialog";
-import { downloadMedium } from "../core/download";
-import { FileButton } from "../core/file-button";
-import { siteApi } from "../core/site-api";
-import { readDataUrl } from "../core/uploads";
+import { ask } from "../controls/ask";
+import { Dialog } from "../controls/dialog";
+import { downloadMedium } from "../controls/download";
+import { FileButton } from "../controls/file-button";
+import { siteApi } from "../requests/site-api";
+import { readDataUrl } from "../requests/uploads";
 import { mergePeople, SceneCast } from "./scene-cast";
 import "./media-panel.css";
 

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
-import "./site-layout.css";
 
 /** The frame around every page. Style sheets of authors and pages know it by its classes. */
 export function SiteLayout({ children }: { children: ReactNode }) {

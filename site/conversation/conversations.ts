@@ -10,11 +10,11 @@ import type {
   WorldAnswer,
   WorldApp,
 } from "../../contract/play";
-import { prepareRichText } from "../core/message";
-import { recall, remember } from "../core/page-memory";
-import { plainProse } from "../core/prose";
-import { describeRequestError, RequestFailure, siteApi } from "../core/site-api";
-import { change } from "../core/store";
+import { recall, remember } from "../controls/page-memory";
+import { change } from "../controls/store";
+import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
+import { prepareRichText } from "../texts/message";
+import { plainProse } from "../texts/prose";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-rows";
 import {

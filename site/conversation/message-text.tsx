@@ -1,10 +1,10 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { html, nothing } from "../../src/kit/markup";
 import { cutPlainText } from "../../src/kit/text-pieces";
-import { showMessage } from "../core/message";
-import { hasHtmlTags } from "../core/prose";
+import { sampleSurface } from "../play/reader-appearance";
+import { showMessage } from "../texts/message";
+import { hasHtmlTags } from "../texts/prose";
 import type { DisplayTexts } from "./display-text";
-import { sampleSurface } from "./reader-appearance";
 
 interface MessageTextProps {
   text: string;

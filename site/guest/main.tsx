@@ -1,17 +1,18 @@
-import "../assets/interface.css";
-import "./core/message.css";
+import "../../assets/interface.css";
+import "../texts/message.css";
+import "./site-layout.css";
 import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
-import { prepareRichText } from "./core/message";
-import { SessionProvider } from "./core/session";
-import { SiteLayout } from "./core/site-layout";
-import { keepTextFaces } from "./core/text-faces";
-import { PlayPage } from "./play/play-page";
+import { PlayPage } from "../play/play-page";
+import { SessionProvider } from "../requests/session";
+import { prepareRichText } from "../texts/message";
+import { keepTextFaces } from "../texts/text-faces";
+import { SiteLayout } from "./site-layout";
 import { arrival } from "./start";
 
 /** Whoever plays doesn't wait for the studio. */
-const StudioRoutes = lazy(() => import("./studio/studio-routes"));
+const StudioRoutes = lazy(() => import("../studio/studio-routes"));
 
 void arrival.then(draw);
 

@@ -1,8 +1,8 @@
 // A script of its own, so that the page asks for its world before the rest of the application has been read.
-import { everyPage, readTypefaces } from "../src/kit/read-typefaces";
-import { followAppearance } from "./core/appearance";
-import { enterWindow } from "./core/guest-window";
-import { visitEarly } from "./play/conversations";
+import { everyPage, readTypefaces } from "../../src/kit/read-typefaces";
+import { visitEarly } from "../conversation/conversations";
+import { followAppearance } from "./appearance";
+import { enterWindow } from "./guest-window";
 
 const LONGEST_WAIT_MS = 150;
 

@@ -1,6 +1,6 @@
 import { type CSSProperties, useRef, useState } from "react";
 import type { JacketStyle } from "../../contract/play";
-import { isVideoUrl } from "./uploads";
+import { isVideoUrl } from "../requests/uploads";
 import { WorldIcon } from "./world-icon";
 import type { WorldLooks } from "./world-palette";
 import { WorldScene } from "./world-scene";

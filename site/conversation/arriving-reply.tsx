@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { showMessage } from "../core/message";
+import { showMessage } from "../texts/message";
 import type { DisplayTexts } from "./display-text";
 import type { PlaySession } from "./play-session";
 

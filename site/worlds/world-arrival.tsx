@@ -1,8 +1,8 @@
 import type { WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { WorldCover } from "../core/world-cover";
-import { WorldIcon } from "../core/world-icon";
-import { worldStyleVars } from "../core/world-palette";
+import { WorldCover } from "./world-cover";
+import { WorldIcon } from "./world-icon";
+import { worldStyleVars } from "./world-palette";
 
 /** The world introduces itself to a conversation without a word. */
 export function WorldArrival({ app }: { app: WorldApp }) {

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect } from "react";
-import { usePart } from "../core/store";
+import { usePart } from "../controls/store";
 import { type PlaySession, setDraft } from "./play-session";
 import { sendTurn, stopReply } from "./play-turns";
 

@@ -1,8 +1,8 @@
 import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
-import { remember } from "../core/page-memory";
-import { siteApi } from "../core/site-api";
-import { change, type Store } from "../core/store";
+import { remember } from "../controls/page-memory";
+import { change, type Store } from "../controls/store";
+import { siteApi } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
 import { draftKey, introKey, modelKey, type PlayPlace } from "./play-place";
