@@ -1,14 +1,14 @@
-import { randomUUID } from "node:crypto";
 import { basename, extname, join } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
-import { readDataAddress } from "../../contract/data-address";
-import { framePolicy, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
-import { isRecord, isWhole } from "../../contract/loose-values";
+import { isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
+import { isRecord, isWhole, textOf } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
-import { bytesReply, fileReply } from "../file-reply";
+import { fileReply } from "../file-reply";
 import { fileTypes } from "../file-types";
 import type { SchemeHandler, SchemeReply, SchemeRequest } from "../platform/types";
 import { failure, json } from "./envelope";
+import { createFrames, MAX_FRAME_BYTES } from "./frames";
+import { mediumReply } from "./medium-reply";
 import { newerFields, type ReaderPreferences } from "./reader-preferences";
 import type { Guest, Relay } from "./relay";
 import { readBody } from "./request-body";
@@ -22,9 +22,7 @@ interface SiteParts {
   storedText(name: string): string | null;
 }
 
-const MAX_FRAME_BYTES = 4 * 1024 * 1024;
 const MAX_SETTINGS_BYTES = 64_000;
-const MAX_FRAMES = 128;
 
 const types = new Map([
   ...fileTypes,
@@ -40,8 +38,7 @@ const sharedFile =
 
 /** Everything that one guest window can load or ask. What it holds goes with the window. */
 export function serveSite({ appRoot, dataFolder, relay, preferences, storedText }: SiteParts, guest: Guest) {
-  /** Documents that the page puts into frames, by their ticket, oldest first. */
-  const frames = new Map<string, Buffer>();
+  const frames = createFrames();
   /** The newest change of reader settings that each of the window's pages has made. */
   const settingsSeen = new Map<string, number>();
 
@@ -51,8 +48,8 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
     if (path.startsWith("/__reader-settings/"))
       return readerSettings(path.slice("/__reader-settings/".length), request);
     if (path === "/__scene-image" && isGet) return sceneImage(request);
-    if (path === "/__frames" && request.method === "POST") return keepFrame(await request.body(MAX_FRAME_BYTES));
-    if (path.startsWith("/__frames/") && isGet) return showFrame(path.slice("/__frames/".length));
+    if (path === "/__frames" && request.method === "POST") return frames.keep(await request.body(MAX_FRAME_BYTES));
+    if (path.startsWith("/__frames/") && isGet) return frames.show(path.slice("/__frames/".length));
     if (path.startsWith("/api/")) return relayed(path.slice("/api".length), request);
     if (!isGet && request.method !== "HEAD") return failure(405, "不支持的请求。");
     return storedMedium(path, request) ?? staticFile(path, request);
@@ -83,30 +80,9 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
     const { data } = JSON.parse(String(reply.body)) as { data?: unknown };
     const address = isRecord(data) && typeof data.url === "string" ? data.url : "";
     const name = nameOfStoredMedium(address);
-    const medium = readMedium(name ? storedText(name) : address);
-    if (!isRecord(data) || !medium || medium.type !== data.type || !/^image\/(?:png|jpeg|webp|gif)$/.test(medium.type))
-      return failure(404, "图片不可用。");
-    return bytesReply(medium.bytes, mediumHeaders(medium.type));
-  }
-
-  function keepFrame(document: Buffer): SchemeReply {
-    const [oldest] = frames.keys();
-    if (oldest && frames.size >= MAX_FRAMES) frames.delete(oldest);
-    const ticket = randomUUID();
-    frames.set(ticket, document);
-    return json({ url: `/__frames/${ticket}` });
-  }
-
-  function showFrame(ticket: string): SchemeReply {
-    const document = frames.get(ticket);
-    if (!document) return failure(404, "互动页面已关闭。");
-    const headers = {
-      "Content-Type": "text/html; charset=utf-8",
-      "Content-Security-Policy": framePolicy,
-      "Cache-Control": "no-store",
-      "X-Content-Type-Options": "nosniff",
-    };
-    return { headers, body: document };
+    const type = isRecord(data) ? textOf(data.type) : "";
+    const picture = /^image\/(?:png|jpeg|webp|gif)$/.test(type) && mediumReply(name ? storedText(name) : address);
+    return picture && picture.headers?.["Content-Type"] === type ? picture : failure(404, "图片不可用。");
   }
 
   async function relayed(path: string, request: SchemeRequest): Promise<SchemeReply> {
@@ -119,8 +95,8 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
   function storedMedium(path: string, { headers }: SchemeRequest): SchemeReply | undefined {
     const name = nameOfStoredMedium(path);
     if (!name) return undefined;
-    const medium = guest.media.has(name) ? readMedium(storedText(name)) : undefined;
-    return medium ? bytesReply(medium.bytes, mediumHeaders(medium.type), headers.range) : failure(404, "文件不存在。");
+    const medium = guest.media.has(name) ? mediumReply(storedText(name), headers.range) : undefined;
+    return medium ?? failure(404, "文件不存在。");
   }
 
   async function staticFile(path: string, { headers }: SchemeRequest): Promise<SchemeReply> {
@@ -144,17 +120,4 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
     }
   };
   return handler;
-}
-
-const mediumHeaders = (type: string) => ({
-  "Content-Type": type,
-  "Content-Security-Policy": "default-src 'none'; sandbox",
-  "X-Content-Type-Options": "nosniff",
-});
-
-function readMedium(address: string | null): { type: string; bytes: Buffer } | undefined {
-  const medium = readDataAddress(address);
-  return medium && /^(?:image|audio|video)\//.test(medium.type)
-    ? { type: medium.type, bytes: Buffer.from(medium.base64, "base64") }
-    : undefined;
 }

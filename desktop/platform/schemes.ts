@@ -141,7 +141,8 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
   };
 }
 
-async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
+/** Fails with the member status 413 as soon as more bytes have come. */
+export async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
   const parts: Buffer[] = [];
   let length = 0;
   // Ending the request with the reading would also end the connection, and the page would get no answer.
