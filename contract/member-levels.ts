@@ -1,0 +1,20 @@
+/** How much a reader has done on the site makes their level, from 1 to 100. Pages and service must agree on it. */
+
+const HIGHEST = 100;
+
+/** The experience that passes one level. It doubles every ten levels. */
+export const levelExpNeed = (level: number): number => 100 * 2 ** Math.floor((Math.max(level, 1) - 1) / 10);
+
+/** The experience with which a level begins. */
+export function levelExpBefore(level: number): number {
+  let sum = 0;
+  for (let below = 1; below < level; below++) sum += levelExpNeed(below);
+  return sum;
+}
+
+export function levelOfExp(total: unknown): number {
+  let level = 1;
+  let left = Number(total) || 0;
+  while (level < HIGHEST && left >= levelExpNeed(level)) left -= levelExpNeed(level++);
+  return level;
+}
