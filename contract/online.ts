@@ -1,0 +1,256 @@
+import type { ModelOffer, PlayConfig, WorldApp } from "./play";
+
+/**
+ * What the pages of the browser edition and the online service say to each other beyond playing and writing worlds, which
+ * `play.ts` and `studio.ts` describe. Times are unix seconds. Lists are always there, also when they are empty.
+ */
+
+/** The answer of "/auth/me"; signing in and registering give it with a token. */
+export interface SiteUser {
+  /** Equals `author_id`, `user_id` and `owner_id` elsewhere. */
+  id: string;
+  name: string;
+  /** A picture's address, or a text that is shown as it is. Empty, the icon is drawn. */
+  avatar: string;
+  is_admin: boolean;
+  is_minor: boolean;
+  level: number;
+  exp: number;
+  points: number;
+  stardust: number;
+  shells: number;
+  /** In thousandths. */
+  fym: number;
+  /** "t1" to "t10", "tshare". */
+  title_key: string;
+  /** "f1" to "f10", "fsuper", "fnoble". */
+  frame_key: string;
+  /** "fx_0" to "fx_9". */
+  name_effect: string;
+}
+
+export interface SignedIn {
+  token: string;
+  user: SiteUser;
+}
+
+export interface Medal {
+  medal_key: string;
+  name: string;
+  desc: string;
+  /** 1 to 3: gold, silver, bronze. Above, it is plain. */
+  def_level: number;
+  worn: boolean;
+}
+
+/** "/user/profile" answers {profile}. */
+export interface Profile {
+  id: string;
+  name: string;
+  avatar: string;
+  bio: string;
+  email: string;
+  /** 0 secret, 1 male, 2 female. */
+  gender: number;
+  is_minor: boolean;
+  real_verified: boolean;
+  has_realname: boolean;
+  points: number;
+  fans: number;
+  following: number;
+  app_count: number;
+  medals: Medal[];
+}
+
+/** The answer of "/user/settings"; a change sends some of its members, and of `prefs` some keys. */
+export interface UserSettings {
+  /** 1 to 6. */
+  font_size: number;
+  gender_pref: number;
+  accept_dm: boolean;
+  hide_anonymous: boolean;
+  prefs: Record<string, boolean>;
+  blocked_notify_types: string[];
+}
+
+/** In lists of people. */
+export interface Person {
+  id: string;
+  name: string;
+  level: number;
+  avatar: string;
+}
+
+/** "/system/announcements" answers {items}. */
+export interface Announcement {
+  id: string;
+  title: string;
+  content: string;
+  is_important: boolean;
+}
+
+/** "/user/notifications" answers {items, unread}. */
+export interface Notice {
+  id: string;
+  title: string;
+  content: string;
+  is_read: boolean;
+  created_at: number;
+}
+
+/** What a notice is about, by the names with which a reader blocks them. */
+export type NoticeKind =
+  "tip" | "comment" | "mod_update" | "mod_comment" | "comment_reply" | "post_comment" | "referral" | "system";
+
+/** What somebody has written to the site's keepers. "/feedback" answers {items, total}. */
+export interface Ticket {
+  id: string;
+  category: TicketCategory;
+  content: string;
+  contact: string;
+  status: "pending" | "resolved" | "closed";
+  /** Empty until it is answered. */
+  reply: string;
+  created_at: number;
+}
+
+export const ticketCategories = ["投诉", "建议", "其他"] as const;
+export type TicketCategory = (typeof ticketCategories)[number];
+
+/** What was played lately. "/experiences/recent" answers {items}. */
+export interface Experience {
+  id: string;
+  mode: "chat" | "story";
+  /** On this site. */
+  url: string;
+  title: string;
+  detail: string;
+}
+
+/** What became of a request, by its `request_id`: the answer of "/operations/<request_id>". */
+export interface Operation {
+  state: "running" | "completed" | "interrupted";
+  /** Of the request's own answer. */
+  status: number;
+  /** That answer's text: the events of a stream, or an envelope. */
+  body: string;
+}
+
+/** A model that the reader has brought along. Its key never comes back. "/user/byok" answers {items, configured}. */
+export interface ApiConfiguration {
+  id: string;
+  type: "text" | "image" | "tts";
+  name: string;
+  model: string;
+  base_url: string;
+  api_key_masked: string;
+}
+
+/** "/system/models" answers {models}. */
+export interface SiteModel extends Omit<ModelOffer, "price"> {
+  /** Points for 1,000 tokens. */
+  price: number;
+  is_recommend: boolean;
+}
+
+// the look of the site
+
+export type ThemeColours = Record<"primary" | "primary2" | "gold" | "sidebar" | "panel" | "text" | "text2", string>;
+
+/** "/site/ui" answers {ui, contact}. Every member may be missing; pages have defaults for all. */
+export interface SiteLook {
+  title?: string;
+  theme?: Partial<ThemeColours>;
+  background?: { type?: "none" | "image" | "video"; url?: string };
+  mascot?: { type?: "emoji" | "image" | "video"; url?: string; name?: string; greeting?: string };
+  logo?: { type?: "text" | "image"; front?: string; back?: string; url?: string };
+  favicon?: string;
+  /** By navigation key. */
+  icons?: Record<string, string>;
+  iconImgs?: Record<string, string>;
+  /** By tool key. */
+  tools?: Record<string, string>;
+  toolImgs?: Record<string, string>;
+  mascots?: { url: string; name: string }[];
+  extras?: {
+    heroKicker?: string;
+    heroTitle?: string;
+    heroSub?: string;
+    brandCaption?: string;
+    footerLine?: string;
+    starfield?: boolean;
+    serifTitle?: boolean;
+  };
+  /** Filing numbers. */
+  icp?: string;
+  police?: string;
+  licenses?: string;
+}
+
+export interface SiteContact {
+  title?: string;
+  qq?: string;
+  wechat?: string;
+  email?: string;
+}
+
+// worlds
+
+/** A world in a list, such as {apps, total} of "/explore/search". What is anonymous names nobody, except to its author. */
+export interface WorldSummary {
+  id: string;
+  name: string;
+  summary: string;
+  tags: { id: string; name: string }[];
+  /** A picture or a video; empty, a painted scene stands in. */
+  cover: string;
+  is_anonymous: boolean;
+  author_name?: string;
+  creator?: { id: string; name: string };
+  play_count: number;
+  char_card: 0 | 1;
+  source_type: "interactive" | "character";
+  status: "published";
+  rating_sum: number;
+  rating_count: number;
+}
+
+/** The answer of "/apps/<id>": what the play page reads, and what only the site knows of the world. */
+export interface SiteWorldAnswer {
+  app: Omit<WorldApp, "creator" | "creator_name" | "author_name" | "rating_count" | "rating_sum"> &
+    Pick<WorldSummary, "is_anonymous" | "author_name" | "creator" | "play_count" | "rating_sum" | "rating_count"> & {
+      is_favorite: boolean;
+      is_like: boolean;
+      is_follow: boolean;
+      fav_count: number;
+    };
+  cfg: PlayConfig;
+  config: PlayConfig;
+}
+
+/** "/apps/comments" answers {items}. */
+export interface WorldComment extends CommentReply {
+  /** 0 for none, else 2 to 10. */
+  rating: number;
+  replies: CommentReply[];
+}
+
+export interface CommentReply {
+  id: string;
+  is_anonymous: boolean;
+  /** Absent for what is anonymous, except to its author. */
+  user_name?: string;
+  created_at: number;
+  content: string;
+  can_delete: boolean;
+}
+
+/** The answer of "/apps/free-chat-info": today's free replies in this world and in all of them. */
+export interface FreeReplies {
+  level: number;
+  per_app: number;
+  used_app: number;
+  daily_total: number;
+  used_total: number;
+  refresh_cards: number;
+}
