@@ -29,14 +29,14 @@ export function prepare({ withTools = false } = {}) {
   installBrowser();
 }
 
-function checkNode() {
+export function checkNode() {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 19))
     fail(`需要 Node.js 20.19 或更新版本，当前是 ${process.versions.node}。`);
 }
 
 /** @param {boolean} withTools */
-function installPackages(withTools) {
+export function installPackages(withTools) {
   const lock = join(root, "package-lock.json");
   const stamp = join(root, "node_modules", ".installed");
   const wanted = createHash("sha256").update(readFileSync(lock)).digest("hex");

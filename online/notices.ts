@@ -1,0 +1,20 @@
+import { randomUUID } from "node:crypto";
+import type { Notice, NoticeKind } from "../contract/online";
+import type { User } from "./people";
+
+/** By user, newest first. */
+export type Notices = Map<string, Notice[]>;
+
+/** Tells somebody what others have done, unless they don't want to hear of it. Nobody is told of their own doing. */
+export function notify(
+  notices: Notices,
+  to: User | undefined,
+  kind: NoticeKind,
+  { title, content = "", by }: { title: string; content?: string; by?: User },
+): void {
+  if (!to || to === by || to.settings.blocked_notify_types.includes(kind)) return;
+  const notice = { id: randomUUID(), title, content, is_read: false, created_at: Math.floor(Date.now() / 1000) };
+  notices.set(to.id, [notice, ...noticesOf(notices, to)]);
+}
+
+export const noticesOf = (notices: Notices, { id }: User): Notice[] => notices.get(id) ?? [];

@@ -1,0 +1,128 @@
+import { readFile, stat } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { promisify } from "node:util";
+import { brotliCompress, constants, gzip } from "node:zlib";
+import { nameOfStoredMedium, pagePolicy } from "../contract/guest";
+import { fileReply } from "../desktop/file-reply";
+import { fileTypes } from "../desktop/file-types";
+import { failure } from "../desktop/guest/envelope";
+import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
+import { mediumReply } from "../desktop/guest/medium-reply";
+import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
+import type { Site } from "./site";
+
+const types = new Map([
+  ...fileTypes,
+  [".jpg", "image/jpeg"],
+  [".webm", "video/webm"],
+  [".vtt", "text/vtt; charset=utf-8"],
+  [".woff", "font/woff"],
+  [".webmanifest", "application/manifest+json"],
+  [".json", "application/json"],
+]);
+
+const compressible = /^(?:text\/|application\/(?:json|manifest)|image\/svg)/;
+
+/** Whatever stands in the id, these are pages: "/play/harbor.v2" is no file. */
+const pageWithId = /^\/(?:app|play|studio|stories|comics|dramas|user)\/[^/]+\/?$/;
+
+/** A build gives a file a new name when its contents change. */
+const hashedName = /[-.][\w-]{8,}\.\w+$/;
+
+const DAY_S = 86_400;
+const FOR_EVER = `public, max-age=${365 * DAY_S}, immutable`;
+
+/** Pictures that records of the library name. They come with the application. */
+const sharedPicture = /^assets\/[\w-]+\.(?:webp|png|ico|svg)$/;
+
+interface Folders {
+  /** What the build of the pages has made; its files are served under their own paths. */
+  pages: string;
+  /** Where the application's folder "assets" lies. */
+  application: string;
+}
+
+/** Everything outside "/api": files, and what lies in the service's memory. */
+export function createPages(site: Site, folders: Folders): (request: SchemeRequest) => Promise<SchemeReply> {
+  const frames = createFrames(1024);
+  const compressed = new Map<string, Promise<Buffer>>();
+
+  return async request => {
+    const path = decoded(request.url.pathname);
+    const isGet = request.method === "GET" || request.method === "HEAD";
+    if (path === "/__frames" && request.method === "POST") return frames.keep(await request.body(MAX_FRAME_BYTES));
+    if (!isGet) return failure(405, "不支持的请求。");
+    if (path.startsWith("/__frames/")) return frames.show(path.slice("/__frames/".length));
+    const name = nameOfStoredMedium(path);
+    if (name) {
+      const medium = mediumReply(site.media.textOf(name), request.headers.range);
+      return medium ? cached(medium, FOR_EVER) : notThere();
+    }
+    const isPage = pageWithId.test(path) || !extname(path);
+    return (await file(isPage ? "index.html" : path.slice(1), request)) ?? notThere();
+  };
+
+  async function file(path: string, { headers }: SchemeRequest): Promise<SchemeReply | undefined> {
+    const isPlain = /^[\w./-]+$/.test(path) && !path.split("/").some(part => ["", ".", ".."].includes(part));
+    const type = types.get(extname(path).toLowerCase());
+    if (!isPlain || !type) return undefined;
+    const sent = {
+      "Content-Type": type,
+      "Content-Security-Policy": pagePolicy,
+      "X-Content-Type-Options": "nosniff",
+      "Cache-Control":
+        path === "index.html" ? "no-cache" : hashedName.test(path) ? FOR_EVER : `public, max-age=${DAY_S}`,
+    };
+    const places = [join(folders.pages, path)];
+    if (sharedPicture.test(path)) places.push(join(folders.application, path));
+    if (!compressible.test(type)) return fileReply(places, sent, headers.range);
+    const encoding = encodingFor(headers["accept-encoding"]);
+    for (const place of places) {
+      const info = await stat(place).catch(() => null);
+      if (!info?.isFile()) continue;
+      if (!encoding) return fileReply([place], sent, headers.range);
+      const key = `${encoding} ${info.mtimeMs} ${place}`;
+      const body = compressed.get(key) ?? readFile(place).then(bytes => compress(bytes, encoding));
+      compressed.set(key, body);
+      return { headers: { ...sent, "Content-Encoding": encoding, Vary: "Accept-Encoding" }, body: await body };
+    }
+  }
+}
+
+const notThere = (): SchemeReply => failure(404, "文件不存在。");
+
+const cached = (reply: SchemeReply, control: string): SchemeReply => ({
+  ...reply,
+  headers: { ...reply.headers, "Cache-Control": control },
+});
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
+type Encoding = "br" | "gzip";
+
+const encodingFor = (accepted: string | string[] | undefined): Encoding | undefined =>
+  (["br", "gzip"] as const).find(one => new RegExp(`\\b${one}\\b`).test(String(accepted ?? "")));
+
+const brotli = promisify(brotliCompress);
+const zip = promisify(gzip);
+
+const compress = (bytes: Buffer, encoding: Encoding, quality = 9): Promise<Buffer> =>
+  encoding === "br"
+    ? brotli(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: quality } })
+    : (zip as (bytes: Buffer) => Promise<Buffer>)(bytes);
+
+const SHORTEST_BODY = 1024;
+
+/** An answer of the service as it goes over the wire. */
+export async function compressAnswer(reply: SchemeReply, { headers }: SchemeRequest): Promise<SchemeReply> {
+  const encoding = encodingFor(headers["accept-encoding"]);
+  if (!encoding || typeof reply.body !== "string" || reply.body.length < SHORTEST_BODY) return reply;
+  const body = await compress(Buffer.from(reply.body), encoding, 4);
+  return { ...reply, headers: { ...reply.headers, "Content-Encoding": encoding, Vary: "Accept-Encoding" }, body };
+}

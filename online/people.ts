@@ -1,0 +1,180 @@
+import { randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
+import { levelOfExp } from "../contract/member-levels";
+import type { Person, SiteUser, UserSettings } from "../contract/online";
+import { ServiceRefusal } from "../src/service/service-request";
+import type { PersonContent } from "./content/people";
+
+/** Somebody with an account. The level follows from the experience. */
+export interface User extends Omit<SiteUser, "level"> {
+  email: string;
+  /** Without one nobody can sign in. */
+  password?: Password;
+  bio: string;
+  /** 0 secret, 1 male, 2 female. */
+  gender: number;
+  created_at: number;
+  /** Who invited them. */
+  invited_by?: string;
+  ban?: Ban;
+  settings: UserSettings;
+}
+
+interface Password {
+  salt: Buffer;
+  hash: Buffer;
+}
+
+export interface Ban {
+  /** Unix seconds; absent, it lasts for ever. */
+  until?: number;
+}
+
+export interface People {
+  users: Map<string, User>;
+  /** Sign-in token to user id. */
+  tokens: Map<string, string>;
+}
+
+const derive = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>;
+
+async function hashPassword(password: string): Promise<Password> {
+  const salt = randomBytes(16);
+  return { salt, hash: await derive(password, salt, 32) };
+}
+
+export async function createPeople(content: PersonContent[], startedAt: number): Promise<People> {
+  const users = await Promise.all(
+    content.map(async ({ password, daysHere = 0, ban, settings, ...person }) => ({
+      ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
+      ...person,
+      ...(password && { password: await hashPassword(password) }),
+      ...(ban && { ban: ban.days === undefined ? {} : { until: startedAt + ban.days * 86_400 } }),
+      settings: { ...firstSettings(), ...settings },
+    })),
+  );
+  return { users: new Map(users.map(user => [user.id, user])), tokens: new Map() };
+}
+
+const newUser = (id: string, name: string, email: string, created_at: number): User => ({
+  id,
+  name,
+  email,
+  created_at,
+  avatar: "",
+  bio: "",
+  gender: 0,
+  is_admin: false,
+  is_minor: false,
+  exp: 0,
+  points: 0,
+  stardust: 0,
+  shells: 0,
+  fym: 0,
+  title_key: "t1",
+  frame_key: "f1",
+  name_effect: "fx_0",
+  settings: firstSettings(),
+});
+
+const firstSettings = (): UserSettings => ({
+  font_size: 2,
+  gender_pref: 0,
+  accept_dm: true,
+  hide_anonymous: false,
+  prefs: {},
+  blocked_notify_types: [],
+});
+
+export const levelOf = (user: Pick<User, "exp">): number => levelOfExp(user.exp);
+
+/** What a user learns of themselves. */
+export const userView = (user: User): SiteUser => ({
+  id: user.id,
+  name: user.name,
+  avatar: user.avatar,
+  is_admin: user.is_admin,
+  is_minor: user.is_minor,
+  level: levelOf(user),
+  exp: user.exp,
+  points: user.points,
+  stardust: user.stardust,
+  shells: user.shells,
+  fym: user.fym,
+  title_key: user.title_key,
+  frame_key: user.frame_key,
+  name_effect: user.name_effect,
+});
+
+/** What others learn of them in a list. */
+export const personView = (user: User): Person => ({
+  id: user.id,
+  name: user.name,
+  level: levelOf(user),
+  avatar: user.avatar,
+});
+
+export function userOfToken({ users, tokens }: People, token: string): User | undefined {
+  const id = tokens.get(token);
+  return id === undefined ? undefined : users.get(id);
+}
+
+function openSession({ tokens }: People, user: User): string {
+  const token = randomBytes(32).toString("base64url");
+  tokens.set(token, user.id);
+  return token;
+}
+
+const sameEmail = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase();
+
+const findByEmail = ({ users }: People, email: string): User | undefined =>
+  [...users.values()].find(user => user.email !== "" && sameEmail(user.email, email));
+
+export async function signIn(
+  people: People,
+  account: string,
+  password: string,
+): Promise<{ token: string; user: User }> {
+  const user = findByEmail(people, account);
+  const known = user?.password;
+  // An account that isn't there takes as long as a wrong password.
+  const { salt, hash } = known ?? { salt: Buffer.alloc(16), hash: Buffer.alloc(32) };
+  const isRight = timingSafeEqual(await derive(password, salt, hash.length), hash);
+  if (!user || !known || !isRight) throw new ServiceRefusal("账号或密码不正确。", 400);
+  refuseBanned(user);
+  return { token: openSession(people, user), user };
+}
+
+export async function register(
+  people: People,
+  { email, password, name, invited_by }: { email: string; password: string; name: string; invited_by?: string },
+): Promise<{ token: string; user: User }> {
+  const taken = () => new ServiceRefusal("这个邮箱已经注册过了。", 400);
+  if (findByEmail(people, email)) throw taken();
+  const hashed = await hashPassword(password);
+  // Somebody else may have taken it meanwhile.
+  if (findByEmail(people, email)) throw taken();
+  const user: User = {
+    ...newUser(randomUUID(), name, email, Math.floor(Date.now() / 1000)),
+    password: hashed,
+    ...(invited_by && people.users.has(invited_by) && { invited_by }),
+  };
+  people.users.set(user.id, user);
+  return { token: openSession(people, user), user };
+}
+
+/** Who is banned can look on, but neither sign in nor send or post anything. */
+export function refuseBanned({ ban }: User): void {
+  if (!ban) return;
+  if (ban.until === undefined) throw new ServiceRefusal("账号已被永久封禁。", 403);
+  if (ban.until > Date.now() / 1000) throw new ServiceRefusal(`账号已被封禁，解封时间：${formatDate(ban.until)}`, 403);
+}
+
+const formatDate = (seconds: number): string =>
+  new Date(seconds * 1000).toLocaleString("zh-CN", {
+    year: "numeric",
+    month: "long",
+    day: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+  });

@@ -1,0 +1,79 @@
+import { request } from "node:http";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type RunningSite, startSite, type Visitor } from "./start";
+
+let site: RunningSite;
+let reader: Visitor;
+let admin: Visitor;
+beforeAll(async () => {
+  site = await startSite();
+  reader = await site.signIn("reader@example.com");
+  admin = await site.signIn("admin@example.com");
+});
+afterAll(() => site.close());
+
+const refusals: [what: string, path: string, init: RequestInit, status: number, msg: string][] = [
+  ["a guest who asks for what needs a user", "/api/auth/me", {}, 401, "请先登录。"],
+  ["an unknown token", "/api/site/ui", { headers: { authorization: "Bearer gone" } }, 401, "登录已失效，请重新登录。"],
+  ["an unknown path", "/api/nothing/here", {}, 404, "没有这个地址。"],
+  ["an unknown method", "/api/auth/me", { method: "PATCH" }, 404, "没有这个地址。"],
+  ["a body that can't be read", "/api/auth/login", { method: "POST", body: "{" }, 400, "请求内容无法识别。"],
+];
+for (const [what, path, init, status, msg] of refusals)
+  test(`refuses ${what} in one sentence`, async () => {
+    const answer = await site.guest.fetch(path, { ...init, headers: { ...init.headers } });
+    expect(answer.status).toBe(status);
+    expect(await answer.json()).toEqual({ code: status, error: msg, message: msg, msg });
+  });
+
+test("what a page asks again is done once, also while the first is still running", async () => {
+  const body = { category: "建议", content: "想要夜间海图。", request_id: crypto.randomUUID() };
+  const [first, second] = await Promise.all([reader.post("/feedback", body), reader.post("/feedback", body)]);
+  expect(second).toEqual(first);
+  expect(await reader.post("/feedback", body)).toEqual(first);
+  expect(await reader.get("/feedback")).toMatchObject({ total: 1 });
+  expect(await reader.post("/feedback", { ...body, request_id: crypto.randomUUID() })).not.toEqual(first);
+
+  const { state, status, body: text } = await reader.get<Record<string, unknown>>(`/operations/${body.request_id}`);
+  expect([state, status, JSON.parse(String(text)).data]).toEqual(["completed", 200, first]);
+  await expect(admin.get(`/operations/${body.request_id}`)).rejects.toMatchObject({ code: 404 });
+});
+
+test("what was refused is tried anew, and the refusal is kept for recovery", async () => {
+  const body = { category: "建议", content: "短", request_id: crypto.randomUUID() };
+  await expect(reader.post("/feedback", body)).rejects.toMatchObject({ code: 400 });
+  expect(await reader.get(`/operations/${body.request_id}`)).toMatchObject({ state: "completed", status: 400 });
+  expect(await reader.post("/feedback", { ...body, content: "说清楚一些。" })).toHaveProperty("feedback.id");
+});
+
+test("takes orders: a refusal, a late answer, and one that is lost after all was done", async () => {
+  const { total } = await reader.get("/feedback");
+  const ticket = (content: string) => ({ category: "其他", content, request_id: crypto.randomUUID() });
+  site.order("POST /feedback", { refuse: [503, "稍后再试。"], times: 1 });
+  await expect(reader.post("/feedback", ticket("第一次。"))).rejects.toMatchObject({
+    code: 503,
+    message: "稍后再试。",
+  });
+  const end = site.order("POST /feedback", { delayMs: 30, breakAfter: 0 });
+  const lost = ticket("第二次。");
+  await expect(reader.post("/feedback", lost)).rejects.toThrow("fetch failed");
+  end();
+  await reader.post("/feedback", lost);
+  expect(await reader.get("/feedback")).toMatchObject({ total: Number(total) + 1 });
+});
+
+test("keeps requests without what is secret in them, from the moment a test asks", async () => {
+  const requests = site.record();
+  await site.signIn("new@example.com");
+  expect(requests).toEqual([{ method: "POST", path: "/auth/login", query: {}, body: { account: "new@example.com" } }]);
+});
+
+test("answers under this machine's own name only", async () => {
+  const status = await new Promise(done => {
+    request(`${site.address}/api/site/ui`, { headers: { host: "elsewhere.example" } }, answer => {
+      answer.resume();
+      done(answer.statusCode);
+    }).end();
+  });
+  expect(status).toBe(403);
+});

@@ -1,0 +1,179 @@
+// The service behind the browser edition: accounts, worlds, conversations and all that readers share, in one process and
+// in memory. It listens on this machine alone and begins with the same content at every start.
+//
+// Start it:      npm run site            (`-- --port 0` takes any free port)
+// In a test:     const site = await startSite();             // start.ts; `close` it at the end
+//                const reader = await site.signIn("reader@example.com");
+//                await reader.get("/auth/me");                  // the answer's data; a refusal is thrown
+//                site.order("POST /feedback", { refuse: [503, "稍后再试。"] });
+//
+// Add requests:  write a table into a module of its own and name it in `tables.ts`.
+//
+//     export const forum: Table = {
+//       everybody: { "GET /forum/posts/:id": ({ site }, { id }) => ({ post: findPost(site, textOf(id)) }) },
+//       users: { "POST /forum/posts": ({ site, user }, fields) => addPost(site, user, fields) },
+//       administrators: { … },
+//     };
+//
+// `fields` holds the query, the body and what the path names; nobody has checked them. What a function returns goes out as
+// the answer's data; nothing returned is null. It refuses with `new ServiceRefusal("一句话。", 404)` or, for 400, with any
+// error. Who calls `onEvent` streams. Fixed words in a path come before names, whichever table they stand in.
+//
+// Add records:   what lives as long as the service is one member of `Site` (`site.ts`), which its own module makes from
+// plain data in `content/`.
+import type { StreamEvent } from "../contract/guest";
+import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { failure } from "../desktop/guest/envelope";
+import { readBody } from "../desktop/guest/request-body";
+import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
+import { failureText } from "../src/kit/failures";
+import { ServiceRefusal } from "../src/service/service-request";
+import { findOutcome, keepOutcome, type Outcome, replyWith, run } from "./outcomes";
+import { type User, userOfToken } from "./people";
+import type { Site } from "./site";
+
+/** A request, as the functions of a table get it. */
+export interface Call {
+  site: Site;
+  /** Absent for a guest. */
+  user?: User;
+  method: string;
+  /** Decoded, without the leading "/api". */
+  path: string;
+  /** Sends one step of a streamed answer. What is refused before the first step is an ordinary refusal. */
+  onEvent(event: StreamEvent): void;
+  /** Aborted when nobody waits for the answer any more. What is to be stored goes on all the same. */
+  left: AbortSignal;
+}
+
+export interface UserCall extends Call {
+  user: User;
+}
+
+type Answer<Who extends Call> = (call: Who, fields: Fields) => unknown;
+/** "METHOD /path" to what answers it. A segment with a colon stands for any, and is handed over under its name. */
+type Routes<Who extends Call> = Record<string, Answer<Who>>;
+
+export interface Table {
+  everybody?: Routes<Call>;
+  /** Guests are refused. */
+  users?: Routes<UserCall>;
+  administrators?: Routes<UserCall>;
+}
+
+interface Route {
+  /** As it stands in its table. */
+  line: string;
+  method: string;
+  segments: string[];
+  for: keyof Table;
+  answer: Answer<UserCall>;
+}
+
+const MAX_BODY_BYTES = 44 * 1024 * 1024;
+
+export const notFound = (): ServiceRefusal => new ServiceRefusal("没有找到这项内容，它可能已被删除。", 404);
+export const signInFirst = (): ServiceRefusal => new ServiceRefusal("请先登录。", 401);
+
+/** Answers every request under "/api". */
+export function createApi(site: Site, tables: Table[]): (request: SchemeRequest) => Promise<SchemeReply> {
+  const routes = tables.flatMap(readTable);
+
+  return async request => {
+    try {
+      return await answer(request);
+    } catch (error) {
+      const { status, text } = refusalOf(error);
+      return failure(status, text);
+    }
+  };
+
+  async function answer(request: SchemeRequest): Promise<SchemeReply> {
+    const { method, url, headers, signal } = request;
+    const encoded = url.pathname.slice("/api".length);
+    const segments = encoded.split("/").map(decoded);
+    const found = findRoute(routes, method, segments);
+    const path = segments.join("/");
+    const order = site.orders.take(found ? [found.route.line, `${method} ${path}`] : [`${method} ${path}`]);
+    const body = await readFields(request);
+    site.orders.note({ method, path, query: Object.fromEntries(url.searchParams), body });
+    if (order?.refuse) return order.deliver(failure(...order.refuse));
+    if (!found) throw new ServiceRefusal("没有这个地址。", 404);
+
+    const { route, names } = found;
+    // Whoever signs in may still send what an earlier start of the service had given them.
+    const isEntrance = path.startsWith("/auth/") && method === "POST";
+    const token = isEntrance ? "" : /^Bearer +(\S+)$/.exec(headers.authorization ?? "")?.[1];
+    const user = token ? userOfToken(site.people, token) : undefined;
+    if (token && !user) throw new ServiceRefusal("登录已失效，请重新登录。", 401);
+    if (route.for !== "everybody" && !user) throw signInFirst();
+    if (route.for === "administrators" && !user?.is_admin) throw new ServiceRefusal("只有管理员可以这样做。", 403);
+
+    const requestId = method === "POST" && user ? textOf(body.request_id) : "";
+    const line = `${method} ${path}`;
+    const known = user && requestId ? findOutcome(site.outcomes, user.id, requestId, line) : undefined;
+    const outcome = known ?? start();
+    if (!known && user && requestId) keepOutcome(site.outcomes, user.id, requestId, line, outcome);
+    const reply = await replyWith(outcome, signal);
+    return order ? order.deliver(reply) : reply;
+
+    function start(): Outcome {
+      const fields = { ...Object.fromEntries(url.searchParams), ...body, ...names };
+      // Only routes for users read the user without a question.
+      const call = { site, user, method, path } as Omit<UserCall, "onEvent" | "left">;
+      return run(({ onEvent, left }) => route.answer({ ...call, onEvent, left }, fields), refusalOf);
+    }
+  }
+}
+
+function readTable(table: Table): Route[] {
+  return (["everybody", "users", "administrators"] as const).flatMap(who =>
+    Object.entries(table[who] ?? {}).map(([line, answer]): Route => {
+      const [method = "", path = ""] = line.split(" ");
+      return { line, method, segments: path.split("/"), for: who, answer };
+    }),
+  );
+}
+
+/** A path that some route spells out is never taken for another's name: "/apps/mods" is no world. */
+function findRoute(
+  routes: Route[],
+  method: string,
+  path: string[],
+): { route: Route; names: Record<string, string> } | undefined {
+  const fitting = routes.filter(
+    ({ segments }) =>
+      segments.length === path.length &&
+      segments.every((one, place) => one === path[place] || (one.startsWith(":") && path[place])),
+  );
+  const exactness = ({ segments }: Route) => segments.filter(one => !one.startsWith(":")).length;
+  const best = Math.max(...fitting.map(exactness));
+  const route = fitting.find(one => one.method === method && exactness(one) === best);
+  if (!route) return undefined;
+  const named = route.segments.flatMap((one, place) =>
+    one.startsWith(":") ? [[one.slice(1), path[place] ?? ""]] : [],
+  );
+  return { route, names: Object.fromEntries(named) };
+}
+
+/** A segment that is no encoding stands for itself. */
+function decoded(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}
+
+async function readFields(request: SchemeRequest): Promise<Fields> {
+  const body = await readBody(request, MAX_BODY_BYTES).catch((error: unknown) => {
+    if (isRecord(error) && error.status === 413) throw new ServiceRefusal("文件太大了。", 413);
+    throw new ServiceRefusal("请求内容无法识别。", 400);
+  });
+  return isRecord(body) ? body : {};
+}
+
+/** An error of the local service, or of a table that has nothing to add, is a refusal too. */
+function refusalOf(error: unknown): { status: number; text: string } {
+  return { status: error instanceof ServiceRefusal ? error.status : 400, text: failureText(error) };
+}
