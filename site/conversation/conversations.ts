@@ -10,7 +10,7 @@ import type {
   WorldAnswer,
   WorldApp,
 } from "../../contract/play";
-import { recall, remember } from "../controls/page-memory";
+import { recall, remember } from "../requests/page-memory";
 import { change } from "../controls/store";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { prepareRichText } from "../texts/message";

@@ -1,6 +1,6 @@
 import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
-import { remember } from "../controls/page-memory";
+import { remember } from "../requests/page-memory";
 import { change, type Store } from "../controls/store";
 import { siteApi } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";

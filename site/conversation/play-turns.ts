@@ -9,7 +9,7 @@ import type {
 } from "../../contract/play";
 import { choiceList } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
-import { remember } from "../controls/page-memory";
+import { remember } from "../requests/page-memory";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi, streamPost } from "../requests/site-api";
 import { getMessages, reloadMessages } from "./conversations";

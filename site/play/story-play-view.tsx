@@ -2,7 +2,7 @@ import { type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from
 import { flushSync } from "react-dom";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { recall, remember } from "../controls/page-memory";
+import { recall, remember } from "../requests/page-memory";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { openConversation, searchConversations } from "../conversation/conversations";
