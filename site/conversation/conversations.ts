@@ -10,8 +10,8 @@ import type {
   WorldAnswer,
   WorldApp,
 } from "../../contract/play";
-import { recall, remember } from "../requests/page-memory";
 import { change } from "../controls/store";
+import { recall, remember } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { prepareRichText } from "../texts/message";
 import { plainProse } from "../texts/prose";

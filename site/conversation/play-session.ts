@@ -1,7 +1,7 @@
 import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
-import { remember } from "../requests/page-memory";
 import { change, type Store } from "../controls/store";
+import { remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";

@@ -9,8 +9,8 @@ import type {
 } from "../../contract/play";
 import { choiceList } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
-import { remember } from "../requests/page-memory";
 import { change } from "../controls/store";
+import { remember } from "../requests/page-memory";
 import { describeRequestError, siteApi, streamPost } from "../requests/site-api";
 import { getMessages, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";

@@ -2,13 +2,13 @@ import { type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from
 import { flushSync } from "react-dom";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { recall, remember } from "../requests/page-memory";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
 import { MessageList } from "../conversation/message-list";
 import type { PlaySession } from "../conversation/play-session";
+import { recall, remember } from "../requests/page-memory";
 import { scopedSheet } from "../texts/scoped-sheet";
 import { worldStyleVars } from "../worlds/world-palette";
 import { ChatFoot } from "./chat-foot";

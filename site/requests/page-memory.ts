@@ -16,3 +16,20 @@ export function remember(key: string, value: string | null): void {
     // The storage is full or switched off.
   }
 }
+
+/** What this tab keeps until it is closed. */
+export function readSessionValue(key: string): string | null {
+  try {
+    return sessionStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+export function writeSessionValue(key: string, value: string): void {
+  try {
+    sessionStorage.setItem(key, value);
+  } catch {
+    // The storage is full or switched off.
+  }
+}

@@ -1,8 +1,8 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
-import { recall, remember } from "../requests/page-memory";
 import { returnToDesktop } from "../guest/guest-window";
+import { recall, remember } from "../requests/page-memory";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
 

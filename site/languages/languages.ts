@@ -1,0 +1,44 @@
+import { recall } from "../requests/page-memory";
+
+/** The languages of the interface, each under its own name, in the order in which they are offered. */
+export const uiLanguages = [
+  { code: "zh-Hans", native: "简体中文", dir: "ltr" },
+  { code: "en", native: "English", dir: "ltr" },
+  { code: "fr", native: "Français", dir: "ltr" },
+  { code: "es", native: "Español", dir: "ltr" },
+  { code: "ru", native: "Русский", dir: "ltr" },
+  { code: "ar", native: "العربية", dir: "rtl" },
+  { code: "de", native: "Deutsch", dir: "ltr" },
+  { code: "ja", native: "日本語", dir: "ltr" },
+  { code: "pt", native: "Português", dir: "ltr" },
+  { code: "hi", native: "हिन्दी", dir: "ltr" },
+  { code: "ur", native: "اردو", dir: "rtl" },
+] as const;
+
+export type UiLanguage = (typeof uiLanguages)[number]["code"];
+
+export const uiLanguageCodes: readonly UiLanguage[] = uiLanguages.map(({ code }) => code);
+
+/** The two among which the settings dialog lets choose. */
+export const legacyUiLanguages = [
+  { key: "zh", label: "简体中文" },
+  { key: "en", label: "English" },
+] as const;
+
+/** Where the reader's choice is kept. */
+export const LANGUAGE = "bm_lang";
+
+/** The language that a code of any form means. What isn't among them is Chinese. */
+export function normalizeUiLanguage(value: unknown): UiLanguage {
+  const [language] = String(value ?? "")
+    .trim()
+    .toLowerCase()
+    .split(/[-_]/);
+  return uiLanguageCodes.find(code => code === language) ?? "zh-Hans";
+}
+
+export const uiDirection = (value: unknown): "ltr" | "rtl" =>
+  uiLanguages.find(({ code }) => code === normalizeUiLanguage(value))?.dir ?? "ltr";
+
+/** What the reader chose last. */
+export const initialUiLanguage = (): UiLanguage => normalizeUiLanguage(recall(LANGUAGE));

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { normalizeUiLanguage, uiDirection } from "./languages";
+import { buildLocaleTables } from "./locale-tables";
+import { authText, languageFiles, loadLanguage, titleText, translateUi } from "./site-texts";
+import { texts as chinese } from "./zh-Hans";
+
+await loadLanguage("en");
+
+const codes: [value: unknown, code: string, direction: string][] = [
+  ["zh", "zh-Hans", "ltr"],
+  ["ZH_tw", "zh-Hans", "ltr"],
+  ["zhhans", "zh-Hans", "ltr"],
+  [" en-GB ", "en", "ltr"],
+  ["pt_BR", "pt", "ltr"],
+  ["AR", "ar", "rtl"],
+  ["ur_PK", "ur", "rtl"],
+  ["ko", "zh-Hans", "ltr"],
+  ["", "zh-Hans", "ltr"],
+  [null, "zh-Hans", "ltr"],
+];
+test.each(codes)("the code %j means %s, written %s", (value, code, direction) => {
+  expect(normalizeUiLanguage(value)).toBe(code);
+  expect(uiDirection(value)).toBe(direction);
+});
+
+test("texts are found in the language that is asked for, and else as given", () => {
+  expect(translateUi("en-US", "lottery")).toBe("Check in");
+  expect(translateUi("zh", "ip.status.in_review")).toBe("待审核");
+  // A language that hasn't been loaded.
+  expect(translateUi("hi", "explore")).toBe("探索");
+  expect(translateUi("en", "toString")).toBe("toString");
+  expect(translateUi("en", "unknown", "{n} left")).toBe("{n} left");
+  expect(translateUi("en", "unknown", { n: 3 }, "{n} of {all}")).toBe("3 of {all}");
+  expect(translateUi("en", "explore", "Something else")).toBe("Explore");
+  expect(authText("signup", "en")).toBe("Create account");
+  expect(authText("signup", "xx")).toBe("创建账号");
+  expect(titleText("free", "en", { count: 3 })).toBe("3 free replies left today");
+  expect(titleText("free", "zh-Hans")).toBe("主回复今日剩余免费  次");
+});
+
+for (const [code, readFile] of Object.entries(languageFiles))
+  test(`${code} has every text, with the placeholders of the Chinese one`, async () => {
+    const tables = buildLocaleTables(code, (await readFile()).texts);
+    const placeholders = (text = "") => text.match(/\{\w+\}/g)?.sort() ?? [];
+    for (const [name, table] of buildLocaleTables("zh-Hans", chinese))
+      for (const [key, text] of table)
+        expect(placeholders(tables.get(name)?.get(key)), key).toEqual(placeholders(text));
+  });
+
+test("a language with a gap is refused by the name of its table", () => {
+  const { dictionary, signIn } = chinese;
+  const short = {
+    ...chinese,
+    dictionary: { ...dictionary, nav: dictionary.nav.slice(1) },
+  } as unknown as typeof chinese;
+  expect(() => buildLocaleTables("fr", short)).toThrow("Locale resource mismatch: fr/nav");
+  const blank = { ...chinese, signIn: signIn.map(() => " ") } as unknown as typeof chinese;
+  expect(() => buildLocaleTables("fr", blank)).toThrow("Locale resource mismatch: fr/signIn");
+});

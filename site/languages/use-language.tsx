@@ -1,0 +1,72 @@
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { remember } from "../requests/page-memory";
+import { initialUiLanguage, LANGUAGE, normalizeUiLanguage, type UiLanguage, uiDirection } from "./languages";
+import { isLoaded, loadLanguage, type TextValues, translateUi } from "./site-texts";
+
+interface Language {
+  /** One of the eleven codes. */
+  lang: string;
+  /** Fails when the texts of the language can't be read. Everything then stays as it is. */
+  setLang(value: string): Promise<void>;
+  /** A text of the site dictionary. */
+  t(key: string, values?: TextValues | string, fallback?: string): string;
+}
+
+/** Guest windows of the application have no provider, and stay Chinese. */
+const LanguageContext = createContext<Language>({ lang: "zh", setLang: async () => {}, t: key => key });
+
+export const useLanguage = (): Language => useContext(LanguageContext);
+
+/** The reader's language is there from the first picture when `loadLanguage(initialUiLanguage())` has ended before it. */
+export function LanguageProvider({ children }: { children: ReactNode }) {
+  const [lang, show] = useState<UiLanguage>(() => (isLoaded(initialUiLanguage()) ? initialUiLanguage() : "zh-Hans"));
+  const newest = useRef(lang);
+
+  const setLang = useCallback(async (value: unknown) => {
+    const code = normalizeUiLanguage(value);
+    newest.current = code;
+    await loadLanguage(code);
+    // Another one may have been chosen meanwhile.
+    if (newest.current !== code) return;
+    remember(LANGUAGE, code);
+    show(code);
+  }, []);
+
+  useLayoutEffect(() => {
+    const page = document.documentElement;
+    page.lang = lang;
+    page.dir = uiDirection(lang);
+    page.dataset.uiLanguage = lang;
+  }, [lang]);
+
+  useEffect(() => {
+    remember(LANGUAGE, initialUiLanguage());
+    const followOtherPages = ({ key, newValue, storageArea }: StorageEvent) => {
+      if (key !== LANGUAGE || storageArea === sessionStorage) return;
+      // Where it can't be read, this page keeps its language.
+      setLang(newValue).catch(console.warn);
+    };
+    addEventListener("storage", followOtherPages);
+    return () => removeEventListener("storage", followOtherPages);
+  }, [setLang]);
+
+  const language = useMemo(
+    () => ({
+      lang,
+      setLang,
+      t: (key: string, values?: TextValues | string, fallback?: string) => translateUi(lang, key, values, fallback),
+    }),
+    [lang, setLang],
+  );
+  return <LanguageContext value={language}>{children}</LanguageContext>;
+}
