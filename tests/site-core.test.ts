@@ -15,6 +15,12 @@ describe("messages", () => {
   const long = "潮".repeat(300);
   const cases: [what: string, source: string, html: string][] = [
     ["lines are paragraphs", "灯停了。\n**门**开了。", "<p>灯停了。</p>\n<p><strong>门</strong>开了。</p>\n"],
+    [
+      "bold needs no blanks around it",
+      "**结论：**低潮**“注意”**",
+      "<strong>结论：</strong>低潮<strong>“注意”</strong>",
+    ],
+    ["a speaker is no link", "[闻舟]: 你来了。", "<p>[闻舟]: 你来了。</p>"],
     ["a comparison is text", "若体力x<y 则撤退。", "<p>若体力x&lt;y 则撤退。</p>\n"],
     ["so is one between signs", "若 x<y and z>w 则撤退。", "<p>若 x&lt;y and z&gt;w 则撤退。</p>\n"],
     ["marks of a model go, not what they hold", "<state>潮位 213</state>", "潮位 213"],

@@ -1,4 +1,5 @@
 import { Marked, type Token, type Tokens } from "marked";
+import { markdownRules } from "../../src/kit/markdown-rules";
 
 /** How messages read Markdown. */
 export const markdown = new Marked({
@@ -13,8 +14,7 @@ export const markdown = new Marked({
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
   },
   tokenizer: {
-    // "[闻舟]: 你来了。" is somebody speaking. Markdown would take it for the address of a link and drop it.
-    def: () => undefined,
+    ...markdownRules,
     // "若 x<y and z>w" is a comparison. The sanitiser would take it for an element and drop what it says.
     tag(source) {
       const [, name = ""] = /^<([a-z][\w-]*)\s[^=<>]*>/i.exec(source) ?? [];

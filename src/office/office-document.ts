@@ -1,5 +1,6 @@
-import { lexer, type MarkedToken, type Token, type Tokens } from "marked";
+import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import type { TaskSource } from "../../contract/office";
+import { markdownRules } from "../kit/markdown-rules";
 import { html, type Markup } from "../kit/markup";
 import { linesOf } from "./office-store";
 
@@ -18,10 +19,12 @@ export function citationsOf(sources: Pick<TaskSource, "text">[]): Cite {
     })}`;
 }
 
+const markdown = new Marked({ tokenizer: markdownRules });
+
 /** A deliverable as a typeset document. Markup in it is shown, never run. */
 export function documentMarkup(text: string, cite: Cite): Markup {
   try {
-    return blocks(lexer(text), cite);
+    return blocks(markdown.lexer(text), cite);
   } catch {
     // Nested without end; the words are what matters.
     return html`<p>${cite(text)}</p>`;
@@ -53,8 +56,10 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
       return table(token, cite);
     case "paragraph":
       return html`<p>${spans(token.tokens, cite)}</p>`;
+    case "checkbox":
+      return span(token, cite);
     case "text":
-      return html`<span>${token.tokens ? spans(token.tokens, cite) : cite(token.text)}</span>`;
+      return html`<span>${token.tokens ? spans(token.tokens, cite) : cite(decoded(token.text))}</span>`;
     default:
       return html`<p>${cite(token.raw)}</p>`;
   }
@@ -81,11 +86,25 @@ function span(token: MarkedToken, cite: Cite): Markup {
       return html`<code>${token.text}</code>`;
     case "br":
       return html`<br>`;
+    case "checkbox":
+      return html`${token.checked ? "☑" : "☐"} `;
     case "text":
+      return cite(decoded(token.text));
     case "escape":
       return cite(token.text);
+    case "html":
+      return /^<br\s*\/?>$/i.test(token.raw) ? html`<br>` : cite(token.raw);
     // The page has no way out: links and pictures stand as they were written.
     default:
       return cite(token.raw);
   }
+}
+
+/** Models write some signs by their names, as web pages do. */
+function decoded(text: string): string {
+  const place = document.createElement("textarea");
+  return text.replace(/&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});/gi, name => {
+    place.innerHTML = name;
+    return place.value;
+  });
 }

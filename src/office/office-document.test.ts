@@ -1,0 +1,20 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { citationsOf, documentMarkup } from "./office-document";
+
+const documents: [text: string, markup: string][] = [
+  [
+    "**结论：**低潮，**“注意”**后 2 ** 3 ** 4",
+    "<p><strong>结论：</strong>低潮，<strong>“注意”</strong>后 2 ** 3 ** 4</p>",
+  ],
+  ["**一 *二* 三** **`四`**", "<p><strong>一 <em>二</em> 三</strong> <strong><code>四</code></strong></p>"],
+  ["- [ ] 订船\n- [x] 买票", "<ul><li>☐ <span>订船</span></li><li>☑ <span>买票</span></li></ul>"],
+  [
+    "雾<br>散 `&amp;` &lt;b&gt;&nbsp;&mdash; &雾; <b>灯</b>",
+    "<p>雾<br>散 <code>&amp;amp;</code> &lt;b&gt;\u00a0— &amp;雾; &lt;b&gt;灯&lt;/b&gt;</p>",
+  ],
+  ["[闻舟]: 你来了。", "<p>[闻舟]: 你来了。</p>"],
+];
+test.each(documents)("%j reads as %s", (text, markup) =>
+  expect(documentMarkup(text, citationsOf([])).toString()).toBe(markup),
+);
