@@ -145,6 +145,8 @@ export interface ModelUsage {
 
 export interface ModelResult {
   content: string;
+  /** The service ended the text before it was finished, mostly at a limit. */
+  isCut?: boolean;
   usage: ModelUsage | null;
 }
 

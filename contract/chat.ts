@@ -15,6 +15,8 @@ export interface ChatRequest {
   signal?: AbortSignal;
   /** Receives the text as it arrives. */
   onChunk?(delta: string): void;
+  /** Called before the answer is given when the service has ended it too early, mostly at a limit. */
+  onCut?(): void;
   /** Chooses the route: "world", "bond", "author", "office" or a name for the log. */
   purpose?: string;
   maxTokens?: number;

@@ -187,6 +187,8 @@ export interface Turn {
   kind: "story" | "model" | "handwritten" | "manual" | "import" | "pending";
   /** ISO 8601, UTC. */
   createdAt: string;
+  /** The service ended the model's reply before it was finished. */
+  truncated?: boolean;
   /** Present when the save's relationship switch was off. */
   relationshipTracking?: false;
   /** What a model read from the turn. */

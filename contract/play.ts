@@ -126,7 +126,8 @@ export interface MessageRow {
   points_cost: 0;
   input_cost: 0;
   output_cost: 0;
-  truncated: 0;
+  /** Of a reply: 1 when the service ended it before it was finished. */
+  truncated: 0 | 1;
   refunded: 0;
   /** Of what the player did: the id of the request that sent it, or an empty text. */
   request_id?: string;
@@ -190,7 +191,7 @@ export interface TurnEnd {
   output_cost: 0;
   free: true;
   reply_free: true;
-  truncated: 0;
+  truncated: 0 | 1;
   suggested_questions?: string[];
 }
 

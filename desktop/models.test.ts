@@ -33,12 +33,15 @@ for (const protocol of protocols)
       await call("model:key", { id: "own", baseUrl: `${service.url}/chat/completions/`, key: KEY });
       const text = "雨停了。檐角还挂着𠮷兆。";
       service.reply(text);
-      expect(await run({ stream })).toMatchObject({ content: text, usage: { completion_tokens: text.length } });
+      const whole = { content: text, isCut: false, usage: { completion_tokens: text.length } };
+      expect(await run({ stream })).toMatchObject(whole);
       expect(chunks.map(({ delta }) => delta).join("")).toBe(text);
       expect(chunks.length > 1).toBe(stream);
       expect(chunks.every(({ id }) => id === "call")).toBe(true);
       expect(service.requests).toMatchObject([{ key: KEY, prompt: "走进雨里" }]);
       expect([...secrets.values()].join()).not.toContain(KEY);
+      service.reply({ cut: "雨停" });
+      expect(await run({ stream })).toMatchObject({ content: "雨停", isCut: true });
     });
 
 const frame = (choice: object, rest: object = {}) => `data: ${JSON.stringify({ choices: [choice], ...rest })}\n\n`;

@@ -13,6 +13,7 @@ import type { AppWindow, Credentials, Desktop } from "./platform/types";
 import { isTooLong, plainerRequest } from "./second-try";
 import {
   exchange,
+  isCutBy,
   isEventStream,
   readFrame,
   readJson,
@@ -265,12 +266,12 @@ async function consume(reply: Response, onChunk: (delta: string) => void): Promi
     if (typeof content !== "string" || !content.trim()) throw new Error("模型没有返回可用文本。");
     if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
     onChunk(content);
-    return { content, usage: readUsage(answer) };
+    return { content, isCut: isCutBy(valueAt(answer, "choices", 0, "finish_reason")), usage: readUsage(answer) };
   }
 
   let content = "";
   let usage: ModelUsage | null = null;
-  let isFinished = false;
+  let finish: unknown;
   let isEnded = false;
   const accept = (line: string) => {
     const payload = line.startsWith("data:") ? line.slice(5).trim() : "";
@@ -282,7 +283,7 @@ async function consume(reply: Response, onChunk: (delta: string) => void): Promi
     const frame = readFrame(payload);
     if (valueAt(frame, "error")) throw new Error("模型流返回错误，当前回复尚未完成。");
     usage = readUsage(frame) ?? usage;
-    if (valueAt(frame, "choices", 0, "finish_reason")) isFinished = true;
+    finish = valueAt(frame, "choices", 0, "finish_reason") || finish;
     const delta = valueAt(frame, "choices", 0, "delta", "content");
     if (typeof delta !== "string") return;
     content += delta;
@@ -293,8 +294,8 @@ async function consume(reply: Response, onChunk: (delta: string) => void): Promi
     lines.forEach(accept);
     if (isEnded) break;
   }
-  if (!content.trim() || !(isEnded || isFinished)) throw new Error("模型回复中断，已保留原输入。");
-  return { content, usage };
+  if (!content.trim() || !(isEnded || finish)) throw new Error("模型回复中断，已保留原输入。");
+  return { content, isCut: isCutBy(finish), usage };
 }
 
 function readUsage(reply: unknown): ModelUsage | null {

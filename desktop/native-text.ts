@@ -1,5 +1,5 @@
 import type { ModelParams, ModelResult } from "../contract/bridge";
-import { isEventStream, readFrame, readJson, streamedLines, TOO_LONG, valueAt } from "./service-call";
+import { isCutBy, isEventStream, readFrame, readJson, streamedLines, TOO_LONG, valueAt } from "./service-call";
 
 export interface TextRequest {
   /** Normalised. */
@@ -41,7 +41,7 @@ export async function consumeNative(
   protocol: string,
   onChunk: (delta: string) => void,
 ): Promise<ModelResult> {
-  const reading: Reading = { content: "", ended: false, input: null, output: null, onChunk };
+  const reading: Reading = { content: "", ended: false, isCut: false, input: null, output: null, onChunk };
   const accept = protocol === "anthropic" ? acceptAnthropic : acceptGemini;
   const acceptFrame = (frame: unknown) => {
     if (valueAt(frame, "error") || valueAt(frame, "type") === "error") throw new Error("供应商未能完成本次回复。");
@@ -54,10 +54,10 @@ export async function consumeNative(
     reading.ended = true;
   }
 
-  const { content, ended, input, output } = reading;
+  const { content, ended, isCut, input, output } = reading;
   if (!content.trim() || !ended) throw new Error("模型回复中断或没有正文，已保留原输入。");
   const isCounted = input !== null || output !== null;
-  return { content, usage: isCounted ? { prompt_tokens: input, completion_tokens: output } : null };
+  return { content, isCut, usage: isCounted ? { prompt_tokens: input, completion_tokens: output } : null };
 }
 
 function splitMessages(messages: unknown[]): { system: string[]; turns: Turn[] } {
@@ -127,6 +127,7 @@ const versioned = (base: string, version: string): string => (new URL(base).path
 interface Reading {
   content: string;
   ended: boolean;
+  isCut: boolean;
   /** Tokens; null until the service reports them. */
   input: number | null;
   output: number | null;
@@ -162,6 +163,8 @@ function acceptAnthropic(frame: unknown, reading: Reading): void {
     );
   if (output !== null) reading.output = sum(output);
 
+  if (isCutBy(valueAt(frame, "stop_reason") ?? valueAt(frame, "delta", "stop_reason"))) reading.isCut = true;
+
   const type = valueAt(frame, "type");
   if (type === "content_block_start" && valueAt(frame, "content_block", "type") === "text")
     append(reading, valueAt(frame, "content_block", "text"));
@@ -186,6 +189,7 @@ function acceptGemini(frame: unknown, reading: Reading): void {
   if (Array.isArray(parts))
     for (const part of parts) if (!valueAt(part, "thought")) append(reading, valueAt(part, "text"));
   if (isComplete) reading.ended = true;
+  if (isCutBy(finish)) reading.isCut = true;
 
   const input = valueAt(frame, "usageMetadata", "promptTokenCount") ?? null;
   const output = valueAt(frame, "usageMetadata", "candidatesTokenCount") ?? null;

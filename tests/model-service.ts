@@ -45,6 +45,8 @@ export type Answer =
   /** The model's text, in the form that the request asks for. Pieces are sent as they come. */
   | string
   | AsyncIterable<string>
+  /** The same, ended by the limit for output. */
+  | { cut: string }
   /** A refusal such as 401, 429 or 500. */
   | { status: number }
   | { fault: Fault }
@@ -146,6 +148,10 @@ function replyTo(
 ): Reply {
   if (answer === undefined) return usualReply(request, inPieces(story(request.prompt), paceMs), jobs);
   if (typeof answer === "string") return usualReply(request, inPieces(answer, paceMs), jobs);
+  if ("cut" in answer) {
+    const reply = usualReply(request, inPieces(answer.cut, paceMs), jobs);
+    return { ...reply, body: limited(reply.body) };
+  }
   if ("type" in answer) return answer;
   // Real services repeat the key in such texts, so nobody may show them.
   if ("status" in answer) return { ...json({ error: { message: `Refused: ${request.key}` } }), status: answer.status };
@@ -203,6 +209,17 @@ async function* whole(text: AsyncIterable<string>, form: Form): AsyncGenerator<s
   let content = "";
   for await (const piece of text) content += piece;
   yield JSON.stringify(form.whole(content));
+}
+
+const limitReasons = new Map([
+  ['"stop"', '"length"'],
+  ['"end_turn"', '"max_tokens"'],
+  ['"STOP"', '"MAX_TOKENS"'],
+]);
+
+async function* limited(body: Body): AsyncGenerator<string> {
+  for await (const piece of body)
+    yield String(piece).replace(/"(stop|end_turn|STOP)"/, reason => limitReasons.get(reason) ?? reason);
 }
 
 async function* broken(body: Body, fault: "cut" | "hang" | "endless"): AsyncGenerator<Uint8Array> {

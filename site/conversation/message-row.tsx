@@ -127,6 +127,7 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
           {row.generated && <span>🤖 AI 生成</span>}
           {model && <span translate="no">{model.split("-")[0]}</span>}
           <span>本机会话</span>
+          {!!row.truncated && <span>已截断</span>}
         </div>
         <div className="l-tools">
           {hasTools && (

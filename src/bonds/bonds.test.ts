@@ -140,6 +140,13 @@ test("one letter comes at a time, counted before it is asked for", async () => {
   ]);
   await checkLetters(db, at(13));
   expect(bonds[1]?.messages).toMatchObject([{ text: "北堤今早没有雾。", kind: "letter" }]);
+  Object.assign(bonds[1] ?? {}, { mail: schedule, messages: [] });
+  chat.mockImplementation(async ({ onCut }) => {
+    onCut?.();
+    return "他说：“雾散了。”我在北堤等";
+  });
+  await checkLetters(db, at(14));
+  expect(bonds[1]?.messages).toMatchObject([{ text: "他说：“雾散了。”" }]);
   vi.useRealTimers();
   const later = newSchedule(bonds[1]?.mail, { limit: 3 }, true, 0);
   expect(later).toMatchObject({ used: 1, limit: 3, next: bonds[1]?.mail.next });

@@ -5,6 +5,7 @@ import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { cardName } from "../story/people";
+import { wholeSentences } from "../story/plain-text";
 import { bondMessages, stamp, uid } from "../story/world-engine";
 import { showChange } from "./desk";
 
@@ -118,7 +119,12 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
     mail: { ...schedule, period, used, next: date.getTime() + schedule.days * DAY_MS },
   });
   const messages = bondMessages(bond, REQUEST);
-  const text = (await api.chat({ purpose: "bonds", messages, maxTokens: schedule.tokens })).trim();
+  let isCut = false;
+  const onCut = () => {
+    isCut = true;
+  };
+  const answer = await api.chat({ purpose: "bonds", messages, maxTokens: schedule.tokens, onCut });
+  const text = isCut ? wholeSentences(answer) : answer.trim();
   if (!text || !bond.mail?.enabled || !db.bonds.includes(bond)) return;
   const at = stamp();
   await writes.turn(writes =>

@@ -156,6 +156,21 @@ test("a batch waits for all its bots, and a failure holds back the next one", as
   expect(task.steps.map(step => step.status)).toEqual(["completed", "failed", "completed", "pending"]);
 });
 
+test("an answer that the limit has cut off is delivered, and the task goes on saying so", async () => {
+  const task = createTask(input({ bots: [bot("甲")], budget: 2 }));
+  const model = standIn(({ purpose, onCut }) => void (purpose === "甲员" && onCut?.()));
+  await run(task, model.chat);
+  expect(task).toMatchObject({ status: "failed", error: expect.stringContaining("预算") });
+  task.budget = 9;
+  await run(task, model.chat);
+  expect(task).toMatchObject({
+    status: "completed",
+    error: expect.stringContaining("「甲员」的回答达到了模型的输出上限"),
+  });
+  expect(task.versions).toMatchObject([{ text: "主模型复核的稿 [S1:L2]" }]);
+  expect(task.log.map(({ message }) => message)).toContain("回答在中途结束 · 甲员");
+});
+
 const cancels: [reason: string | undefined, during: boolean, error: string][] = [
   [undefined, false, "用户取消了任务"],
   [undefined, true, "操作已停止。"],

@@ -105,6 +105,8 @@ export async function executeTask(task: OfficeTask, options: RunOptions): Promis
     await run.changed();
     const text = await (task.mode === "local" ? runPlugins(run) : runBots(run));
     run.check();
+    // What was cut is delivered, and the task goes on saying so.
+    task.error = task.steps.find(step => step.error)?.error ?? "";
     const origin = task.mode === "local" ? "本地整理" : "模型交付";
     task.versions.push({ id: crypto.randomUUID(), time: Date.now(), text, origin });
     task.status = "completed";
@@ -130,8 +132,8 @@ interface Run {
   changed(): Promise<void>;
   /** A step with its work. One that is completed gives what it gave before. */
   perform(step: OfficeStep, work: () => string | Promise<string>): Promise<string>;
-  /** One model call, counted against the budget. */
-  request(connectionId: string, system: string, question: object, purpose: string): Promise<string>;
+  /** One model call for a step, counted against the budget. */
+  request(step: OfficeStep, connectionId: string, system: string, question: object, purpose: string): Promise<string>;
 }
 
 function createRun(task: OfficeTask, options: RunOptions): Run {
@@ -175,7 +177,17 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
     log(`发起模型请求 · ${purpose}`);
   }
 
-  async function request(connectionId: string, system: string, question: object, purpose: string): Promise<string> {
+  async function request(
+    step: OfficeStep,
+    connectionId: string,
+    system: string,
+    question: object,
+    purpose: string,
+  ): Promise<string> {
+    const onCut = () => {
+      step.error = `「${step.name}」的回答达到了模型的输出上限，在中途结束。可以复制任务，调高每次输出的上限再执行。`;
+      log(`回答在中途结束 · ${purpose}`);
+    };
     const messages = [
       { role: "system" as const, content: system },
       { role: "user" as const, content: JSON.stringify(question) },
@@ -185,7 +197,7 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
       count(purpose);
       await changed();
       check();
-      return chat({ connectionId, messages, purpose, signal, maxTokens: task.maxTokens || 4096 });
+      return chat({ connectionId, messages, purpose, signal, maxTokens: task.maxTokens || 4096, onCut });
     };
     const reply = await call().catch(async error => {
       if (!isTooMany(error) || task.calls >= task.budget || signal.aborted) throw withReason(error);
@@ -278,7 +290,7 @@ async function plan(run: Run): Promise<void> {
   const { task } = run;
   const step = stepOf(task, "plan", "拆解任务", "master", "根据任务目标分配子任务");
   await run.perform(step, async () => {
-    const entries = readPlan(task.recipe.length > 0 ? { steps: task.recipe } : await askForPlan(run), task.bots);
+    const entries = readPlan(task.recipe.length > 0 ? { steps: task.recipe } : await askForPlan(run, step), task.bots);
     return entries
       .map(({ bot, instruction }) => {
         stepOf(task, `bot-${bot.id}`, bot.name, bot.id, instruction, ["plan"]);
@@ -288,9 +300,10 @@ async function plan(run: Run): Promise<void> {
   });
 }
 
-async function askForPlan({ task, request }: Run): Promise<unknown> {
+async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unknown> {
   const form = JSON.stringify({ steps: [{ botId: "角色ID", instruction: "具体指令" }] });
   const reply = await request(
+    step,
     task.master?.id ?? "",
     `你是办公调度员。根据任务和可用角色制定并行计划。输出严格 JSON：${form}。每个可用角色恰好分配一个任务。`,
     {
@@ -345,6 +358,7 @@ async function work({ task, isBotEnabled, isPluginEnabled, request }: Run, step:
     .map(plugin => ({ name: plugin.name, output: runPlugin(plugin, sources) }));
   Object.assign(step, { tools, materials: sources.map(({ name }) => name), model: bot.model || bot.connectionId });
   return request(
+    step,
     bot.connectionId,
     [
       SOURCE_INSTRUCTION,
@@ -368,6 +382,7 @@ async function merge({ task, perform, request }: Run, branches: OfficeStep[]): P
   const step = stepOf(task, "merge", "复核与交付", "master", "整合子任务结果与原始证据", depends);
   return perform(step, () =>
     request(
+      step,
       task.master?.id ?? "",
       `${SOURCE_INSTRUCTION}\n你是主编，核实角色分歧并生成可直接交付的 Markdown 正文。`,
       {

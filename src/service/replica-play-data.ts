@@ -186,6 +186,10 @@ export const canRefreshReply = (turn: Turn, index: number): boolean =>
 export const isGenerated = ({ kind, replicaRefreshStatus: refreshed }: Turn): boolean =>
   kind === "model" || kind === "import" || refreshed === "generated" || refreshed === "same_result";
 
+/** Whoever has corrected a reply has seen to its end. */
+export const truncationOf = ({ truncated, replicaEditedAnswer }: Turn): 0 | 1 =>
+  truncated && !replicaEditedAnswer ? 1 : 0;
+
 /** The messages of the turns from one place up to another. */
 export function messageRows(save: Save, from = 0, to = save.turns.length): MessageRow[] {
   return save.turns.slice(from, to).flatMap((turn, offset) => rowsOf(save, turn, from + offset));
@@ -238,6 +242,7 @@ function rowsOf(save: Save, turn: Turn, index: number): MessageRow[] {
       ...(turn.replicaEditedAnswer && { edited: true }),
       refreshable: canRefreshReply(turn, index),
       generated: isGenerated(turn),
+      truncated: truncationOf(turn),
       ...picturePlacement(turn),
     });
   return rows;

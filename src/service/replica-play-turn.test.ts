@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ChatRequest } from "../../contract/chat";
 import type { StreamEvent } from "../../contract/guest";
 import type { Save } from "../../contract/library";
 import type { Conversation, FailedEnd, MessagesAnswer, RefreshEnd, TurnEnd } from "../../contract/play";
@@ -65,6 +66,30 @@ test("a model's reply passes piece by piece and then takes its place in the save
   const whole = await send("再看", { response_mode: "blocking" });
   expect(names(whole)).toBe("start message_end");
   expect(window.calls.filter(call => call.stream === false)).toHaveLength(1);
+});
+
+test("a reply that its service has cut off says so until it is written anew or corrected", async () => {
+  const { window, save, send, refresh, id } = await begin();
+  window.connect();
+  const truncated = async () => {
+    const { items } = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
+    return items.map(row => row.truncated);
+  };
+  const cut = (call: ChatRequest) => {
+    call.onCut?.();
+    return "雾散";
+  };
+  window.answer = cut;
+  const { message_id, ...rest } = end(await send("看"));
+  expect([rest.truncated, await truncated()]).toEqual([1, [0, 1]]);
+  window.answer = () => "雾散了。";
+  expect(end(await refresh(message_id)).truncated).toBe(0);
+  window.answer = cut;
+  await refresh(message_id);
+  expect(await truncated()).toEqual([0, 1]);
+  await window.post("/messages/edit", { id: message_id, content: "雾散了。", kind: "answer" });
+  expect(await truncated()).toEqual([0, 0]);
+  expect(save.turns).toHaveLength(2);
 });
 
 test("a save plays one turn at a time, and a stopped one leaves it as it was", async () => {

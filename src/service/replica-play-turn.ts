@@ -29,6 +29,7 @@ import {
   messageId,
   replyText,
   sentText,
+  truncationOf,
   turnSuggestions,
 } from "./replica-play-data";
 import { refineMemory, refineRelationships, runTurn, stopMemory, stopTurnRelationships } from "./replica-play-jobs";
@@ -118,7 +119,7 @@ function endData(save: Save, turn: Turn, index: number): TurnEnd {
     output_cost: 0,
     free: true,
     reply_free: true,
-    truncated: 0,
+    truncated: truncationOf(turn),
     ...turnSuggestions(save),
   };
 }
@@ -193,6 +194,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
     ),
     replicaIdentity: working.identity,
     replicaModel: written ? writerOf(play) : "",
+    ...(written?.isCut && { truncated: true }),
   };
 
   const recorded = await ctx.writes.turn(async writes => {
@@ -229,7 +231,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
   const isOffline = ctx.db.settings.connections.length === 0;
   const telling =
     scene && isOffline ? retell(save, scene, target) : await tellAnew(play, working, target, scene, isLast);
-  const { text, status, hits } = telling;
+  const { text, status, hits, isCut = false } = telling;
   if (status === "authored_unchanged") return refreshData(save, target, index, status);
   const turn: Turn = {
     ...target,
@@ -237,6 +239,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
     replicaEditedAnswer: false,
     replicaRefreshRequest: textOf(body.request_id),
     replicaRefreshStatus: status,
+    truncated: isCut,
     ...(hits && { replicaHits: hits }),
     replicaModel: hits ? writerOf(play) : "",
   };
@@ -313,6 +316,7 @@ interface Telling {
   status: RefreshStatus;
   /** Set when a model wrote it. */
   hits?: WorldHit[];
+  isCut?: boolean;
 }
 
 /** What can be told without a model: the author's words, or another telling that the book came with. */
@@ -339,7 +343,7 @@ async function tellAnew(
   const written = await narrate(play, working, sentText(target), directive.filter(Boolean).join("\n"));
   const text = written.text.trim();
   if (!text) throw new Error("模型没有返回新的剧情正文。");
-  return { text, status: text === target.text ? "same_result" : "generated", hits: written.hits };
+  return { ...written, text, status: text === target.text ? "same_result" : "generated" };
 }
 
 /** Lets the model write what comes of an action. */
@@ -348,11 +352,12 @@ async function narrate(
   working: Save,
   action: string,
   directive?: string,
-): Promise<{ text: string; hits: WorldHit[] }> {
+): Promise<{ text: string; hits: WorldHit[]; isCut: boolean }> {
   const { ctx, body, signal, onText } = play;
   const { connections } = ctx.db.settings;
   if (connections.length === 0) throw new Error("请先在澜庭汐屿的设置中连接文本模型，再回来继续本次会话。");
   let hits: WorldHit[] = [];
+  let isCut = false;
   const ask: Chat = call => {
     // Only the call that writes the reply itself hands on what arrives.
     const messages = directive && call.onChunk ? withDirective(call.messages, directive) : call.messages;
@@ -367,9 +372,12 @@ async function narrate(
       hits = rows.map(({ name = "", content = "" }) => ({ name, content }));
     },
     onChunk: delta => onText?.(delta),
+    onCut() {
+      isCut = true;
+    },
   });
   if (signal.aborted) throw new Error("生成已停止。");
-  return { text, hits };
+  return { text, hits, isCut };
 }
 
 function withDirective(messages: ModelMessage[], directive: string): ModelMessage[] {

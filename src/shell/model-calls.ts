@@ -118,6 +118,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
             settings.connections.find(one => one.id === connectionId),
           ),
         );
+        if (answer.isCut) request.onCut?.();
         return withoutThinking(answer.content);
       } catch (error) {
         await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });

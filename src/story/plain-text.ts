@@ -44,6 +44,10 @@ export function withoutThinking(answer: string): string {
   return answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "").replace(/^[\s\S]*<\/think>/i, "");
 }
 
+/** A text that breaks off, up to the end of its last whole sentence. Without one it stays as it is. */
+export const wholeSentences = (text: string): string =>
+  /^[\s\S]*(?:[。！？…!?]|\.(?=\s|$))["'”’」』）)*]*/.exec(text)?.[0].trim() || text.trim();
+
 /** A model's answer without the code block that it has put around it. */
 export const withoutFence = (answer: string): string =>
   answer

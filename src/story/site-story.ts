@@ -31,7 +31,7 @@ export interface StoryPreferences {
 }
 
 /** What a continuation needs of the page that asks for it. */
-export interface StoryRequest extends Pick<ChatRequest, "connectionId" | "signal" | "onChunk"> {
+export interface StoryRequest extends Pick<ChatRequest, "connectionId" | "signal" | "onChunk" | "onCut"> {
   chat: Chat;
   /** Steps and books name connections by id or model. */
   connections?: Pick<ModelConnection, "id" | "model">[];
@@ -362,7 +362,8 @@ export async function generateSiteStory(
   });
 
   const filter = request.onChunk && thinkingFilter(request.onChunk);
-  const answer = await ask({ messages, params, maxTokens: params.max_tokens, onChunk: filter?.push });
+  const { onCut } = request;
+  const answer = await ask({ messages, params, maxTokens: params.max_tokens, onChunk: filter?.push, onCut });
   filter?.end();
   return rewriteSiteText(config, answer.trim(), "ai", signal);
 }

@@ -354,10 +354,10 @@ export async function generateStory(
   request: StoryRequest,
 ): Promise<string> {
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
-  const { chat, connectionId, signal, onChunk } = request;
+  const { chat, connectionId, signal, onChunk, onCut } = request;
   const filter = onChunk && thinkingFilter(onChunk);
   const messages = storyMessages(save, action, preferences);
-  const answer = await chat({ purpose: "worlds", connectionId, signal, onChunk: filter?.push, messages });
+  const answer = await chat({ purpose: "worlds", connectionId, signal, onChunk: filter?.push, onCut, messages });
   filter?.end();
   return withoutThinking(answer);
 }

@@ -44,6 +44,7 @@ export async function continueStory(
   const abort = new AbortController();
   const continuation: Continuation = { action, text: "", stop: () => abort.abort() };
   let savedAt = Number.NEGATIVE_INFINITY;
+  let isCut = false;
   running.set(save, continuation);
   failures.delete(save);
   try {
@@ -67,11 +68,18 @@ export async function continueStory(
             }
             onText();
           },
+          onCut() {
+            isCut = true;
+          },
         },
       ),
     );
     if (abort.signal.aborted) return false;
-    extend(save, action, answer, "model", turnId);
+    const turn = extend(save, action, answer, "model", turnId);
+    if (isCut) {
+      turn.truncated = true;
+      ctx.toast("这段回复达到了模型的输出上限，在中途结束。");
+    }
     delete save.responseDraft;
     return true;
   } catch (error) {
