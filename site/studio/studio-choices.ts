@@ -1,3 +1,5 @@
+import { chatVoices } from "../../contract/speech";
+
 /** What authors choose from in the studio, and what its fields are called. */
 
 /** By review status; another status shows its own text. */
@@ -28,17 +30,7 @@ export const workAudiences = ["通用", "男性向", "女性向"];
 /** Voices of the speech service by their id. */
 export const studioVoices = [
   { id: "", label: "默认音色" },
-  { id: "Chinese (Mandarin)_Lyrical_Voice", label: "女声·抒情（默认）" },
-  { id: "Chinese (Mandarin)_HK_Flight_Attendant", label: "女声·港风空乘" },
-  { id: "female-shaonv", label: "女声·少女" },
-  { id: "female-tianmei", label: "女声·甜美" },
-  { id: "female-chengshu", label: "女声·成熟" },
-  { id: "female-yujie", label: "女声·御姐" },
-  { id: "male-qn-jingying", label: "男声·精英少年" },
-  { id: "male-qn-qingse", label: "男声·温和青涩" },
-  { id: "male-qn-badao", label: "男声·霸道总裁" },
-  { id: "English_Graceful_Lady", label: "英文·优雅女士" },
-  { id: "Japanese_Whisper_Belle", label: "日文·温柔女声" },
+  ...chatVoices.map(({ id, label }, place) => ({ id, label: place === 0 ? `${label}（默认）` : label })),
 ];
 
 /** What others may add to a work, by its `mod_permission`. */
