@@ -1,42 +1,41 @@
-import { type ReactNode, useState } from "react";
-import { failureText } from "../../src/kit/failures";
+import { type ReactNode, use } from "react";
+import { type Action, useAction } from "./use-action";
+import { WordingContext } from "./wording";
+import "./action-button.css";
 
 interface Props {
   children: ReactNode;
-  action(): Promise<unknown>;
+  /** An action that the page made itself tells there what came of it, see `Outcome`. */
+  action: Action | (() => Promise<unknown>);
   className?: string;
+  disabled?: boolean;
+  /** What it says while it works. */
+  busy?: string;
 }
 
 /** A button whose work takes a while. It can't be pressed meanwhile, and says under itself why the work failed. */
-export function ActionButton({ children, action, className = "" }: Props) {
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState("");
-
-  async function run(): Promise<void> {
-    setBusy(true);
-    setFailure("");
-    try {
-      await action();
-    } catch (error) {
-      setFailure((error instanceof Error && error.message && failureText(error)) || "操作未完成，请重试");
-    }
-    setBusy(false);
-  }
-
+export function ActionButton({ children, action, className = "", disabled, busy }: Props) {
+  const wording = use(WordingContext);
+  const own = useAction(async () => typeof action === "function" && (await action()));
+  const { run, isBusy } = typeof action === "function" ? own : action;
   return (
     <span className="l-world-action">
       <button
         type="button"
         className={`wr-btn ${className}`}
-        disabled={isBusy}
+        disabled={disabled || isBusy}
         aria-busy={isBusy}
-        onClick={() => void run()}
+        onClick={async ({ currentTarget }) => {
+          await run();
+          // While it was closed, it lost the focus.
+          requestAnimationFrame(() => document.activeElement === document.body && currentTarget.focus());
+        }}
       >
-        {isBusy ? "正在处理…" : children}
+        {isBusy ? (busy ?? wording.busy) : children}
       </button>
-      {failure && (
+      {own.failure && (
         <span role="alert" className="ui-error l-action-error">
-          {failure}
+          {own.failure}
         </span>
       )}
     </span>

@@ -1,5 +1,6 @@
 import type { Envelope, StreamEvent } from "../../contract/guest";
 import { isRecord } from "../../contract/loose-values";
+import { failureText } from "../../src/kit/failures";
 import { readSiteToken } from "./site-token";
 
 /** Why the service refused: its sentence, and the number by which callers tell refusals apart. */
@@ -13,48 +14,95 @@ export class RequestFailure extends Error {
   }
 }
 
+/** The connection broke before the answer was there. Nobody knows whether the service has done what was asked. */
+export class LostAnswer extends Error {
+  constructor(path: string, cause: unknown) {
+    super(aboutTalk.test(path) ? "网络连接中断，已保留当前对话。请恢复连接后重试。" : BROKEN, { cause });
+    this.name = "LostAnswer";
+  }
+}
+
+const BROKEN = "网络连接中断，请恢复连接后重试。";
+const aboutTalk = /^\/(?:conversations|messages|apps\/(?:chat-|conversations|branch))/;
+
 /** The sentence to show for a request that failed. What the service says stands as it is. */
 export function describeRequestError(error: unknown): string {
   const { name, message } = error instanceof Error ? error : { name: "", message: "" };
   if (name === "AbortError") return "已取消";
   if (name === "TimeoutError" || message === "请求超时。") return "等待回复超时，请先刷新确认记录，再重试原请求。";
-  if (error instanceof RequestFailure && message) return message;
-  if (name === "TypeError" || /failed to fetch|network/i.test(message))
-    return "网络连接中断，已保留当前对话。请恢复连接后重试。";
-  return message || "暂时无法完成，请稍后重试。";
+  // Files are fetched without this client.
+  if (name === "TypeError" && /fetch|network|load failed/i.test(message)) return BROKEN;
+  return message ? failureText(error) : "暂时无法完成，请稍后重试。";
 }
 
 type Params = Record<string, string | number | boolean>;
 
-/** The local service, as pages ask it. The caller names the form of the answer, which `contract/` describes. */
+/** The service, as pages ask it. The caller names the form of the answer, which `contract/` describes. */
 export const siteApi = {
   get: <Answer>(path: string, params?: Params) => apiRequest<Answer>(path, { params }),
-  post: <Answer>(path: string, body?: unknown) => apiRequest<Answer>(path, { method: "POST", body }),
+  post: <Answer>(path: string, body?: unknown, signal?: AbortSignal) =>
+    isRecord(body) && !body.request_id
+      ? postOnce<Answer>(path, body, signal)
+      : apiRequest<Answer>(path, { method: "POST", body, signal }),
   put: <Answer>(path: string, body?: unknown) => apiRequest<Answer>(path, { method: "PUT", body }),
   del: <Answer>(path: string, body?: unknown) => apiRequest<Answer>(path, { method: "DELETE", body }),
 };
 
+/** Ids of what was posted and hasn't been answered, by path and body. */
+const unanswered = new Map<string, string>();
+
+/** The service recognises by its id what it has done before. Posted again after a lost answer, a request keeps its own. */
+async function postOnce<Answer>(path: string, body: object, signal?: AbortSignal): Promise<Answer> {
+  const request = `${path} ${JSON.stringify(body)}`;
+  const request_id = unanswered.get(request) ?? crypto.randomUUID();
+  unanswered.set(request, request_id);
+  try {
+    const answer = await apiRequest<Answer>(path, { method: "POST", body: { ...body, request_id }, signal });
+    unanswered.delete(request);
+    return answer;
+  } catch (error) {
+    if (!(error instanceof LostAnswer)) unanswered.delete(request);
+    throw error;
+  }
+}
+
+interface RequestParts {
+  method?: string;
+  params?: Params;
+  body?: unknown;
+  signal?: AbortSignal;
+}
+
 async function apiRequest<Answer>(
   path: string,
-  { method = "GET", params, body }: { method?: string; params?: Params; body?: unknown },
+  { method = "GET", params, body, signal }: RequestParts,
 ): Promise<Answer> {
   const query = params
     ? `?${new URLSearchParams(Object.entries(params).map(([key, value]) => [key, String(value)]))}`
     : "";
-  const response = await fetch(`/api${path}${query}`, { method, ...contentOf(method, body) });
-  const answer = (await response.json()) as Envelope;
+  const answer = await reach(path, async () => {
+    const response = await fetch(`/api${path}${query}`, { method, ...contentOf(body), signal });
+    return (await response.json()) as Envelope;
+  });
   if (answer.code !== 0 || !("data" in answer))
     throw new RequestFailure("msg" in answer ? answer.msg : "请求失败", answer.code);
   return answer.data as Answer;
 }
 
-/** Everything that is posted has an id, by which the service recognises what it has done before. */
-function contentOf(method: string, body: unknown): RequestInit {
+function contentOf(body: unknown): RequestInit {
   const authorization = `Bearer ${readSiteToken()}`;
   if (body === undefined) return { headers: { authorization } };
-  const content =
-    method === "POST" && isRecord(body) && !body.request_id ? { ...body, request_id: crypto.randomUUID() } : body;
-  return { headers: { authorization, "content-type": "application/json" }, body: JSON.stringify(content) };
+  return { headers: { authorization, "content-type": "application/json" }, body: JSON.stringify(body) };
+}
+
+/** Whatever breaks on the way is a lost answer, except that the page itself has given up. */
+async function reach<Result>(path: string, ask: () => Promise<Result>): Promise<Result> {
+  try {
+    return await ask();
+  } catch (error) {
+    if (error instanceof DOMException) throw error;
+    throw new LostAnswer(path, error);
+  }
 }
 
 /** Hands over each event as it arrives, and settles when the stream has ended. */
@@ -64,7 +112,8 @@ export async function streamPost<Event extends StreamEvent>(
   onEvent: (event: Event) => void,
   signal?: AbortSignal,
 ): Promise<void> {
-  const response = await fetch(`/api${path}`, { method: "POST", ...contentOf("POST", body), signal });
+  const content = isRecord(body) && !body.request_id ? { ...body, request_id: crypto.randomUUID() } : body;
+  const response = await reach(path, () => fetch(`/api${path}`, { method: "POST", ...contentOf(content), signal }));
   if (!response.ok || !response.body) {
     const answer = (await response.json().catch(() => null)) as Envelope | null;
     throw new RequestFailure((answer && "msg" in answer && answer.msg) || "请求失败", response.status);
@@ -72,7 +121,8 @@ export async function streamPost<Event extends StreamEvent>(
   const decoder = new TextDecoder();
   const reader = response.body.getReader();
   let waiting = "";
-  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+  const read = () => reach(path, () => reader.read());
+  for (let piece = await read(); !piece.done; piece = await read()) {
     waiting += decoder.decode(piece.value, { stream: true });
     const blocks = waiting.split("\n\n");
     waiting = blocks.pop() ?? "";

@@ -1,0 +1,60 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { RequestFailure } from "../requests/site-api";
+import { ActionButton } from "./action-button";
+import { Outcome } from "./arriving";
+import { createScreen, type Later, later } from "./rendering";
+import { useAction } from "./use-action";
+
+test("a button works once at a time, and says why it failed until it is pressed again", async () => {
+  const screen = createScreen();
+  const works = [later<void>(), later<void>(), later<void>()];
+  let pressed = 0;
+  await screen.draw(<ActionButton action={() => works[pressed++]?.promise ?? Promise.resolve()}>收藏</ActionButton>);
+  await screen.press("收藏");
+  await screen.after(() => document.querySelector("button")?.click());
+  expect([pressed, screen.text()]).toEqual([1, "正在处理…"]);
+  await screen.after(() => works[0]?.fail(new RequestFailure("积分不足。", 400)));
+  expect(screen.text()).toBe("收藏积分不足。");
+  await screen.press("收藏");
+  expect(screen.text()).toBe("正在处理…");
+  await screen.after(() => works[1]?.come());
+  expect(screen.text()).toBe("收藏");
+});
+
+function Rows({ work }: { work(name: string): Promise<string> }) {
+  const remove = useAction(work);
+  return (
+    <>
+      <Outcome of={remove} />
+      {["灯", "船"].map(name => (
+        <button type="button" key={name} onClick={() => void remove.run(name)}>
+          {name}
+        </button>
+      ))}
+    </>
+  );
+}
+
+test("the buttons of a list share one action and one place for what came of it", async () => {
+  const screen = createScreen();
+  const done: [string, Later<string>][] = [];
+  await screen.draw(
+    <Rows
+      work={name => {
+        const answer = later<string>();
+        done.push([name, answer]);
+        return answer.promise;
+      }}
+    />,
+  );
+  // Both presses come before the page is drawn again.
+  await screen.after(() => {
+    for (const button of document.querySelectorAll("button")) button.click();
+  });
+  await screen.after(() => done[0]?.[1].come("已删除「灯」。"));
+  expect([done.map(([name]) => name), screen.text()]).toEqual([["灯"], "已删除「灯」。灯船"]);
+  await screen.press("船");
+  await screen.after(() => done[1]?.[1].fail(new DOMException("The user aborted a request.", "AbortError")));
+  expect(screen.text()).toBe("已取消灯船");
+});

@@ -1,0 +1,140 @@
+import { use, useEffect, useLayoutEffect, useState } from "react";
+import type { Told } from "../../contract/library-changes";
+import { followOthers } from "../requests/news";
+import { change, type Store, usePart } from "./store";
+import { WordingContext } from "./wording";
+
+export interface Loaded<Value> {
+  /** Undefined until the first answer. */
+  value: Value | undefined;
+  /** Why what the reader waits for didn't come. */
+  failure: string;
+  /** The reader waits for an answer. */
+  isLoading: boolean;
+  /**
+   * Brings the value up to date in place. It never fails, and without an answer everything stays as it is: what the
+   * service has done doesn't become a failure when the page then can't read it.
+   */
+  reload(): Promise<void>;
+  /** Shows at once what is known without asking. */
+  change(next: (value: Value) => Value): void;
+}
+
+interface Wishes {
+  /** Which part of it, such as a page's number or an order. The old part stays until the new one is there. */
+  part?: string | number;
+  /** It is asked again so often while the window can be seen. */
+  everyMs?: number;
+  /** In the application, it is asked again when such a record has changed. */
+  shows?(told: Told): boolean;
+  /** Asking has an effect: it isn't asked again when the reader comes back to the window. */
+  isReadOnce?: boolean;
+}
+
+type Key = string | number | null;
+
+/**
+ * What a page shows of the service. The key says whose it is: a person, a world, a section, a search. With another one the
+ * old value is gone at once; with null there is nothing to load. Only the newest answer counts, and none after the page
+ * has gone. `load` gets the value so far, to add to it.
+ */
+export function useLoaded<Value>(
+  load: (before: Value | undefined) => Promise<Value>,
+  key: Key,
+  { part = "", everyMs, shows, isReadOnce }: Wishes = {},
+): Loaded<Value> {
+  const { describe } = use(WordingContext);
+  const [loader] = useState(() => createLoader<Value>());
+  useLayoutEffect(() => {
+    Object.assign(loader, { load, describe, shows });
+  });
+  // Before the first picture, which would hold up the request.
+  useLayoutEffect(() => loader.begin(key, part), [loader, key, part]);
+  useEffect(() => {
+    if (!isReadOnce) return followOthers(loader.reload, told => !!loader.shows?.(told));
+  }, [loader, isReadOnce]);
+  useEffect(() => {
+    if (!everyMs) return;
+    const timer = setInterval(() => document.hidden || loader.isAsking || loader.reload(), everyMs);
+    return () => clearInterval(timer);
+  }, [loader, everyMs]);
+
+  const state = usePart(loader, state => state);
+  const { value, failure, isLoading } = state.key === key ? state : { ...nothing, isLoading: key !== null };
+  return {
+    value,
+    failure,
+    isLoading,
+    reload: loader.reload,
+    change: next => loader.state.key === key && loader.change(next),
+  };
+}
+
+interface State<Value> {
+  key: Key;
+  value: Value | undefined;
+  failure: string;
+  isLoading: boolean;
+}
+
+const nothing = { value: undefined, failure: "", isLoading: false };
+
+interface Loader<Value> extends Store<State<Value>>, Pick<Loaded<Value>, "reload" | "change"> {
+  load(before: Value | undefined): Promise<Value>;
+  describe(error: unknown): string;
+  shows?(told: Told): boolean;
+  isAsking: boolean;
+  /** Loads it for the page, and gives what ends that. */
+  begin(key: Key, part: string | number): () => void;
+}
+
+function createLoader<Value>(): Loader<Value> {
+  let newest = 0;
+  let isHere = false;
+
+  async function ask(): Promise<void> {
+    const number = ++newest;
+    loader.isAsking = true;
+    let answer: Partial<State<Value>>;
+    try {
+      answer = { value: await loader.load(loader.state.value), failure: "" };
+    } catch (error) {
+      // What nobody waits for may stay as it is.
+      answer = loader.state.isLoading ? { failure: loader.describe(error) } : {};
+    }
+    if (number !== newest) return;
+    loader.isAsking = false;
+    change(loader, { ...answer, isLoading: false });
+  }
+
+  const loader: Loader<Value> = {
+    state: { key: null, ...nothing },
+    listeners: new Set(),
+    isAsking: false,
+    load: () => Promise.reject(new Error("Nothing is drawn yet.")),
+    describe: String,
+    begin(key) {
+      const { value } = loader.state.key === key ? loader.state : nothing;
+      isHere = key !== null;
+      change(loader, { key, value, failure: "", isLoading: isHere });
+      if (isHere) void ask();
+      return () => {
+        newest++;
+        isHere = false;
+      };
+    },
+    async reload() {
+      if (!isHere) return;
+      if (loader.state.value === undefined) change(loader, { failure: "", isLoading: true });
+      await ask();
+    },
+    change(next) {
+      const { value } = loader.state;
+      if (value === undefined) return;
+      change(loader, { value: next(value) });
+      // What is on its way may be older than the change.
+      if (loader.isAsking) void ask();
+    },
+  };
+  return loader;
+}
