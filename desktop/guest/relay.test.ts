@@ -62,7 +62,10 @@ test("what nobody answers ends after a quarter of an hour", async () => {
 test("the main window learns when a page stops reading, or its window closes", async () => {
   const { relay, guest, leaving, ask, ids, cancelled } = openRelay();
   await ask("POST", "/apps/chat-messages");
+  // One of the studio's windows closes, and others of them stay.
+  const assistance = ask("POST", "/studio/ai-fill");
   leaving.abort();
+  expect((await assistance).status).toBe(499);
   expect(cancelled()).toEqual(ids());
   const plain = ask("GET", "/a");
   relay.abandon(guest);

@@ -6,7 +6,7 @@ import { isRecord } from "../../contract/loose-values";
 import type { SchemeReply } from "../platform/types";
 import { failure, success } from "./envelope";
 
-/** Who asks: one guest window for as long as it is open. */
+/** Who asks: a guest window, or all windows of the studio, for as long as one of them is open. */
 export interface Guest {
   id: string;
   sessionInfo: ReplicaRequest["sessionInfo"];
@@ -76,6 +76,8 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
             succeed: data => answered(success(data)),
             fail: (status, text) => answered(failure(status, text)),
           });
+          // The windows of the studio are one guest, which stays while others of them are open.
+          if (!guest.sessionInfo.bookId) signal.addEventListener("abort", () => giveUp(id, "作品窗口已关闭。"));
           return;
         }
         const stream = openStream();

@@ -30,36 +30,47 @@ interface ReplicaParts {
 
 type SessionInfo = ReplicaRequest["sessionInfo"];
 
-interface GuestWindow extends Guest {
+interface GuestWindow {
+  site: OpenSite;
   owner: AppWindow;
   window: AppWindow;
 }
 
+/** What answers the pages of one storage, for as long as one of their windows is open. */
+interface OpenSite {
+  guest: Guest;
+  windows: number;
+  close(): void;
+}
+
 const STAY = 0;
+/** The window key of the catalogue, by which the storage of the studio has always been named. */
+const STUDIO_KEY = "/studio#";
 const CRASH_PAUSE_MS = 20_000;
 
-/** Conversational play and the studio: each page in a window of its own, with a storage of its own. */
+/**
+ * Conversational play and the studio: each page in a window of its own. Each world and save has a storage of its own, all
+ * studio pages have one: work that was left unsaved in a window is offered in every other one.
+ */
 export function registerReplica(parts: ReplicaParts): void {
   const { ipc, platform, mainWindow } = parts;
   const tell = (channel: string, payload: unknown) => mainWindow()?.tell(channel, payload);
   const relay = createRelay(tell);
   const preferences = readerPreferences(parts.dataFolder);
-  const site = { ...parts, relay, preferences, storedText: parts.library.text };
+  const siteParts = { ...parts, relay, preferences, storedText: parts.library.text };
   /** By window key. A window that is still opening counts, so that nobody opens a second one meanwhile. */
   const windows = new Map<string, Promise<GuestWindow>>();
   const guests = new Set<GuestWindow>();
+  /** By partition. */
+  const sites = new Map<string, OpenSite>();
 
   async function open(route: string, given: SessionInfo, owner: AppWindow): Promise<void> {
     const url = new URL(route, GUEST_ORIGIN);
     if (!isSitePage(url)) throw new Error("无法打开这个作品页面。");
     const sessionInfo = factsOf(url, given);
     const key = `${url.pathname}${url.search}#${sessionInfo.saveId ?? ""}`;
-    const known = windows.get(key);
-    if (known) {
-      const { window } = await known;
-      await window.show();
-      return window.focus();
-    }
+    const known = showingWork(url) ?? windows.get(key);
+    if (known) return bringForward(await known, url);
     const opening = openWindow(url, key, sessionInfo, owner);
     windows.set(key, opening);
     try {
@@ -70,11 +81,45 @@ export function registerReplica(parts: ReplicaParts): void {
     }
   }
 
+  /** An author goes from work to work within one window. */
+  const showingWork = (url: URL): GuestWindow | undefined =>
+    isStudioWork(url) ? [...guests].find(({ window }) => pathOf(window) === url.pathname) : undefined;
+
+  async function bringForward(guest: GuestWindow, url: URL): Promise<void> {
+    const { window } = guest;
+    await window.show();
+    const hasMovedOn = isStudioWork(url) && pathOf(window) !== url.pathname;
+    if (hasMovedOn && (await mayLeave([guest]))) await window.load(url.href);
+    await window.focus();
+  }
+
+  /** An origin has one handler, so the windows of one storage ask as one guest. */
+  function enterSite(partition: string, sessionInfo: SessionInfo): OpenSite {
+    const known = sites.get(partition);
+    if (known) {
+      known.windows++;
+      return known;
+    }
+    const guest: Guest = { id: randomUUID(), sessionInfo, media: new Set() };
+    const remove = platform.schemes.handle(GUEST_ORIGIN, serveSite(siteParts, guest), partition);
+    const site: OpenSite = {
+      guest,
+      windows: 1,
+      close() {
+        if (--site.windows > 0) return;
+        sites.delete(partition);
+        relay.abandon(guest);
+        remove();
+        tell("replica:closed", guest.id);
+      },
+    };
+    sites.set(partition, site);
+    return site;
+  }
+
   async function openWindow(url: URL, key: string, sessionInfo: SessionInfo, owner: AppWindow): Promise<GuestWindow> {
     const isPlay = url.pathname.startsWith("/play/");
-    const partition = `persist:ltxy-replica-${sha256(key).slice(0, 24)}`;
-    const identity: Guest = { id: randomUUID(), sessionInfo, media: new Set() };
-    const removeSite = platform.schemes.handle(GUEST_ORIGIN, serveSite(site, identity), partition);
+    const partition = `persist:ltxy-replica-${sha256(isPlay ? key : STUDIO_KEY).slice(0, 24)}`;
     const [{ width, height }, isMaximized] = await Promise.all([owner.normalSize(), owner.isMaximized()]);
     const window = await platform.open({
       partition,
@@ -93,10 +138,14 @@ export function registerReplica(parts: ReplicaParts): void {
         if (!isMain) return isSite(target) && target.pathname.startsWith("/__frames/");
         // The page has been asked already.
         if (isSite(target) && target.pathname === "/__return") returnToOwner(guest).catch(() => {});
-        return isSitePage(target);
+        if (!isPlay || !isSitePage(target) || target.pathname.startsWith("/play/")) return isSitePage(target);
+        // The studio belongs into a window of its own: here every request would speak for the world that is played.
+        open(address, {}, owner).catch(() => {});
+        return false;
       },
     });
-    const guest: GuestWindow = Object.assign(identity, { owner, window });
+    const site = enterSite(partition, sessionInfo);
+    const guest: GuestWindow = { site, owner, window };
     guests.add(guest);
     if (isPlay) parts.bindReaderWindow(window, address => address.startsWith(`${GUEST_ORIGIN}/play/`));
     window.on("close", () => void closeWithOwned(guest));
@@ -114,9 +163,7 @@ export function registerReplica(parts: ReplicaParts): void {
     window.once("closed", () => {
       guests.delete(guest);
       windows.delete(key);
-      relay.abandon(guest);
-      removeSite();
-      tell("replica:closed", guest.id);
+      site.close();
       for (const owned of ownedBy(window)) void owned.window.destroy();
     });
     /** In sight, and as large as it stays, as soon as it is the page's, which draws itself meanwhile. */
@@ -188,7 +235,7 @@ export function registerReplica(parts: ReplicaParts): void {
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
   ipc.handle("replica:tell", (_request, news) => {
     const { windowId, told } = isRecord(news) ? news : {};
-    for (const { id, window } of guests) if (id === windowId) window.tell("replica:told", told);
+    for (const { site, window } of guests) if (site.guest.id === windowId) window.tell("replica:told", told);
   });
   ipc.handle("replica:open", ({ window }, input) => {
     const { route, sessionInfo } = readInput(input);
@@ -221,10 +268,14 @@ const isSite = (url: URL): boolean =>
 
 const isSitePage = (url: URL): boolean => isSite(url) && isGuestPage(url.pathname);
 
+const pathOf = ({ url }: AppWindow): string => new URL(url || GUEST_ORIGIN).pathname;
+
+const isStudioWork = (url: URL): boolean => url.pathname.startsWith("/studio/");
+
 /** What travels with every request of the window. */
 function factsOf(url: URL, given: SessionInfo): SessionInfo {
   const [, routeId] = /^\/play\/([^/]+)/.exec(url.pathname) ?? [];
-  if (!routeId) return given;
+  if (!routeId) return {};
   const bookId = routeId === given.routeId && given.bookId ? given.bookId : idOfRoute(routeId);
   return { ...given, bookId, routeId, preview: !!url.searchParams.get("preview") };
 }

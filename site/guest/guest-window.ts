@@ -27,16 +27,21 @@ export const returnToDesktop = (): void => location.replace("/__return");
 
 /** The window shows its one page. Whatever leads elsewhere leads back to the desktop: the host closes the window. */
 function confine(): void {
-  const stays = (address: string | URL) => {
+  const isPlayWindow = "readerWindow" in globalThis;
+  const ownPage = (address: string | URL): URL | null => {
     const url = URL.parse(address, document.baseURI);
-    return url?.origin === location.origin && isGuestPage(url.pathname);
+    return url?.origin === location.origin && isGuestPage(url.pathname) ? url : null;
   };
+  const stays = (address: string | URL) => ownPage(address) !== null;
 
   for (const name of ["pushState", "replaceState"] as const) {
     const change = history[name].bind(history);
     history[name] = (state, unused, url) => {
-      if (url === null || url === undefined || stays(url)) change(state, unused, url);
-      else returnToDesktop();
+      const page = url === null || url === undefined ? undefined : ownPage(url);
+      if (page === null) returnToDesktop();
+      // The host opens the studio in a window of its own, and this one stays.
+      else if (isPlayWindow && page?.pathname.startsWith("/studio")) location.assign(page);
+      else change(state, unused, url);
     };
   }
   addEventListener("popstate", () => {

@@ -1,4 +1,4 @@
-import { idOfRoute } from "../../contract/guest";
+import { idOfRoute, studioRouteId } from "../../contract/guest";
 import type { Book, Choice, Draft, IdentityValue, Save } from "../../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { Conversation, WorldApp } from "../../contract/play";
@@ -36,7 +36,7 @@ export function viewScope(ctx: PlayContext, session: GuestSession, data: Fields)
 }
 
 function previewScope(ctx: PlayContext, session: GuestSession, data: Fields, requested: string): PlayScope {
-  const routeId = session.bookId || textOf(data.app_id) || session.playBookId || "";
+  const routeId = session.bookId || textOf(data.app_id) || routeOfPreview(ctx, data) || session.playBookId || "";
   const draft = ctx.replicaDraft?.(idOfRoute(routeId));
   const isOther = requested && ![draft?.id, draft?.book.id].includes(idOfRoute(requested));
   if (!draft || isOther) throw new Error("找不到指定的作品草稿。");
@@ -45,6 +45,14 @@ function previewScope(ctx: PlayContext, session: GuestSession, data: Fields, req
   draft.replicaPreviewSaves ??= [];
   const version = (isRecord(draft.replicaStudio) && numberOf(draft.replicaStudio.version)) || 1;
   return { book: draft.book, saves: draft.replicaPreviewSaves, preview: { draft, version, routeId } };
+}
+
+/** An author may try several drafts in several windows of the studio, which all have one session. */
+function routeOfPreview({ db }: Pick<PlayContext, "db">, data: Fields): string | undefined {
+  const isAskedFor = (saves: Save[]) =>
+    saves.some(save => save.id === data.conversation_id) || !!findMessage(saves, data.message_id ?? data.id);
+  const draft = db.drafts.find(({ replicaPreviewSaves = [] }) => isAskedFor(replicaPreviewSaves));
+  return draft && studioRouteId(draft.id);
 }
 
 /** The book of a window. One that has left the shelf is still played from its saves. */

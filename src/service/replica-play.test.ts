@@ -149,6 +149,17 @@ test("a conversation is put aside and begins again from there", async () => {
   expect(window.db.saves).toHaveLength(2);
 });
 
+test("two drafts are tried at once, each in a window of the studio", async () => {
+  const drafts = ["a", "b"].map((id): Draft => ({ id, updatedAt: "", mode: "simple", book: smallBook({ id }) }));
+  const studio = playWindow({ books: [], drafts, session: {} });
+  const begin = (app_id: string) => studio.post<Conversation>("/apps/conversations", { app_id, preview: "draft" });
+  const [a, b] = [await begin("a"), await begin("b")];
+  for (const { id } of [a, b])
+    await studio.get<MessagesAnswer>("/conversations/messages", { conversation_id: id, preview: "draft" });
+  const opening = drafts[0]?.replicaPreviewSaves?.[0]?.turns[0]?.id;
+  await studio.get(`/messages/${a.id}|${opening}|answer/media`);
+});
+
 test("an author's trial of a draft stays apart from the library", async () => {
   const draft: Draft = {
     id: "harbour",

@@ -132,7 +132,8 @@ export async function playRequest(ctx: PlayContext, request: ServiceRequest, ses
   if (!found) return method === "GET" ? worldAnswer(ctx, session, data, path) : undefined;
   if (path === "/conversations/search" && data.preview === "draft" && session.preview === false)
     throw new Error("不能在正式游玩窗口搜索草稿。");
-  const scope = viewScope(ctx, session, data);
+  const [message_id = data.message_id] = found.names;
+  const scope = viewScope(ctx, session, { ...data, message_id });
   const save = data.conversation_id ? chosenSave(scope, data.conversation_id) : undefined;
   const { routes, names } = found;
   const asked: Asked = { ctx, scope, session, request, data, save, names };

@@ -108,17 +108,19 @@ export function connectReplica(
   globalThis.speechSynthesis?.getVoices();
   return told => {
     for (const [windowId, { session, writing }] of guests) {
+      // All windows of the studio are one guest: while one of them waits, the others hear of what it has done.
+      if (writing > 0 && session.bookId) continue;
       const shown = told.filter(one => mayShow(ctx, session, one));
-      if (writing === 0 && shown.length > 0) native.tellReplica({ windowId, told: shown }).catch(console.error);
+      if (shown.length > 0) native.tellReplica({ windowId, told: shown }).catch(console.error);
     }
   };
 }
 
-/** A play page shows the saves of its book and the models, the studio all works. */
+/** A play page shows the saves of its book, the studio all works, and both the models. */
 function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestSession, { kind, id }: Told): boolean {
+  if (kind === "settings") return id === "connections" || id === "sitePlayerPrefs";
   if (!bookId || preview) return kind === "drafts" || kind === "books";
-  if (kind === "saves") return db.saves.find(save => save.id === id)?.bookId === bookId;
-  return kind === "settings" && (id === "connections" || id === "sitePlayerPrefs");
+  return kind === "saves" && db.saves.find(save => save.id === id)?.bookId === bookId;
 }
 
 /** What the host refuses arrives with the name of its channel in front. */
