@@ -155,22 +155,22 @@ export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields
   };
 
   take("name", name => {
-    book.title = startOf(textOf(name), 250) || book.title;
+    book.title = textWithin("作品名称", 250, name) || book.title;
   });
   take("summary", summary => {
-    book.summary = startOf(textOf(summary), 500);
+    book.summary = textWithin("简介", 500, summary);
   });
   take("lang", lang => {
-    book.language = startOf(textOf(lang), 50);
+    book.language = textWithin("语言", 50, lang);
   });
   take("description", text => {
-    config.source_description = startOf(textOf(text), 20_000);
+    config.source_description = textWithin("详细介绍", 20_000, text);
   });
   take("audience", text => {
-    config.source_audience = startOf(textOf(text), 60);
+    config.source_audience = textWithin("作品面向群体", 60, text);
   });
   take("collection", text => {
-    config.source_collection = startOf(textOf(text), 30);
+    config.source_collection = textWithin("作品集", 30, text);
   });
   take("is_anonymous", on => {
     if (!!on !== !!previous.app.is_anonymous) config.source_is_anonymous = !!on;
@@ -202,6 +202,13 @@ export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields
   if (isSameTree(studioDraftView(ctx, candidate), previous)) return undefined;
   replicaStudio.version = draft_version + 1;
   return { ...candidate, updatedAt: stamp() };
+}
+
+/** An author would find only the beginning of a longer text. */
+function textWithin(name: string, most: number, value: unknown): string {
+  const text = textOf(value);
+  if (text.length <= most) return text;
+  throw new Error(`「${name}」最多 ${most} 字，现在有 ${text.length} 字，请缩短后再保存。`);
 }
 
 /** What a page has sent as settings. A list of another kind would be dropped in silence, so it is refused first. */

@@ -112,6 +112,7 @@ const refusedSaves: [name: string, body: object, message: string][] = [
   ["settings that are a list", { config: [] }, "作品配置应为对象。"],
   ["a list that is a text", { config: { world_book: "雾" } }, "创作配置 world_book 包含无效条目。"],
   ["a cover that is a number", { cover: 5 }, "封面地址有误。"],
+  ["a text that would be cut", { summary: "雾".repeat(501) }, "「简介」最多 500 字，现在有 501 字，请缩短后再保存。"],
   [
     "a moving cover that no world file could carry",
     { cover: `data:video/mp4;base64,${"A".repeat(17 * 1024 * 1024)}` },
