@@ -66,8 +66,9 @@ export function studioRoutes(): Routes {
       const change = members as WorkChange;
       if ((change.expected_version ?? app.draft_version) !== app.draft_version)
         throw new Error("另一窗口已保存修改，请重新打开作品后继续。");
-      const { config: settings, expected_version: _version, tag_ids = [], char_card: _card, ...fields } = change;
-      const tags = tagGroups.flatMap(group => group.children).filter(tag => tag_ids.includes(tag.id));
+      const { config: settings, expected_version: _version, tag_ids, char_card: _card, ...fields } = change;
+      const known = tagGroups.flatMap(group => group.children);
+      const tags = tag_ids ? known.filter(tag => tag_ids.includes(tag.id)) : app.tags;
       const saved: DraftView = {
         app: { ...app, ...(fields as Partial<StudioApp>), tags, draft_version: app.draft_version + 1, status: "draft" },
         config: { ...config, ...settings } as StudioConfig,

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist } from "./work-editor";
+import { ASSIST_MODEL, changeAssist, takeBack } from "./work-editor";
 
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
@@ -63,6 +63,11 @@ export function AiAssistCard() {
         </button>
       </div>
       <AssistWords {...{ notice, error }} />
+      {mode === "one" && (
+        <p className="l-muted">
+          不知道怎么填？点字段旁的「🤖 帮填」——弹出对话，和 AI 交流你的想法，AI 按交流内容生成该字段。
+        </p>
+      )}
     </section>
   );
 }
@@ -78,6 +83,18 @@ export const AssistWords = ({ notice, error }: { notice: string; error: string }
     )}
   </>
 );
+
+/** Gives the author back what a model's texts or a file's have taken the place of. */
+export function TakeBack() {
+  const editor = useEditor();
+  const isOffered = useWork(({ replaced }) => replaced.length > 0);
+  if (!isOffered) return null;
+  return (
+    <button type="button" className="l-btn text" onClick={() => takeBack(editor)}>
+      撤销
+    </button>
+  );
+}
 
 /** Whom the author asks. */
 export function AiModelSelect() {

@@ -1,11 +1,11 @@
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
 import type { AssistChatAnswer, AssistChatRequest, AssistField, FillAnswer, FillRequest } from "../../contract/studio";
-import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
+import type { Words } from "./kept-drafts";
 import { UNSORTED, usualLoreStyle } from "./lore";
 import { appFieldLabels } from "./studio-choices";
-import { changeAssist, type EditorState, setAppField, setConfig, setConfigField, type WorkEditor } from "./work-editor";
+import { changeAssist, type EditorState, replaceWords, type WorkEditor } from "./work-editor";
 
 /** A field that a model can talk about by itself; the form has a conversation of its own. */
 export type TalkField = keyof typeof appFieldLabels;
@@ -31,26 +31,26 @@ const chosenModel = ({ assist: { model } }: EditorState) => (model ? { model } :
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
-  const { app, config, assist } = editor.state;
+  const { app, config: settings, assist } = editor.state;
   const request: FillRequest = {
     field: "all",
     info: assist.brief.trim(),
-    current: { name: app.name, summary: app.summary, description: app.description, pre_prompt: config.pre_prompt },
+    current: { name: app.name, summary: app.summary, description: app.description, pre_prompt: settings.pre_prompt },
     ...chosenModel(editor.state),
   };
   const answer = await askAssist(editor, () => siteApi.post<FillAnswer>("/studio/ai-fill", request));
   if (answer?.field !== "all") return;
   const { name, summary, description, pre_prompt, pre_text, post_text, opening, suggested, world } = answer.payload;
-  change(editor, { app: { ...editor.state.app, ...filled({ name, summary, description }) } });
-  setConfig(editor, {
+  const config = {
     ...filled({ pre_prompt, pre_text, post_text, opening_statement: opening }),
     ...(suggested?.length && { suggested_questions: suggested }),
     ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
-  });
+  };
+  replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
   changeAssist(editor, { notice: "✓ 已自动填充（可继续微调）" });
 }
 
-const filled = <Fields extends Record<string, unknown>>(fields: Fields): Partial<Fields> =>
+export const filled = <Fields extends Record<string, unknown>>(fields: Fields): Partial<Fields> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as Partial<Fields>;
 
 /** What the model is told of the work beside the conversation. */
@@ -90,11 +90,14 @@ export function applySuggestion(editor: WorkEditor, field: TalkField, update: Re
   const label = appFieldLabels[field];
   const missing = `本次建议未包含「${label}」内容，可换种说法再沟通`;
   const { config } = editor.state;
+  const put = (words: Partial<Words>) => {
+    replaceWords(editor, { app: {}, config: {}, ...words }, `「${label}」已填入。`);
+    return "";
+  };
   switch (field) {
     case "suggested": {
       if (!Array.isArray(update.suggested_questions)) return missing;
-      setConfigField(editor, "suggested_questions", update.suggested_questions.slice(0, 5).map(textOf));
-      return "";
+      return put({ config: { suggested_questions: update.suggested_questions.slice(0, 5).map(textOf) } });
     }
     case "world": {
       if (!Array.isArray(update.world)) return missing;
@@ -102,21 +105,18 @@ export function applySuggestion(editor: WorkEditor, field: TalkField, update: Re
       const entries = update.world.filter(isRecord).map(entryOf).slice(0, room);
       if (entries.length === 0)
         return room === 0 ? `世界书已有 ${config.world_book.length} 条，请先整理，再用建议添加。` : missing;
-      setConfigField(editor, "world_book", [...config.world_book, ...entries]);
-      return "";
+      return put({ config: { world_book: [...config.world_book, ...entries] } });
     }
     case "name":
     case "summary":
     case "description": {
       const text = textOf(update[field]);
-      if (text) setAppField(editor, field, text);
-      return text ? "" : missing;
+      return text ? put({ app: { [field]: text } }) : missing;
     }
     default: {
       const key = field === "opening" ? "opening_statement" : field;
       const text = textOf(update[key]);
-      if (text) setConfigField(editor, key, text);
-      return text ? "" : missing;
+      return text ? put({ config: { [key]: text } }) : missing;
     }
   }
 }

@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { AssistChatRequest } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { applySuggestion, storyContext, type TalkField, talk } from "./assist";
-import { AiModelSelect, AssistWords } from "./assist-card";
+import { AiModelSelect, AssistWords, TakeBack } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { appFieldLabels } from "./studio-choices";
 import { TalkInput } from "./talk-input";
@@ -56,6 +56,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
           ))}
         </TalkThread>
         <AssistWords {...{ notice, error }} />
+        {notice && <TakeBack />}
       </div>
       {suggestion && (
         <div className="st-offer">

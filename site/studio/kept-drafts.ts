@@ -1,11 +1,21 @@
 import type { StudioApp, StudioConfig } from "../../contract/studio";
 
-/** What an author has written and not saved. The window's storage keeps it when the window closes. */
+/** Parts of a work: what somebody has written in it, or what stood there before. */
+export interface Words {
+  app: Partial<StudioApp>;
+  config: Partial<StudioConfig>;
+}
+
+/**
+ * What an author has written and not saved. The studio's storage keeps it when a window closes, and every other window
+ * offers it.
+ */
 export interface KeptDraft {
-  app: StudioApp;
-  config: StudioConfig;
-  /** What the service had when it was written. */
-  base?: KeptDraft;
+  words: Words;
+  /** Two windows on one work keep a draft each, so that none takes the other's away. */
+  key: string;
+  /** Milliseconds. */
+  keptAt: number;
 }
 
 const STORE = "drafts";
@@ -13,16 +23,22 @@ const STORE = "drafts";
 let opened: Promise<IDBDatabase> | undefined;
 
 const keyOf = (userId: string, workId: string): string =>
-  `ltxy-studio-draft-v1:${encodeURIComponent(userId)}:${encodeURIComponent(workId)}`;
+  `ltxy-studio-draft-v1:${encodeURIComponent(userId)}:${encodeURIComponent(workId)}:`;
 
-export const readDraft = (userId: string, workId: string): Promise<KeptDraft | undefined> =>
-  request("readonly", store => store.get(keyOf(userId, workId)));
+/** A place for what one page will keep of a work. */
+export const newDraftKey = (userId: string, workId: string): string => keyOf(userId, workId) + crypto.randomUUID();
 
-export const keepDraft = (userId: string, workId: string, draft: KeptDraft): Promise<unknown> =>
-  request("readwrite", store => store.put(draft, keyOf(userId, workId)));
+/** The newest one of a work. */
+export async function readDraft(userId: string, workId: string): Promise<KeptDraft | undefined> {
+  const key = keyOf(userId, workId);
+  const drafts = await request<KeptDraft[]>("readonly", store => store.getAll(IDBKeyRange.bound(key, `${key}\uffff`)));
+  return drafts?.sort((a, b) => b.keptAt - a.keptAt)[0];
+}
 
-export const dropDraft = (userId: string, workId: string): Promise<unknown> =>
-  request("readwrite", store => store.delete(keyOf(userId, workId)));
+export const keepDraft = (key: string, words: Words): Promise<unknown> =>
+  request("readwrite", store => store.put({ words, key, keptAt: Date.now() } satisfies KeptDraft, key));
+
+export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
 
 /** The editor works on without a storage that refuses; there is then nothing to restore. */
 async function request<Answer>(

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useState } from "react";
+import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../controls/file-button";
 import { useEditor } from "./editor-context";
@@ -9,9 +10,12 @@ interface AddressParts extends Omit<ComponentProps<"input">, "value" | "onChange
   onChange(address: string): void;
 }
 
-/** A picture that is written out as an address is megabytes long; nobody reads it, and it isn't shown. */
+/** An address that nobody has written: the file itself, or the path by which the library gives it to this window. */
+const isUploaded = (address: string): boolean => address.startsWith("data:") || !!nameOfStoredMedium(address);
+
+/** Nobody reads the address of an uploaded file, which can be megabytes long, and it isn't shown. */
 export const AddressInput = ({ value, placeholder, onChange, ...attributes }: AddressParts) => {
-  const isFile = value.startsWith("data:");
+  const isFile = isUploaded(value);
   return (
     <input
       dir="ltr"
@@ -66,7 +70,7 @@ export function MediumField({ accept, upload, onUploaded, button, children, ...a
           {button}
         </FileButton>
         {children}
-        {address.value.startsWith("data:") && (
+        {isUploaded(address.value) && (
           <button
             type="button"
             className="l-btn text"

@@ -4,7 +4,7 @@ import type { TagGroup } from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { change, usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
-import { AssistWords } from "./assist-card";
+import { AssistWords, TakeBack } from "./assist-card";
 import { BasicTab } from "./basic-tab";
 import { DebugPreview } from "./debug-preview";
 import { EditorContext, useEditor, useWork } from "./editor-context";
@@ -52,10 +52,13 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
       ({ items }) => change(editor, { tagGroups: items }),
       () => {},
     );
-    siteApi.get<{ models: ModelOffer[] }>("/system/models").then(
-      ({ models }) => change(editor, { models }),
-      () => {},
-    );
+    const loadModels = () =>
+      void siteApi.get<{ models: ModelOffer[] }>("/system/models").then(
+        ({ models }) => change(editor, { models }),
+        () => {},
+      );
+    loadModels();
+    return followOthers(loadModels, ({ id }) => id === "connections");
   }, [editor]);
 
   async function leave(): Promise<void> {
@@ -99,9 +102,7 @@ const AUTOSAVE_MS = 180_000;
 
 function useNewestWork(editor: WorkEditor): void {
   useEffect(() => {
-    const look = () => {
-      if (!editor.state.isSaving) meetOthers(editor).catch(error => tellFailure(editor, error));
-    };
+    const look = () => void meetOthers(editor).catch(error => tellFailure(editor, error));
     return followOthers(look, ({ kind, id }) => kind === "drafts" && id === idOfRoute(editor.id));
   }, [editor]);
 }
@@ -153,6 +154,7 @@ function Tabs({ tab, onTab }: { tab: Tab; onTab(tab: Tab): void }) {
 }
 
 function WorkState() {
+  const deed = useWork(({ replaced }) => replaced.at(-1)?.deed);
   const text = useWork(state => {
     if (state.isPublishing) return "正在发布到本机…";
     if (state.isSaving) return "正在保存…";
@@ -162,6 +164,8 @@ function WorkState() {
     <p className="st-state" role="status">
       {text}
       <Offer />
+      {deed}
+      <TakeBack />
     </p>
   );
 }
@@ -171,7 +175,7 @@ function Offer(): ReactNode {
   const offer = useWork(state => state.offer);
   if (!offer) return null;
   const restore = async () => {
-    if (await ask("恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？", "恢复")) restoreDraft(editor);
+    if (await ask("恢复会替换当前编辑框中的内容，但不会自动保存到服务器。继续？", "恢复")) await restoreDraft(editor);
   };
   return (
     <>

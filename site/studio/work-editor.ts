@@ -1,6 +1,6 @@
 import { isSameTree } from "../../contract/clone-tree";
 import type { ModelOffer } from "../../contract/play";
-import type { CgImage, FormField } from "../../contract/site-config";
+import { type CgImage, type FormField, readSiteConfig } from "../../contract/site-config";
 import type {
   DraftView,
   PublishAnswer,
@@ -13,7 +13,7 @@ import type {
 import { change, type Store } from "../controls/store";
 import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
-import { dropDraft, type KeptDraft, keepDraft } from "./kept-drafts";
+import { dropDraft, type KeptDraft, keepDraft, newDraftKey, type Words } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
@@ -22,21 +22,26 @@ export const ASSIST_MODEL = "bm_editor_ai_model";
 export interface WorkEditor extends Store<EditorState> {
   /** In the studio's addresses. */
   readonly id: string;
-  readonly userId: string;
+  /** Where the storage keeps what isn't saved. */
+  readonly draftKey: string;
+  /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
+  exchange: Promise<unknown>;
 }
 
 export interface EditorState {
   /** The work as it is being written. Records in it are replaced, never changed. */
   app: StudioApp;
   config: StudioConfig;
-  /** The work as the service has it. */
-  saved: KeptDraft;
+  /** The work as the service had it when it was last asked: what differs from it was written here. */
+  saved: DraftView;
   isSaving: boolean;
   isPublishing: boolean;
   assist: Assist;
   isAutosaving: boolean;
   /** What was written last time and never saved. */
   offer: KeptDraft | null;
+  /** What a model or a file has put its own texts in place of, the newest last. */
+  replaced: Replaced[];
   notice: string;
   error: string;
   models: ModelOffer[];
@@ -46,6 +51,12 @@ export interface EditorState {
   /** The regex script that is being tried, by its place, and the text that it is tried on. */
   trial: { at: number; text: string } | null;
   formTalk: FormTalk;
+}
+
+interface Replaced {
+  words: Words;
+  /** What has been done, in a sentence. */
+  deed: string;
 }
 
 /** The conversation about the form before the first turn. It outlasts its dialog. */
@@ -88,11 +99,14 @@ interface Assist {
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
-export function createEditor(userId: string, { app, config }: DraftView, offer: KeptDraft | undefined): WorkEditor {
+export function createEditor(userId: string, { app, config }: DraftView, kept: KeptDraft | undefined): WorkEditor {
   const saved = { app, config };
+  const isNews = !!kept && !isNothing(wordsIn(withWords(saved, kept.words), saved));
+  if (kept && !isNews) void dropDraft(kept.key);
   return {
     id: app.id,
-    userId,
+    draftKey: newDraftKey(userId, app.id),
+    exchange: Promise.resolve(),
     listeners: new Set(),
     state: {
       ...saved,
@@ -109,7 +123,8 @@ export function createEditor(userId: string, { app, config }: DraftView, offer: 
         error: "",
       },
       isAutosaving: false,
-      offer: offer && isOtherWork(offer, saved) ? offer : null,
+      offer: isNews ? kept : null,
+      replaced: [],
       notice: "",
       error: "",
       models: [],
@@ -142,117 +157,127 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂�
   change(editor, { error: isOurs ? error.message : fallback });
 }
 
+/** Puts texts in place of the author's, who can have theirs back. */
+export function replaceWords(editor: WorkEditor, words: Words, deed: string): void {
+  const { state } = editor;
+  const before: Words = { app: membersOf(state.app, words.app), config: membersOf(state.config, words.config) };
+  change(editor, { ...withWords(state, words), replaced: [...state.replaced, { words: before, deed }] });
+}
+
+export function takeBack(editor: WorkEditor): void {
+  const { state } = editor;
+  const last = state.replaced.at(-1);
+  if (!last) return;
+  const assist = { ...state.assist, notice: "" };
+  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), notice: "", assist });
+}
+
+const membersOf = <Fields extends object>(fields: Fields, names: object): Partial<Fields> =>
+  Object.fromEntries(Object.keys(names).map(name => [name, fields[name as keyof Fields]])) as Partial<Fields>;
+
 // what is not saved yet
 
-type SavedFields = Omit<WorkChange, "config" | "expected_version" | "tip_goal">;
-
-/** What a save sends of the work beside its settings. Nothing else of the record counts as a change. */
-export const appSnapshotFields = (app: StudioApp): SavedFields => ({
-  name: app.name,
-  summary: app.summary,
-  description: app.description,
-  cover: app.cover,
-  lang: app.lang,
-  audience: app.audience,
-  is_anonymous: app.is_anonymous,
-  mod_permission: app.mod_permission,
-  disable_css_mod: app.disable_css_mod,
-  collection: app.collection,
-  char_card: !!app.char_card,
-  tag_ids: app.tags.map(tag => tag.id),
-});
-
-/** Parts that nobody has touched are the same records, so this is quick however large a work is. */
-const isOtherWork = (a: KeptDraft, b: KeptDraft): boolean =>
-  !isSameTree(a.config, b.config) || !isSameTree(appSnapshotFields(a.app), appSnapshotFields(b.app));
-
-export const hasChanges = (state: EditorState): boolean => isOtherWork(state, state.saved);
-
-/** Lets the window remember what isn't saved. What was written last time stays on offer until something replaces it. */
-export async function rememberDraft(editor: WorkEditor): Promise<void> {
-  const { app, config, offer, saved } = editor.state;
-  if (hasChanges(editor.state)) await keepDraft(editor.userId, editor.id, { app, config, base: saved });
-  else if (!offer) await dropDraft(editor.userId, editor.id);
-}
-
-/** Puts back what was written then. What only others have changed since stays as it is. */
-export function restoreDraft(editor: WorkEditor): void {
-  const { app, config, offer } = editor.state;
-  if (!offer) return;
-  const words = wordsIn(offer, offer.base);
-  change(editor, {
-    app: { ...app, ...words.app },
-    config: { ...config, ...words.config } as StudioConfig,
-    offer: null,
-    notice: "本机草稿已恢复，请检查后保存。",
-  });
-}
-
-/**
- * Takes over what others have saved since, under the words that were written here. Where both have written the same field,
- * nothing changes: the service refuses the next save, and the author has both by opening the work anew.
- */
-export async function meetOthers(editor: WorkEditor): Promise<boolean> {
-  const answer = await siteApi.get<DraftView>(`/my/apps/${editor.id}`);
-  const newest: KeptDraft = { app: answer.app, config: answer.config };
-  const { app, config, saved } = editor.state;
-  // The creation page raises the version once for many letters.
-  if (isSameTree(newest, saved)) return false;
-  const [mine, theirs] = [wordsIn({ app, config }, saved), wordsIn(newest, saved)];
-  if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
-  change(editor, {
-    app: { ...newest.app, ...mine.app },
-    config: { ...newest.config, ...mine.config } as StudioConfig,
-    saved: newest,
-  });
-  return true;
-}
-
-/** What differs from the state with which somebody began to write. */
-const wordsIn = (work: KeptDraft, base: KeptDraft | undefined) => ({
-  app: differing(writable(work.app), base && writable(base.app)),
-  config: differing<Partial<StudioConfig>>(work.config, base?.config),
-});
-
+/** What authors write of the record. Nothing else of it counts as a change. */
 const writable = ({ name, summary, description, cover, lang, audience, collection, tags, ...app }: StudioApp) => ({
   ...{ name, summary, description, cover, lang, audience, collection, tags },
   ...{ is_anonymous: app.is_anonymous, mod_permission: app.mod_permission, disable_css_mod: app.disable_css_mod },
 });
 
-const differing = <Fields extends object>(fields: Fields, base: Fields | undefined): Partial<Fields> =>
+type SavedFields = Omit<WorkChange, "config" | "expected_version" | "tip_goal">;
+
+/** The same as a save sends it. */
+export function appSnapshotFields(app: StudioApp): SavedFields {
+  const { tags, ...fields } = writable(app);
+  return { ...fields, char_card: !!app.char_card, tag_ids: tags.map(tag => tag.id) };
+}
+
+/** Parts that nobody has touched are the same records, so this is quick however large a work is. */
+const differing = <Fields extends object>(fields: Fields, base: Fields): Partial<Fields> =>
   Object.fromEntries(
-    Object.entries(fields).filter(([key, value]) => !base || !isSameTree(value, base[key as keyof Fields])),
+    Object.entries(fields).filter(([key, value]) => !isSameTree(value, base[key as keyof Fields])),
   ) as Partial<Fields>;
+
+/** What somebody has written since the work stood like this. */
+const wordsIn = (work: DraftView, base: DraftView): Words => ({
+  app: differing(writable(work.app), writable(base.app)),
+  config: differing<Partial<StudioConfig>>(work.config, base.config),
+});
+
+const withWords = ({ app, config }: DraftView, words: Words): DraftView => ({
+  app: { ...app, ...words.app },
+  config: { ...config, ...words.config } as StudioConfig,
+});
+
+const isNothing = ({ app, config }: Words): boolean => Object.keys({ ...app, ...config }).length === 0;
+
+export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
+
+/** Lets the storage remember what isn't saved. What was written last time stays on offer until something replaces it. */
+export async function rememberDraft({ draftKey, state }: WorkEditor): Promise<void> {
+  const words = wordsIn(state, state.saved);
+  if (isNothing(words)) await dropDraft(draftKey);
+  else await keepDraft(draftKey, words);
+}
+
+/** Puts back what was written then. What only others have changed since stays as it is. */
+export async function restoreDraft(editor: WorkEditor): Promise<void> {
+  const { offer } = editor.state;
+  if (!offer) return;
+  const words: Words = { app: offer.words.app, config: readSiteConfig(offer.words.config) };
+  change(editor, { ...withWords(editor.state, words), offer: null, notice: "本机草稿已恢复，请检查后保存。" });
+  await rememberDraft(editor);
+  await dropDraft(offer.key);
+}
+
+// what others have saved
+
+function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise<Answer> {
+  const answer = editor.exchange.then(ask);
+  editor.exchange = answer.catch(() => {});
+  return answer;
+}
+
+/** Takes over what others have saved since, under the words that were written here. */
+export const meetOthers = (editor: WorkEditor): Promise<boolean> => inTurn(editor, () => takeOver(editor));
+
+/**
+ * False when there is nothing new, and when both sides have written the same field. Nothing changes then: the service
+ * refuses the next save, and the author has both texts by opening the work anew.
+ */
+async function takeOver(editor: WorkEditor): Promise<boolean> {
+  const newest = await siteApi.get<DraftView>(`/my/apps/${editor.id}`);
+  const { state } = editor;
+  // The creation page raises the version once for many letters.
+  if (isSameTree(newest, state.saved)) return false;
+  const [mine, theirs] = [wordsIn(state, state.saved), wordsIn(newest, state.saved)];
+  if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
+  change(editor, { ...withWords(newest, mine), saved: newest });
+  return true;
+}
 
 const clash = <Fields extends object>(mine: Fields, theirs: Fields): boolean =>
   Object.entries(mine).some(([key, value]) => key in theirs && !isSameTree(value, theirs[key as keyof Fields]));
 
 // saving and publishing
 
-const versionsOf = ({ status, public_status, draft_version, published_version, pending_version }: StudioApp) => ({
-  ...{ status, public_status, draft_version, published_version, pending_version },
-});
-
 /** True when nothing is left to save afterwards. */
 export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): Promise<boolean> {
-  let sent = editor.state;
-  if (sent.isSaving) return false;
-  change(editor, { isSaving: true, error: "" });
+  if (editor.state.isSaving) return false;
+  change(editor, { isSaving: true, notice: "", error: "" });
   let isWhole = false;
   try {
-    const { app, config } = await sendWork(editor.id, sent).catch(async error => {
-      if (!(await meetOthers(editor))) throw error;
-      sent = editor.state;
-      return sendWork(editor.id, sent);
-    });
-    isWhole = !isOtherWork(editor.state, sent);
+    const { sent, saved } = await inTurn(editor, () => sendOverOthers(editor));
+    const { offer } = editor.state;
+    // What was written meanwhile stays, and goes with the next save.
+    const since = wordsIn(editor.state, sent);
+    isWhole = isNothing(since);
     change(editor, {
-      // What was written meanwhile stays, and goes with the next save.
-      ...(isWhole
-        ? { app, config, saved: { app, config }, offer: null }
-        : { app: { ...editor.state.app, ...versionsOf(app) }, saved: { app: sent.app, config: sent.config } }),
+      ...withWords(saved, since),
+      saved,
+      ...(isWhole && { offer: null }),
       ...(!isSilent && { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" }),
     });
+    if (isWhole && offer) void dropDraft(offer.key);
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
@@ -261,15 +286,36 @@ export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): P
   return isWhole;
 }
 
-/** Only what was written here: the creation page may be writing in the rest. */
-const sendWork = async (id: string, { app, config, saved }: EditorState) =>
-  siteApi.put<DraftView>(`/my/apps/${id}`, {
-    ...differing(appSnapshotFields(app), appSnapshotFields(saved.app)),
-    config: differing<Partial<StudioConfig>>({ ...config, pre_chat_form: formToSave(config) }, saved.config),
-    expected_version: app.draft_version,
-  } satisfies Partial<WorkChange>);
+interface Saved {
+  sent: DraftView;
+  saved: DraftView;
+}
 
-function formToSave({ pre_chat_form }: StudioConfig): FormField[] {
+/** Tries once more over what others have saved since. */
+const sendOverOthers = (editor: WorkEditor): Promise<Saved> =>
+  sendWork(editor).catch(async error => {
+    if (!(await takeOver(editor))) throw error;
+    return sendWork(editor);
+  });
+
+/** Only what was written here: the creation page may be writing in the rest. */
+async function sendWork({ id, state }: WorkEditor): Promise<Saved> {
+  const { app, config } = wordsIn(state, state.saved);
+  const { tags, ...fields } = app;
+  const saved = await siteApi.put<DraftView>(`/my/apps/${id}`, {
+    ...fields,
+    ...(tags && { tag_ids: tags.map(tag => tag.id) }),
+    config: { ...config, ...(config.pre_chat_form && { pre_chat_form: formToSave(config) }) },
+    expected_version: state.app.draft_version,
+  } satisfies WorkChange);
+  return { sent: state, saved };
+}
+
+const versionsOf = ({ status, public_status, draft_version, published_version, pending_version }: StudioApp) => ({
+  ...{ status, public_status, draft_version, published_version, pending_version },
+});
+
+function formToSave({ pre_chat_form }: Partial<StudioConfig>): FormField[] {
   try {
     return parseUiBlocks(JSON.stringify(pre_chat_form ?? []));
   } catch (cause) {
@@ -289,7 +335,7 @@ export async function publishWork(editor: WorkEditor, at: Date | null): Promise<
         scheduled_at: at ? Math.floor(at.getTime() / 1000) : 0,
         version: editor.state.app.draft_version,
       };
-      const { app } = await siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request);
+      const { app } = await inTurn(editor, () => siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request));
       const place = app.char_card ? "vozi ✓" : "汐屿轮回 ✓";
       change(editor, {
         app: { ...editor.state.app, ...versionsOf(app) },

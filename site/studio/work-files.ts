@@ -1,4 +1,6 @@
+import type { SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import { readSiteConfig } from "../../contract/site-config";
 import type { StudioConfig } from "../../contract/studio";
 import { siteConfigErrors } from "../../src/story/author-site-schema";
 import { parseJsonFile } from "../../src/story/json-file";
@@ -6,7 +8,9 @@ import { fileName } from "../../src/story/plain-text";
 import { download } from "../controls/download";
 import { change } from "../controls/store";
 import { withEmbeddedMedia } from "../requests/embedded-media";
-import { type EditorState, tellFailure, type WorkEditor } from "./work-editor";
+import { filled } from "./assist";
+import type { Words } from "./kept-drafts";
+import { replaceWords, tellFailure, type WorkEditor } from "./work-editor";
 
 /** Lets the author keep the work's settings, as they stand on the desk, with its pictures and sounds. */
 export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
@@ -30,41 +34,34 @@ export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
 
 /** What the file says of the work comes onto the desk; what it doesn't say stays. The author saves it. */
 export const importWorkConfigFile = (editor: WorkEditor, file: File): Promise<void> =>
-  importJson(editor, file, source => {
+  importJson(editor, file, "配置已导入，请点击「保存」生效", source => {
     if (!isRecord(source)) throw new Error("文件内容应为作品配置。");
-    const { app, config } = editor.state;
-    return {
-      app: {
-        ...app,
-        name: textOf(source.name) || app.name,
-        summary: textOf(source.summary) || app.summary,
-        description: textOf(source.description) || app.description,
-      },
-      config: { ...config, ...settingsIn(source) } as StudioConfig,
-      notice: "配置已导入，请点击「保存」生效",
-    };
+    const [name, summary, description] = [source.name, source.summary, source.description].map(textOf);
+    return { app: filled({ name, summary, description }), config: settingsIn(source) };
   });
 
-/** Changes the desk by a file of the author's. Why one is refused stands above the work. */
+/** Puts a file of the author's onto the desk. Why one is refused stands above the work. */
 export async function importJson(
   editor: WorkEditor,
   file: File,
-  read: (content: unknown) => Partial<EditorState>,
+  notice: string,
+  read: (content: unknown) => Words,
 ): Promise<void> {
   try {
     const text = await file.text();
-    change(editor, { ...read(readJson(text)), error: "" });
+    replaceWords(editor, read(readJson(text)), "文件已导入。");
+    change(editor, { notice, error: "" });
   } catch (error) {
     change(editor, { error: `导入失败：${error instanceof Error ? error.message : "文件无法读取。"}` });
   }
 }
 
-/** The settings in such a file, which may have none. */
+/** The settings in such a file, which may have none. Pages rely on the kind of each member. */
 export function settingsIn(source: Fields): Partial<StudioConfig> {
   const config = source.config ?? {};
   const errors = isRecord(config) ? siteConfigErrors(config) : ["作品配置应为对象。"];
   if (errors.length > 0) throw new Error(errors.join(""));
-  return config as Partial<StudioConfig>;
+  return readSiteConfig(config as SiteConfig);
 }
 
 export function readJson(text: string): unknown {

@@ -1,7 +1,6 @@
 import { useDeferredValue, useState } from "react";
 import { isRecord } from "../../contract/loose-values";
 import type { WorldBookRow } from "../../contract/site-config";
-import { siteConfigErrors } from "../../src/story/author-site-schema";
 import { ask } from "../controls/ask";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
@@ -13,7 +12,7 @@ import { LoreFolderTools } from "./lore-folder-tools";
 import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
 import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
-import { importJson } from "./work-files";
+import { importJson, settingsIn } from "./work-files";
 import { EntryPack, type LoreStyle, LoreStylePicks, type PlacedEntry } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
@@ -174,12 +173,11 @@ function downloadWorldBookTemplate(): void {
 }
 
 const importWorldBookTemplate = (editor: WorkEditor, file: File): Promise<void> =>
-  importJson(editor, file, rows => {
+  importJson(editor, file, "模板已导入", rows => {
     if (!Array.isArray(rows)) throw new Error("模板应为数组");
-    const { config } = editor.state;
-    const world_book = [...config.world_book, ...rows.filter(isRecord)];
-    if (world_book.length > MOST_ENTRIES) throw new Error(TOO_MANY);
-    const [error] = siteConfigErrors({ world_book });
-    if (error) throw new Error(error);
-    return { config: { ...config, world_book }, notice: "模板已导入" };
+    const { world_book } = editor.state.config;
+    const found = rows.filter(isRecord);
+    if (world_book.length + found.length > MOST_ENTRIES) throw new Error(TOO_MANY);
+    const { world_book: entries = [] } = settingsIn({ config: { world_book: found } });
+    return { app: {}, config: { world_book: [...world_book, ...entries] } };
   });
