@@ -1,4 +1,5 @@
 import type { ModelMessage, ModelParams } from "./bridge";
+import type { ModelConnection, Settings } from "./library";
 
 /** Whoever asks for Chinese uses these words: with another output language they are taken out of the instructions. */
 export const IN_CHINESE = "输出使用简体中文。";
@@ -22,4 +23,18 @@ export interface ChatRequest {
   maxTokens?: number;
   params?: ModelParams;
   stream?: boolean;
+}
+
+/**
+ * The connection that answers a call: the one that the caller names, the one chosen for its area, or the first. Worlds and
+ * tasks may still name one that has been removed.
+ */
+export function answeringConnection(
+  { connections, routes }: Pick<Settings, "connections" | "routes">,
+  area: string,
+  wanted?: string,
+): ModelConnection | undefined {
+  const chosen = Object.hasOwn(routes, area) ? routes[area] : undefined;
+  const find = (id?: string) => connections.find(one => one.id === id);
+  return find(wanted) ?? find(chosen) ?? connections[0];
 }

@@ -151,7 +151,7 @@ export interface ChatTurnRequest {
   query?: string;
   /** The last message that the player saw, or an empty text. An action isn't played behind another one. */
   last_message_id?: string;
-  /** What a number stood for on the page. An action that was corrected elsewhere keeps its message, but not its choices. */
+  /** What a number stood for on the page. */
   choice?: string;
   inputs?: Record<string, unknown>;
   images?: string[];
@@ -220,6 +220,8 @@ export interface ModelOffer {
 export interface EditRequest {
   id: string;
   content: string;
+  /** The text with which the correction began. Another one isn't replaced. */
+  before?: string;
   kind?: "query" | "answer";
   /** For the reply that is written anew. */
   byok_id?: string;

@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { change, usePart } from "../controls/store";
 import { giveFocusBack } from "./draft-box";
+import { MessageText } from "./message-text";
 import { saveEdit } from "./play-edits";
 import type { PlaySession } from "./play-session";
 
@@ -13,8 +14,8 @@ interface EditorParts {
 /** A sheet in place of the message that is being rewritten. */
 export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
   const editing = usePart(session, state => state.editing);
-  const [before] = useState(editing?.text);
-  const isChanged = editing?.text !== before;
+  const texts = usePart(session, state => state.texts);
+  const isChanged = !!editing && (editing.isOthers || editing.text !== editing.before);
   useEffect(() => giveFocusBack, []);
   useEffect(() => {
     if (!isChanged) return;
@@ -24,40 +25,43 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
     return () => removeEventListener("beforeunload", object);
   }, [isChanged]);
   if (!editing) return null;
-  const { kind, text, isSaving } = editing;
+  const { kind, text, before, isOthers, isSaving } = editing;
   const stop = () => change(session, { editing: null });
   return (
-    <form
-      className="l-rewriting"
-      onSubmit={event => {
-        event.preventDefault();
-        void saveEdit(session);
-      }}
-    >
-      <textarea
-        className="l-writing"
-        rows={rows}
-        aria-label={kind === "query" ? "修改行动" : "修改回复"}
-        ref={beginWriting}
-        readOnly={isSaving}
-        value={text}
-        onChange={event => change(session, { editing: { ...editing, text: event.target.value } })}
-        onKeyDown={event => {
-          if (event.nativeEvent.isComposing) return;
-          if (event.key === "Escape" && !isSaving) stop();
-          if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) event.currentTarget.form?.requestSubmit();
+    <>
+      {isOthers && <MessageText text={before} texts={texts} />}
+      <form
+        className="l-rewriting"
+        onSubmit={event => {
+          event.preventDefault();
+          void saveEdit(session);
         }}
-      />
-      {isSaving && <div className="ui-tide" />}
-      <div className="ui-actions">
-        <button type="submit" className="wr-btn small" disabled={isSaving}>
-          {saveLabel}
-        </button>
-        <button type="button" className="wr-btn text" disabled={isSaving} onClick={stop}>
-          取消
-        </button>
-      </div>
-    </form>
+      >
+        <textarea
+          className="l-writing"
+          rows={rows}
+          aria-label={kind === "query" ? "修改行动" : "修改回复"}
+          ref={beginWriting}
+          readOnly={isSaving}
+          value={text}
+          onChange={event => change(session, { editing: { ...editing, text: event.target.value } })}
+          onKeyDown={event => {
+            if (event.nativeEvent.isComposing) return;
+            if (event.key === "Escape" && !isSaving) stop();
+            if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) event.currentTarget.form?.requestSubmit();
+          }}
+        />
+        {isSaving && <div className="ui-tide" />}
+        <div className="ui-actions">
+          <button type="submit" className="wr-btn small" disabled={isSaving}>
+            {saveLabel}
+          </button>
+          <button type="button" className="wr-btn text" disabled={isSaving} onClick={stop}>
+            取消
+          </button>
+        </div>
+      </form>
+    </>
   );
 }
 

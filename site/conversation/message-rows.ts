@@ -26,7 +26,7 @@ export function submitId(
 const areSameTexts = (one: string[], other: string[]): boolean =>
   one.length === other.length && one.every((text, place) => text === other[place]);
 
-/** The messages after a turn: the pending row gives way to what was stored, and nothing stands twice. */
+/** The messages after a turn: the pending row gives way to what was stored. Nothing stands twice or without a word. */
 export function commitTurn(
   rows: MessageRow[],
   pending: MessageRow,
@@ -36,7 +36,7 @@ export function commitTurn(
   const question = { ...pending, id: result.input_message_id, query: result.input_text ?? pending.query };
   const kept = rows.filter(row => row.id !== pending.id);
   for (const row of [question, { ...reply, parent_id: question.id }])
-    if (!kept.some(one => one.id === row.id)) kept.push(row);
+    if ((row.query || row.answer) && !kept.some(one => one.id === row.id)) kept.push(row);
   return kept;
 }
 

@@ -4,11 +4,19 @@ import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, openConversation, reloadMessages } from "./conversations";
 import { placeFields } from "./play-place";
-import { chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
-import { addNotes, PENDING, withSuggestions } from "./play-turns";
+import { addToDraft, chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
+import { addNotes, PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
-export const editMessage = (session: PlaySession, { id, query, answer }: MessageRow): void =>
-  change(session, { editing: { id, kind: query ? "query" : "answer", text: query || answer, isSaving: false } });
+export function editMessage(session: PlaySession, { id, query }: MessageRow): void {
+  const text = textOf(session, id) ?? "";
+  change(session, { editing: { id, kind: query ? "query" : "answer", text, before: text, isSaving: false } });
+}
+
+/** What can be corrected of a message on the page. The choices under the latest reply are no part of it. */
+function textOf({ state }: PlaySession, id: string): string | undefined {
+  const row = withoutChoices(state).find(one => one.id === id);
+  return row && (row.query || row.answer);
+}
 
 /** The editor stays open, with its text, until the service has taken it. */
 export async function saveEdit(session: PlaySession): Promise<void> {
@@ -19,9 +27,9 @@ export async function saveEdit(session: PlaySession): Promise<void> {
     return;
   }
   const holds = sameView(session);
-  const { id, kind, text } = editing;
+  const { id, kind, text, before } = editing;
   const model = chosenModel(session.state);
-  const body: EditRequest = { id, kind, content: text, ...(model && { model: model.id }) };
+  const body: EditRequest = { id, kind, content: text, before, ...(model && { model: model.id }) };
   change(session, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
   try {
     const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(session.place) });
@@ -32,13 +40,22 @@ export async function saveEdit(session: PlaySession): Promise<void> {
       if (answer.refreshed) void addNotes(session).catch(() => {});
     }
   } catch (error) {
+    await reloadMessages(session).catch(() => {});
     if (!holds()) return;
+    change(session, { alert: describeRequestError(error) });
     // Another message may be in the editor by now.
-    const { editing: current } = session.state;
-    change(session, {
-      alert: describeRequestError(error),
-      editing: current?.id === id ? { ...current, isSaving: false } : current,
-    });
+    if (session.state.editing?.id === id) goOnEditing(session, session.state.editing);
+  }
+}
+
+/** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
+function goOnEditing(session: PlaySession, editing: Editing): void {
+  const now = textOf(session, editing.id);
+  const isOthers = editing.isOthers || now !== editing.before;
+  if (now !== undefined) change(session, { editing: { ...editing, before: now, isOthers, isSaving: false } });
+  else {
+    change(session, { editing: null });
+    addToDraft(session, editing.text);
   }
 }
 

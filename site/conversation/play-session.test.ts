@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatTurnRequest, Conversation } from "../../contract/play";
+import { change } from "../controls/store";
 import { newRecord } from "../stand-in/record";
 import type { Routes } from "../stand-in/routes";
 import { asFetch, createService } from "../stand-in/service";
@@ -190,7 +191,7 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   const action = session.state.messages.find(row => row.query);
   if (!action) throw new Error("The stand-in world has no action.");
   editMessage(session, action);
-  session.state.editing = { id: action.id, kind: "query", text: "烧掉信", isSaving: false };
+  change(session, { editing: session.state.editing && { ...session.state.editing, text: "烧掉信" } });
 
   await saveEdit(session);
   expect(session.state.editing).toMatchObject({ text: "烧掉信", isSaving: false });

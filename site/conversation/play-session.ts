@@ -108,6 +108,10 @@ export interface Editing {
   id: string;
   kind: "query" | "answer";
   text: string;
+  /** The text of the message as the reader knows it. */
+  before: string;
+  /** Another window has written that meanwhile. */
+  isOthers?: boolean;
   isSaving: boolean;
 }
 

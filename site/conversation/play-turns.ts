@@ -7,7 +7,7 @@ import type {
   RefreshStatus,
   TurnEnd,
 } from "../../contract/play";
-import { choiceList } from "../../src/story/world-scene";
+import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { remember } from "../requests/page-memory";
@@ -40,8 +40,7 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const query = (text ?? draft).trim();
   if (!query || !isIdle(session)) return;
   const holds = sameView(session);
-  const last_message_id = session.state.messages.at(-1)?.id ?? "";
-  const choice = /^\d+$/.test(query) ? session.state.config?.suggested_questions?.[Number(query) - 1] : undefined;
+  const seen = seenBy(session.state, query);
   const task = beginTask(session, "turn");
   session.sending.add(openId);
   // Should the window close now, these words are in the input again next time.
@@ -61,7 +60,7 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
 
   const attempt = again?.id ?? openId;
   const requestId = submitId(session.attempts, attempt, query, pending.images, inputs);
-  const request = { query, last_message_id, choice, inputs, images: pending.images, request_id: requestId };
+  const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
   const { end, failure } = await requestReply(session, task, request, piece =>
     change(session, { arriving: session.state.arriving + piece }),
   );
@@ -81,8 +80,17 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   endWork(session, task);
 }
 
+/** What the player acts on. The service refuses an action behind another scene. */
+function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnRequest, "last_message_id" | "choice"> {
+  const number = choiceNumber(action);
+  return {
+    last_message_id: messages.at(-1)?.id ?? "",
+    choice: number ? config?.suggested_questions[number - 1] : undefined,
+  };
+}
+
 /** With the choice the list of choices goes, as it does in the record. Later it would move what is being read. */
-function withoutChoices({ messages, config }: PlayState): MessageRow[] {
+export function withoutChoices({ messages, config }: PlayState): MessageRow[] {
   const last = messages.at(-1);
   const list = choiceList(config?.suggested_questions ?? []);
   if (!list || !last?.answer.endsWith(list)) return messages;

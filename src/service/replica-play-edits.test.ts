@@ -88,6 +88,18 @@ test("everything else changes in place, and the memory forgets what it noted", a
   expect(save).toEqual(before);
 });
 
+test("a correction replaces no other one", async () => {
+  const { save, window, id } = edited();
+  const correct = (before: string, content: string) =>
+    window.post("/messages/edit", { id: id(3, "answer"), before, content });
+  const corrections = await Promise.allSettled([correct("三", "灯灭了。"), correct("三", "灯亮着。")]);
+  expect(corrections.map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
+  await expect(correct("三", "灯亮着。")).rejects.toThrow("消息已改变，请重试。");
+  expect(save.turns[3]?.text).toBe("灯灭了。");
+  await correct("灯灭了。", "灯亮着。");
+  expect(save.turns[3]?.text).toBe("灯亮着。");
+});
+
 test("a story branches from a reply, or from an action whose reply is still to come", async () => {
   const { window, id } = edited(["雾", { text: "灯", nodeId: "lamp", replyMedia: [picture] }, "二"]);
   const branch = async (kind: string) => {

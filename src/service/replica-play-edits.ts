@@ -3,7 +3,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import type { Conversation, EditAnswer } from "../../contract/play";
 import { branchMemory, manualMemory, memoryOf } from "../story/replica-memory";
 import { branchFrom, stamp } from "../story/world-engine";
-import { type FoundMessage, messageId, replyText, tellingOf } from "./replica-play-data";
+import { type FoundMessage, messageId, replyText, sentText, tellingOf } from "./replica-play-data";
 import {
   isGenerating,
   jobsOf,
@@ -37,6 +37,7 @@ export async function editMessage(
   const text = textOf(data.content).trim();
   if (!text || text.length > 40_000) throw new Error("请填写有效的消息内容。");
   if (data.kind && data.kind !== kind) throw new Error("消息类型不匹配。");
+  if (data.before !== undefined && data.before !== textIn(found)) throw new Error(CHANGED);
 
   const isLast = index === save.turns.length - 1;
   if (kind === "query" && !isLast) return rewriteInBranch(ctx, scope, found, text, data, signal);
@@ -49,16 +50,15 @@ export async function editMessage(
     const { answer: refreshed, suggested_questions } = end;
     return { message_id: textOf(data.id), refreshed, ...(suggested_questions && { suggested_questions }) };
   }
-  await changeMessage(ctx, found, kind === "answer" ? withoutChoices(found, text) : text);
+  await changeMessage(ctx, found, text);
   return { message_id: textOf(data.id), refreshed: "" };
 }
 
-/** The choices stand under the newest reply and are no part of it. */
-function withoutChoices({ save, index }: FoundMessage, text: string): string {
-  const told = tellingOf(save, index);
-  const list = replyText(save, index).slice(told.length).trim();
-  return list && text.endsWith(list) ? text.slice(0, -list.length).trim() || text : text;
-}
+const CHANGED = "消息已改变，请重试。";
+
+/** What there is to correct. The choices under the latest reply are no part of it. */
+const textIn = ({ save, index, turn, kind }: FoundMessage): string =>
+  kind === "query" ? sentText(turn) : tellingOf(save, index);
 
 /** Takes a message away. The turn stays, and with it how far the world has come. */
 export async function deleteMessage(ctx: PlayContext, scope: PlayScope, data: Fields): Promise<EditAnswer> {
@@ -110,10 +110,12 @@ async function rewriteInBranch(
 }
 
 /** Writes the new text of a message, or none when it is deleted. What the save remembers may speak of the old one. */
-async function changeMessage(ctx: PlayContext, { save, index, turn, kind }: FoundMessage, text: string): Promise<void> {
+async function changeMessage(ctx: PlayContext, found: FoundMessage, text: string): Promise<void> {
+  const { save, index, turn, kind } = found;
+  const before = textIn(found);
   const changed = await ctx.writes.turn(async writes => {
     const current = save.turns[index];
-    if (current?.id !== turn.id) throw new Error("消息已改变，请重试。");
+    if (current?.id !== turn.id || textIn({ ...found, turn: current }) !== before) throw new Error(CHANGED);
     const changed = kind === "query" ? withAction(current, text) : withReply(current, text);
     if (save.replicaMemory) stopMemory(save);
     await writes.change(save, {

@@ -6,7 +6,7 @@ import { isCharacterCard } from "../story/book-kind";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, latestBooks, nodeAt, startSave } from "../story/world-engine";
-import { hasFreeAction } from "../story/world-scene";
+import { choiceNumber, hasFreeAction } from "../story/world-scene";
 import { conversationView, type FoundMessage, findMessage, validBookId } from "./replica-play-data";
 import type { GuestSession, ServiceContext } from "./service-request";
 
@@ -158,8 +158,8 @@ export function fieldsFromQuery(text: string, { book }: Pick<Save, "book">): Rec
 /** The author's choice that a text names, by its number or its label; nothing when the text is an action of its own. */
 export function localAction(save: Save, text: string): Choice | undefined {
   const choices = availableChoices(save);
-  const [, number] = /^\s*(\d+)[.、。]?\s*$/.exec(text) ?? [];
-  const choice = number ? choices[Number(number) - 1] : choices.find(({ label }) => label.trim() === text.trim());
+  const number = choiceNumber(text);
+  const choice = number ? choices[number - 1] : choices.find(({ label }) => label.trim() === text.trim());
   if (choice || hasFreeAction(save.book, nodeAt(save))) return choice;
   if (choices.length === 0) throw new Error("这个故事已完结，可以从已读回合建立分支。");
   throw new Error(`请选择当前回合的行动：${choices.map(({ label }) => label).join(" / ")}`);

@@ -142,6 +142,33 @@ test("a turn loses to whoever has played on meanwhile, and nothing of either is 
   expect(save.turns.map(turn => turn.text)).toEqual(["闻舟把一件蓑衣递给你。", "别处的回合。"]);
 });
 
+test("an action is played behind the scene that its player saw, or not at all", async () => {
+  const { window, save, send } = await begin();
+  window.connect();
+  const seen = { last_message_id: "", choice: "上船" };
+  for (const other of [{ last_message_id: `${save.id}|${save.turns[0]?.id}|answer` }, { choice: "等船" }])
+    expect(failure(await send("1", { ...seen, ...other }))).toBe("会话已改变，本轮没有写入。");
+  expect(window.calls).toEqual([]);
+  expect(save.turns).toHaveLength(1);
+  expect(end(await send("1", seen)).answer).toBe("灯亮了。");
+});
+
+test("a reply is signed by the model that wrote it", async () => {
+  const { window, save, send } = await begin();
+  window.connect();
+  window.db.settings.connections.push({ id: "other", name: "", model: "moon", baseUrl: "" });
+  const cases: [model: string, routes: Record<string, string>, signed: string][] = [
+    ["moon", {}, "moon"],
+    ["removed", {}, "tide"],
+    ["removed", { worlds: "other" }, "moon"],
+  ];
+  for (const [model, routes, signed] of cases) {
+    Object.assign(window.db.settings, { routes });
+    await send("看", { model });
+    expect(save.replicaModel).toBe(signed);
+  }
+});
+
 test("a reply is written anew in its place, and the memory has each turn once", async () => {
   const { window, save, send, refresh } = await begin();
   window.connect();

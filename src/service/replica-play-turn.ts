@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../../contract/bridge";
-import type { Chat } from "../../contract/chat";
+import { answeringConnection, type Chat } from "../../contract/chat";
 import { isBase64, readDataAddress } from "../../contract/data-address";
 import type {
   MemoryRecord,
@@ -20,7 +20,7 @@ import { startOf } from "../story/plain-text";
 import { branchMemory, memoryOf, recordedMemory } from "../story/replica-memory";
 import { clamp, type StoryPreferences, siteConfig } from "../story/site-story";
 import { advance, extend, generateStory, stamp, withOpeningFilled } from "../story/world-engine";
-import { latestTurn } from "../story/world-scene";
+import { choiceNumber, latestTurn } from "../story/world-scene";
 import {
   canRefreshReply,
   isGenerated,
@@ -165,8 +165,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   const replaced = body.regenerate ? replyToRefresh(play).turn : undefined;
   if (replaced && replaced !== last) throw new Error(NO_REPLY);
   const index = replaced ? turns.length - 1 : turns.length;
-  const { last_message_id: seen } = body;
-  if (seen !== undefined && seen !== lastMessageId(save)) throw new Error(MOVED_ON);
+  if (!isSeen(save, action, body)) throw new Error(MOVED_ON);
 
   const working = contextBefore(save, index);
   if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
@@ -174,7 +173,6 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   if (save.replicaIntro === false) working.turns = withOpeningFilled(working);
   const earlier = [...working.turns];
   const choice = localAction(working, action);
-  if (choice && typeof body.choice === "string" && body.choice !== choice.label) throw new Error(MOVED_ON);
   const images = replaced ? (replaced.replicaImages ?? []) : readImages(body.images);
   const written = choice ? undefined : await narrate(play, working, action);
   const made = choice
@@ -193,7 +191,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       (working.identityFields ?? []).map(({ id, label, value }) => [id ?? label, value]),
     ),
     replicaIdentity: working.identity,
-    replicaModel: written ? writerOf(play) : "",
+    replicaModel: written?.model ?? "",
     ...(written?.isCut && { truncated: true }),
   };
 
@@ -220,6 +218,17 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   return endData(save, turn, index);
 }
 
+/**
+ * Whether the story stands where its player saw it. An action that was corrected elsewhere keeps its message, but not the
+ * choices, so a number also says what it stood for.
+ */
+function isSeen(save: Save, action: string, { last_message_id: last, choice }: Fields): boolean {
+  if (last !== undefined && last !== lastMessageId(save)) return false;
+  const { suggested_questions: offered } = turnSuggestions(save);
+  const number = choiceNumber(action);
+  return !offered || !number || choice === undefined || choice === offered[number - 1];
+}
+
 /** Tells a turn anew and keeps everything else: what the player did, where the story stands, and the turns after it. */
 async function refreshReply(play: Play): Promise<RefreshEnd> {
   const { ctx, save, body, signal } = play;
@@ -231,7 +240,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
   const isOffline = ctx.db.settings.connections.length === 0;
   const telling =
     scene && isOffline ? retell(save, scene, target) : await tellAnew(play, working, target, scene, isLast);
-  const { text, status, hits, isCut = false } = telling;
+  const { text, status, written } = telling;
   if (status === "authored_unchanged") return refreshData(save, target, index, status);
   const turn: Turn = {
     ...target,
@@ -239,9 +248,9 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
     replicaEditedAnswer: false,
     replicaRefreshRequest: textOf(body.request_id),
     replicaRefreshStatus: status,
-    truncated: isCut,
-    ...(hits && { replicaHits: hits }),
-    replicaModel: hits ? writerOf(play) : "",
+    truncated: !!written?.isCut,
+    ...(written && { replicaHits: written.hits }),
+    replicaModel: written?.model ?? "",
   };
 
   const recorded = await ctx.writes.turn(async writes => {
@@ -258,7 +267,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
     return recording;
   });
   stopTurnRelationships(save, target.id);
-  if (hits) refine(play, turn, recorded, working);
+  if (written) refine(play, turn, recorded, working);
   return refreshData(save, turn, index, status);
 }
 
@@ -315,8 +324,16 @@ interface Telling {
   text: string;
   status: RefreshStatus;
   /** Set when a model wrote it. */
-  hits?: WorldHit[];
-  isCut?: boolean;
+  written?: Written;
+}
+
+interface Written {
+  text: string;
+  hits: WorldHit[];
+  /** Name of the model that wrote it. */
+  model: string;
+  /** The model's service has broken it off. */
+  isCut: boolean;
 }
 
 /** What can be told without a model: the author's words, or another telling that the book came with. */
@@ -343,24 +360,22 @@ async function tellAnew(
   const written = await narrate(play, working, sentText(target), directive.filter(Boolean).join("\n"));
   const text = written.text.trim();
   if (!text) throw new Error("模型没有返回新的剧情正文。");
-  return { ...written, text, status: text === target.text ? "same_result" : "generated" };
+  return { text, status: text === target.text ? "same_result" : "generated", written };
 }
 
 /** Lets the model write what comes of an action. */
-async function narrate(
-  play: Play,
-  working: Save,
-  action: string,
-  directive?: string,
-): Promise<{ text: string; hits: WorldHit[]; isCut: boolean }> {
+async function narrate(play: Play, working: Save, action: string, directive?: string): Promise<Written> {
   const { ctx, body, signal, onText } = play;
-  const { connections } = ctx.db.settings;
+  const { settings } = ctx.db;
+  const { connections } = settings;
   if (connections.length === 0) throw new Error("请先在澜庭汐屿的设置中连接文本模型，再回来继续本次会话。");
   let hits: WorldHit[] = [];
   let isCut = false;
+  let model = "";
   const ask: Chat = call => {
-    // Only the call that writes the reply itself hands on what arrives.
-    const messages = directive && call.onChunk ? withDirective(call.messages, directive) : call.messages;
+    const isReply = !!call.onChunk; // Only the call that writes the reply itself hands on what arrives.
+    if (isReply) model = answeringConnection(settings, "worlds", call.connectionId)?.model ?? "";
+    const messages = directive && isReply ? withDirective(call.messages, directive) : call.messages;
     return ctx.api.chat({ ...call, messages, stream: onText !== undefined });
   };
   const text = await generateStory(working, action, preferencesOf(working, body), {
@@ -377,7 +392,7 @@ async function narrate(
     },
   });
   if (signal.aborted) throw new Error("生成已停止。");
-  return { text, hits, isCut };
+  return { text, hits, model, isCut };
 }
 
 function withDirective(messages: ModelMessage[], directive: string): ModelMessage[] {
@@ -408,9 +423,6 @@ function connectionOf({ ctx, body }: Play): ModelConnection | undefined {
     connections.find(one => name && (one.id === name || one.model === name))
   );
 }
-
-const writerOf = (play: Play): string =>
-  connectionOf(play)?.model || textOf(play.body.model) || siteConfig(play.save.book)?.model_name || "";
 
 interface Recording {
   /** What the save remembered without the turn. */

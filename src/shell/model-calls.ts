@@ -1,5 +1,5 @@
 import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult } from "../../contract/bridge";
-import { type Chat, type ChatRequest, IN_CHINESE } from "../../contract/chat";
+import { answeringConnection, type Chat, type ChatRequest, IN_CHINESE } from "../../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
 import { withoutThinking } from "../story/plain-text";
@@ -75,10 +75,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     const { signal, onChunk, maxTokens, params, stream = true, purpose = "office" } = request;
     const group = routeGroups.get(purpose) ?? purpose;
     const { settings } = db;
-    const route = Object.hasOwn(settings.routes, group) ? settings.routes[group] : "";
-    // Worlds and tasks may still name a connection that has been removed.
-    const isThere = (id?: string) => settings.connections.some(one => one.id === id);
-    const connectionId = [request.connectionId, route].find(isThere) ?? settings.connections[0]?.id;
+    const connectionId = answeringConnection(settings, group, request.connectionId)?.id;
     if (!connectionId) throw new Error("请打开设置，添加一个本机或在线模型连接。");
     refuseWhenStopped(signal);
     // The host reads connections from the stored library.

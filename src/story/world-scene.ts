@@ -19,6 +19,12 @@ export const hasFreeAction = (book: Narrated, node: Narrated & { ending?: unknow
 export const choiceList = (labels: string[]): string =>
   labels.length > 0 ? `\n\n${labels.map((label, index) => `${index + 1}. ${label}`).join("\n")}` : "";
 
+/** The number by which an action takes one of them, from 1. */
+export function choiceNumber(action: string): number | undefined {
+  const [, number] = /^\s*(\d+)[.、。]?\s*$/.exec(action) ?? [];
+  return number === undefined ? undefined : Number(number);
+}
+
 /** The turn on which a story stands. */
 export function latestTurn(save: Pick<Save, "turns">): Turn {
   const turn = save.turns.at(-1);
