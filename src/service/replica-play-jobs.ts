@@ -27,14 +27,22 @@ export function jobsOf(save: Save): Jobs {
 
 export const isGenerating = (save: Save): boolean => jobsOf(save).turn !== undefined;
 
-/** A save plays one turn at a time. The task gets the handle that stops it; the signal of its request stops it too. */
+/** A save plays one turn at a time, whoever begins it. */
+export function refuseWhilePlaying(save: Save): void {
+  if (isGenerating(save)) throw new Error("本会话已经在生成，请等待或停止后重试。");
+}
+
+/**
+ * Whatever asks a model for a turn does so in here. The task gets the handle that stops it; the signal of its request stops
+ * it too.
+ */
 export async function runTurn<Result>(
   save: Save,
   signal: AbortSignal,
   task: (handle: AbortController) => Promise<Result>,
 ): Promise<Result> {
+  refuseWhilePlaying(save);
   const jobs = jobsOf(save);
-  if (jobs.turn) throw new Error("本会话已经在生成，请等待或停止后重试。");
   if (signal.aborted) throw new Error("操作已停止。");
   const handle = new AbortController();
   const stop = () => handle.abort();

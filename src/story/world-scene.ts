@@ -32,6 +32,15 @@ export function latestTurn(save: Pick<Save, "turns">): Turn {
   return turn;
 }
 
+/**
+ * Whether a story still stands where somebody saw it. A new picture makes another record of the turn, and an action that
+ * was corrected may have led elsewhere.
+ */
+export function standsAt(save: Pick<Save, "turns">, seen: Turn | undefined): boolean {
+  const { id, nodeId } = latestTurn(save);
+  return seen?.id === id && seen.nodeId === nodeId;
+}
+
 /** Older books keep the mode in a record. */
 function readMode(narration: unknown): string {
   const mode = isRecord(narration) ? narration.mode : narration;

@@ -48,40 +48,36 @@ export async function continueStory(
   running.set(save, continuation);
   failures.delete(save);
   try {
-    const answer = await runTurn(save, abort.signal, () =>
-      generateStory(
-        save,
-        action,
-        { ...reading, ...save.playOptions },
-        {
-          chat: ctx.api.chat,
-          connections: ctx.db.settings.connections,
-          connectionId: reading.model || undefined,
-          signal: abort.signal,
-          onChunk(delta) {
-            continuation.text += delta;
-            save.responseDraft = { turnId, action, text: continuation.text };
-            if (performance.now() - savedAt > draftSaveMs) {
-              savedAt = performance.now();
-              // The save queue tells the user of a failure, and the next piece is saved again.
-              ctx.save(save, "responseDraft").catch(() => {});
-            }
-            onText();
-          },
-          onCut() {
-            isCut = true;
-          },
+    return await runTurn(save, abort.signal, async ({ signal }) => {
+      const preferences = { ...reading, ...save.playOptions };
+      const answer = await generateStory(save, action, preferences, {
+        chat: ctx.api.chat,
+        connections: ctx.db.settings.connections,
+        connectionId: reading.model || undefined,
+        signal,
+        onChunk(delta) {
+          continuation.text += delta;
+          save.responseDraft = { turnId, action, text: continuation.text };
+          if (performance.now() - savedAt > draftSaveMs) {
+            savedAt = performance.now();
+            // The save queue tells the user of a failure, and the next piece is saved again.
+            ctx.save(save, "responseDraft").catch(() => {});
+          }
+          onText();
         },
-      ),
-    );
-    if (abort.signal.aborted) return false;
-    const turn = extend(save, action, answer, "model", turnId);
-    if (isCut) {
-      turn.truncated = true;
-      ctx.toast("这段回复达到了模型的输出上限，在中途结束。");
-    }
-    delete save.responseDraft;
-    return true;
+        onCut() {
+          isCut = true;
+        },
+      });
+      if (signal.aborted) return false;
+      const turn = extend(save, action, answer, "model", turnId);
+      if (isCut) {
+        turn.truncated = true;
+        ctx.toast("这段回复达到了模型的输出上限，在中途结束。");
+      }
+      delete save.responseDraft;
+      return true;
+    });
   } catch (error) {
     if (abort.signal.aborted || (error instanceof Error && error.name === "AbortError")) return false;
     const failure =

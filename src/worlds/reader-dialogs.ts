@@ -7,8 +7,9 @@ import type { PageContext, ReaderNav } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
 import { dialog, field, saveDraft } from "../kit/world-ui";
 import { inviteFrom } from "../library/invitations";
+import { refuseWhilePlaying } from "../service/replica-play-jobs";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
-import { hasFreeAction, latestTurn } from "../story/world-scene";
+import { hasFreeAction, latestTurn, standsAt } from "../story/world-scene";
 import { registerPerson } from "./world-options";
 
 /** The save in front of the user, and where its reader can go. */
@@ -47,6 +48,16 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
  */
 export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
+  const keep = (entries: FormData) => {
+    save.input = textOf(entries.get("action"));
+    // Another window may have gone on: the words belong to the scene that the player sees next.
+    const { id: turnId } = latestTurn(save);
+    saveDraft(ctx, save, "handwritten", {
+      turnId,
+      action: save.input.trim(),
+      text: textOf(entries.get("result")),
+    });
+  };
   const action = (save.input ?? "").trim();
   const drafts = [save.handwritten, save.responseDraft];
   const draft = drafts.find(one => one?.turnId === turn.id && (!action || one.action === action));
@@ -56,15 +67,10 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
     html`${field("action", "你的行动", save.input || draft?.action, true)}
       <label class="ui-field"><span>行动结果</span><textarea name="result" rows="4" required>${draft?.text}</textarea></label>`,
     form => {
-      const [action, text] = [readText(form, "action"), readText(form, "result")];
-      try {
-        extend(save, action, text, "handwritten", turn.id);
-      } catch (error) {
-        // Another window has gone on: the words wait for the scene that the player sees next.
-        save.input = action;
-        save.handwritten = { turnId: latestTurn(save).id, action, text };
-        throw error;
-      }
+      keep(form);
+      refuseWhilePlaying(save);
+      const seen = standsAt(save, turn) ? turn.id : undefined;
+      extend(save, readText(form, "action"), readText(form, "result"), "handwritten", seen);
       delete save.responseDraft;
       delete save.handwritten;
       keepChange(ctx, save);
@@ -74,12 +80,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   );
   box.classList.add("wr-write");
   const form = box.querySelector("form") as HTMLFormElement;
-  form.addEventListener("input", () => {
-    const entries = new FormData(form);
-    save.input = textOf(entries.get("action"));
-    const written = { turnId: turn.id, action: save.input.trim(), text: textOf(entries.get("result")) };
-    saveDraft(ctx, save, "handwritten", written);
-  });
+  form.addEventListener("input", () => keep(new FormData(form)));
   box.addEventListener("close", nav.redraw);
 }
 

@@ -5,6 +5,7 @@ import type { Book, Library, Save } from "../../contract/library";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { createWrites } from "../library/writes";
+import { runTurn } from "../service/replica-play-jobs";
 import { smallBook, smallSave } from "../story/fixtures";
 import { extend, startSave } from "../story/world-engine";
 import { renderReader } from "./world-reader";
@@ -156,6 +157,39 @@ test("a reply goes on arriving while its reader is closed, and is refused when t
   answer.resolve("灯亮了。");
   await vi.waitFor(() => expect(toast).toHaveBeenCalledWith("存档已改变，本次续写未提交", "error"));
   expect(save.turns.map(({ text }) => text)).toEqual(["闻舟把一件蓑衣递给你。", "天亮了。"]);
+});
+
+test("nothing is played behind a scene that has passed, and every word waits for the next one", async () => {
+  const save = open();
+  const playElsewhere = () => extend(save, "等", "天亮了。", "handwritten", save.turns.at(-1)?.id);
+  for (const act of ["choose", "generate", "hand"]) {
+    playElsewhere();
+    type("点灯");
+    await press(act);
+    expect(toast).toHaveBeenLastCalledWith("存档已改变，请重新选择行动", "error");
+    expect([draft().value, story().length]).toEqual(["点灯", save.turns.length]);
+  }
+  await press("hand");
+  fill("result", "灯亮了。");
+  playElsewhere();
+  await submit();
+  expect(toast).toHaveBeenLastCalledWith("存档已改变，本次续写未提交", "error");
+  find<HTMLDialogElement>("dialog")?.close();
+  await press("hand");
+  expect(find<HTMLTextAreaElement>("dialog [name=result]")?.value).toBe("灯亮了。");
+
+  const { length } = save.turns;
+  const stop = new AbortController();
+  const playing = runTurn(save, stop.signal, () => new Promise(done => stop.signal.addEventListener("abort", done)));
+  await submit();
+  find<HTMLDialogElement>("dialog")?.close();
+  await press("choose");
+  await press("generate");
+  const refusals = () => toast.mock.calls.filter(([message]) => message === "本会话已经在生成，请等待或停止后重试。");
+  await vi.waitFor(() => expect(refusals()).toHaveLength(3));
+  expect([save.turns.length, save.input]).toEqual([length, "点灯"]);
+  stop.abort();
+  await playing;
 });
 
 test("nothing is sent without a model, without words, or with a word that the author refuses", async () => {

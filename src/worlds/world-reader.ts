@@ -10,9 +10,10 @@ import { pageActions, pageState } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { bookArt, button, mediaUrl, saveDraft, versionLabel, when } from "../kit/world-ui";
 import { displayLabel } from "../languages/localize";
+import { refuseWhilePlaying } from "../service/replica-play-jobs";
 import { isCharacterCard } from "../story/book-kind";
 import { advance, availableChoices, nodeAt } from "../story/world-engine";
-import { hasFreeAction, latestTurn, sceneEnded } from "../story/world-scene";
+import { hasFreeAction, latestTurn, sceneEnded, standsAt } from "../story/world-scene";
 import { actionPanels, draftLimit } from "./action-panels";
 import { showStream, streamArea } from "./arriving-reply";
 import { canModel, continuationOf, continueStory } from "./continuation";
@@ -395,10 +396,9 @@ function actsOf(reader: Reader): Acts {
   };
 }
 
-/** Another window may have gone on since the page was drawn. A new picture makes another record of the same turn. */
+/** Another window may have gone on since the page was drawn. */
 function needShownScene({ save, nav, newest }: Reader): void {
-  const turn = latestTurn(save);
-  if (newest?.id === turn.id && newest.nodeId === turn.nodeId) return;
+  if (standsAt(save, newest)) return;
   nav.redraw();
   throw new Error("存档已改变，请重新选择行动");
 }
@@ -408,6 +408,7 @@ async function choose(reader: Reader, index: number): Promise<void> {
   needShownScene(reader);
   const choice = availableChoices(save)[index];
   if (!choice || continuationOf(save)) return;
+  refuseWhilePlaying(save);
   advance(save, choice, latestTurn(save).id);
   nav.redraw();
   await ctx.save(save);
