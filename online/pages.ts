@@ -26,8 +26,8 @@ const compressible = /^(?:text\/|application\/(?:json|manifest)|image\/svg)/;
 /** Whatever stands in the id, these are pages: "/play/harbor.v2" is no file. */
 const pageWithId = /^\/(?:app|play|studio|stories|comics|dramas|user)\/[^/]+\/?$/;
 
-/** A build gives a file a new name when its contents change. */
-const hashedName = /[-.][\w-]{8,}\.\w+$/;
+/** What the build of the pages puts there has a hash of its contents in its name. */
+const hashedName = /^static\//;
 
 const DAY_S = 86_400;
 const FOR_EVER = `public, max-age=${365 * DAY_S}, immutable`;

@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { workerData } from "node:worker_threads";
 import subsetFont from "subset-font";
 
-/** @type {{ font: Uint8Array, slices: { file: string, text: string }[] }} */
-const { font, slices } = workerData;
+/** @type {{ font: Uint8Array, slices: { file: string, text: string }[], format: "sfnt" | "woff2" }} */
+const { font, slices, format } = workerData;
 for (const { file, text } of slices)
-  await writeFile(file, await subsetFont(Buffer.from(font.buffer), text, { targetFormat: "sfnt" }));
+  await writeFile(file, await subsetFont(Buffer.from(font.buffer), text, { targetFormat: format }));

@@ -1,6 +1,6 @@
 // Gathers the typefaces that the application serves, and their sheet.
 import { createHash } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { availableParallelism } from "node:os";
@@ -58,6 +58,9 @@ const SIGNS = [
   { from: "noto-sans-math", slice: "latin", signs: "↻" },
 ];
 
+/** What the typefaces are made with, those of the browser edition too. */
+const SCRIPTS = ["fonts.mjs", "web-fonts.mjs", "mark-font.mjs", "join-slices.mjs", "common-characters.txt"];
+
 const packages = [
   ...[...SMALL.keys(), EMOJI].map(name => `@fontsource-variable/${name}`),
   ...new Set(SIGNS.map(({ from }) => `@fontsource/${from}`)),
@@ -74,22 +77,27 @@ const folderOf = (/** @type {string} */ name) => path.dirname(require.resolve(`$
  * @param {string} outFolder
  */
 export async function buildFonts(outFolder) {
-  const made = path.join(fileURLToPath(new URL("../node_modules/.cache/fonts", import.meta.url)), await fingerprint());
-  const sheet = await readFile(path.join(made, "fonts.css")).catch(() => null);
+  const made = await prepareFonts();
+  const sheet = await readFile(path.join(made, "fonts.css"));
   const target = path.join(outFolder, "fonts");
   const present = await readFile(path.join(target, "fonts.css")).catch(() => null);
-  if (sheet && present?.equals(sheet)) return;
-  if (!sheet) await makeFonts(made);
+  if (present?.equals(sheet)) return;
   await rm(target, { recursive: true, force: true });
   // The sheet comes last: where it stands, everything that it names is there.
   await cp(made, target, { recursive: true, filter: file => !file.endsWith("fonts.css") });
   await cp(path.join(made, "fonts.css"), path.join(target, "fonts.css"));
 }
 
+/** Makes them unless they are there, and gives their folder. */
+export async function prepareFonts() {
+  const made = path.join(fileURLToPath(new URL("../node_modules/.cache/fonts", import.meta.url)), await fingerprint());
+  if (!existsSync(path.join(made, "fonts.css"))) await makeFonts(made);
+  return made;
+}
+
 async function fingerprint() {
   const hash = createHash("sha256");
-  for (const script of ["fonts.mjs", "mark-font.mjs", "join-slices.mjs", "common-characters.txt"])
-    hash.update(await readFile(fileURLToPath(new URL(script, import.meta.url))));
+  for (const script of SCRIPTS) hash.update(await readFile(fileURLToPath(new URL(script, import.meta.url))));
   for (const name of packages) hash.update(await readFile(path.join(folderOf(name), "package.json")));
   return hash.digest("hex").slice(0, 16);
 }
@@ -243,7 +251,7 @@ async function copyFace(face, folder) {
  * The slices of a package, with the paths of their files.
  * @param {string} name
  */
-async function readSheet(name) {
+export async function readSheet(name) {
   const source = folderOf(`@fontsource-variable/${name}`);
   const faces = readFaces(await readFile(path.join(source, "wght.css"), "utf8"));
   return faces.map(face => ({ ...face, file: path.join(source, "files", face.file) }));
@@ -275,23 +283,11 @@ function readFaces(css) {
  * @returns {Promise<Face[]>}
  */
 async function cutHand(pattern, folder) {
-  const whole = await readFile(path.join(folderOf(HAND), "files/lxgw-wenkai-latin-500-normal.woff2"));
-  const font = await subsetFont(whole, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
-  const shared = new Uint8Array(new SharedArrayBuffer(font.length));
-  shared.set(font);
-
+  const font = await readHand();
   const groups = groupCharacters(pattern, LARGE.get("noto-serif-sc") ?? 0, textOf(font));
   const fileOf = (/** @type {string} */ group) => `lxgw-wenkai-${group}.ttf`;
   const slices = groups.map(({ group, text }) => ({ file: path.join(folder, fileOf(group)), text }));
-  const threads = Math.min(availableParallelism(), slices.length);
-  await Promise.all(
-    Array.from({ length: threads }, (_, thread) =>
-      runSlicer(
-        shared,
-        slices.filter((_, at) => at % threads === thread),
-      ),
-    ),
-  );
+  await cutSlices(font, slices, "sfnt");
   const cut = await subsetFont(font, MARKS, { targetFormat: "sfnt" });
   const file = "ui-hand-marks.woff2";
   await writeFile(path.join(folder, file), await makeMarks(() => cut));
@@ -302,20 +298,37 @@ async function cutHand(pattern, folder) {
   ];
 }
 
+export async function readHand() {
+  const whole = await readFile(path.join(folderOf(HAND), "files/lxgw-wenkai-latin-500-normal.woff2"));
+  return subsetFont(whole, undefined, { targetFormat: "sfnt", keepAllGlyphs: true });
+}
+
 /**
- * @param {Uint8Array} font
+ * Cuts slices in several threads.
+ * @param {Buffer} font Not packed.
  * @param {{ file: string, text: string }[]} slices
+ * @param {"sfnt" | "woff2"} format
  */
-function runSlicer(font, slices) {
-  return new Promise((resolve, reject) => {
-    const worker = new Worker(new URL("font-slicer.mjs", import.meta.url), { workerData: { font, slices } });
-    worker.once("error", reject);
-    worker.once("exit", resolve);
-  });
+export async function cutSlices(font, slices, format) {
+  const shared = new Uint8Array(new SharedArrayBuffer(font.length));
+  shared.set(font);
+  const threads = Math.min(availableParallelism(), slices.length);
+  await Promise.all(
+    Array.from({ length: threads }, (_, thread) => {
+      const own = slices.filter((_, at) => at % threads === thread);
+      return new Promise((resolve, reject) => {
+        const worker = new Worker(new URL("font-slicer.mjs", import.meta.url), {
+          workerData: { font: shared, slices: own, format },
+        });
+        worker.once("error", reject);
+        worker.once("exit", resolve);
+      });
+    }),
+  );
 }
 
 /** @param {Iterable<string>} signs */
-function rangeOf(signs) {
+export function rangeOf(signs) {
   const codes = Array.from(signs, sign => sign.codePointAt(0) ?? 0).sort((a, b) => a - b);
   /** @type {{ first: number, last: number }[]} */
   const parts = [];
@@ -332,7 +345,7 @@ function rangeOf(signs) {
  * The characters of a range such as "U+0-FF,U+2026".
  * @param {string} range
  */
-function characters(range) {
+export function characters(range) {
   const signs = [];
   for (const part of range.split(",")) {
     const [first = 0, last = first] = part

@@ -1,0 +1,34 @@
+import type { CSSProperties, ReactNode } from "react";
+import { useLanguage } from "../languages/use-language";
+
+/** Opens the navigation where a narrow window hides it. */
+export function MobileNavButton() {
+  const { t } = useLanguage();
+  return (
+    <button
+      type="button"
+      className="mob-only mob-nav-inline"
+      title={t("frame.open")}
+      aria-label={t("frame.open")}
+      onClick={() => dispatchEvent(new CustomEvent("mobnav"))}
+    >
+      ☰
+    </button>
+  );
+}
+
+interface TitleParts {
+  children: ReactNode;
+  style?: CSSProperties;
+  /** At the end of the row. */
+  sub?: ReactNode;
+}
+
+/** The head of a page. */
+export const PageTitleRow = ({ children, style, sub }: TitleParts) => (
+  <div className="page-title-row" style={style}>
+    <MobileNavButton />
+    <h1 className="page-title">{children}</h1>
+    {sub}
+  </div>
+);

@@ -1,0 +1,41 @@
+import "typefaces/common.css";
+import "../../assets/interface.css";
+import "../texts/message.css";
+import "./site.css";
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import { BrowserRouter } from "react-router";
+import { initialUiLanguage } from "../languages/languages";
+import { loadLanguage } from "../languages/site-texts";
+import { LanguageProvider } from "../languages/use-language";
+import { SessionProvider } from "../requests/session";
+import { keepTextFaces } from "../texts/text-faces";
+import { loadNear } from "./routed-page";
+import { SiteRoutes } from "./site-routes";
+
+const root = document.getElementById("root") as HTMLElement;
+keepTextFaces(root);
+// Without its file the page speaks Chinese.
+void loadLanguage(initialUiLanguage()).catch(console.warn).then(draw);
+
+function draw(): void {
+  createRoot(root).render(
+    <StrictMode>
+      <BrowserRouter>
+        <LanguageProvider>
+          <SessionProvider>
+            <SiteRoutes />
+          </SessionProvider>
+        </LanguageProvider>
+      </BrowserRouter>
+    </StrictMode>,
+  );
+}
+
+// A page is on its way before its link is pressed.
+for (const type of ["pointerover", "focusin"]) document.addEventListener(type, loadNear);
+// Rare characters, and all that reads Markdown, can wait for the first picture.
+requestIdleCallback(() => {
+  void import("typefaces/rare.css");
+  void import("../texts/message").then(({ prepareRichText }) => prepareRichText());
+});

@@ -1,0 +1,71 @@
+/*
+ * How a page is added
+ *
+ * 1. Write it as a component in the folder of its area (`explore`, `characters`, `account`, `community`, `workshop`,
+ *    `console`; see docs/architecture.md), with its sheet beside it: `import "./forum.css"`.
+ * 2. Put it into the table below in place of `later`. It is fetched when it is opened.
+ *
+ * What a page draws is `<main id="l-main" className="content …">`. It begins with a `<PageTitleRow>` or has a
+ * `<MobileNavButton>` in its own head, or nobody with a narrow window finds the navigation. The window scrolls, not the
+ * page. A page that speaks Chinese only says so on its `main`: `lang="zh-Hans" dir="ltr"`.
+ *
+ * Sheets read `--ui-*` alone. `assets/interface.css` has the tokens, buttons (`wr-btn`), fields (`ui-field`, `ui-sheet`,
+ * `ui-tick`), `wr-tabs`, `ui-line`, `ui-pager`, `of-status`, `ui-tide`, `ui-error`, `wr-empty` and dialogs (the component
+ * `Dialog`). Further pieces for every page of the site:
+ *
+ *     site.css           content, page-title-row, l-words, l-figures, l-staff, l-info, loading, empty, --site-dial
+ *     person.css         avatar with rank-ava, rank-title-chip, fx-name
+ *     world-card.css     l-world-grid, l-world-card, l-world-cover
+ *
+ * Text over the open sky (explore's first screen, sign-in) raises `--ui-ink-3` to `--ui-ink-2`.
+ */
+import type { ComponentType } from "react";
+import { ComingPage } from "./coming-page";
+
+export interface SitePage {
+  /** As the router reads it: `:id` is one segment, which the page takes from `useParams`. */
+  path: string;
+  /** What the browser's tab says: a key of the dictionary, or Chinese on a page that isn't translated. */
+  title: string;
+  /** Fetches the page when it is opened, and when the pointer comes near a link to it. */
+  load(): Promise<ComponentType>;
+}
+
+/** Stands in for pages that nobody has written yet. */
+const later = async () => ComingPage;
+
+/**
+ * Every page of the site:
+ *
+ *     load: async () => (await import("../community/forum-page")).ForumPage
+ *
+ * and where it takes properties:
+ *
+ *     load: async () => {
+ *       const { IpCatalogPage } = await import("../workshop/catalogue-page");
+ *       return () => <IpCatalogPage kind="comic" />;
+ *     }
+ */
+export const pages: SitePage[] = [
+  { path: "/", title: "", load: later },
+  { path: "/app/:id", title: "世界", load: later },
+  { path: "/play/:id", title: "游玩", load: async () => (await import("../play/play-page")).PlayPage },
+  { path: "/studio/*", title: "create", load: async () => (await import("../studio/studio-routes")).default },
+  { path: "/user", title: "user", load: later },
+  { path: "/checkin", title: "checkin", load: later },
+  { path: "/social", title: "chat", load: later },
+  { path: "/chat", title: "聊天室", load: later },
+  { path: "/xiyu", title: "xiyu", load: later },
+  { path: "/stories", title: "novels", load: later },
+  { path: "/stories/:id", title: "novels", load: later },
+  { path: "/comics", title: "comics", load: later },
+  { path: "/comics/:id", title: "comics", load: later },
+  { path: "/dramas", title: "motionComics", load: later },
+  { path: "/dramas/:id", title: "motionComics", load: later },
+  { path: "/workshop", title: "workshop", load: later },
+  { path: "/workshop/reviews", title: "ip.action.review", load: later },
+  { path: "/user/:id", title: "user", load: later },
+  { path: "/forum", title: "forum", load: later },
+  { path: "/admin", title: "admin", load: later },
+  { path: "/auth", title: "login", load: later },
+];

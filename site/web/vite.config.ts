@@ -1,0 +1,43 @@
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { defineConfig, type Plugin, runnerImport } from "vite";
+import { buildWebFonts } from "../../scripts/web-fonts.mjs";
+
+const root = fileURLToPath(new URL("../..", import.meta.url));
+
+/**
+ * The browser edition's pages. `dist-site/` is served as it lies there: a file under `static/` has a hash in its name and
+ * never changes.
+ */
+export default defineConfig({
+  root: join(root, "site", "web"),
+  cacheDir: join(root, "node_modules", ".cache", "site"),
+  plugins: [texts()],
+  build: {
+    outDir: join(root, "dist-site"),
+    emptyOutDir: true,
+    assetsDir: "static",
+    // The content policy refuses inlined fonts and scripts.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    target: "chrome128",
+    reportCompressedSize: false,
+    chunkSizeWarningLimit: 1000,
+    rolldownOptions: {
+      // Libraries that also run on servers mark what is for the browser.
+      onLog: (level, log, show) => log.code !== "MODULE_LEVEL_DIRECTIVE" && show(level, log),
+    },
+  },
+  worker: { format: "es" },
+});
+
+/** Stops for a language that lacks a text, and makes the sheets of the typefaces. */
+function texts(): Plugin {
+  return {
+    name: "texts",
+    async config() {
+      await runnerImport(join(root, "site", "web", "check-texts.ts"));
+      return { resolve: { alias: { typefaces: await buildWebFonts() } } };
+    },
+  };
+}
