@@ -130,7 +130,8 @@ export async function streamPost<Event extends StreamEvent>(
   }
 }
 
-function readBlock<Event>(block: string, onEvent: (event: Event) => void): void {
+/** Hands over the event of one block of a stream, if it holds one. */
+export function readBlock<Event>(block: string, onEvent: (event: Event) => void): void {
   const line = block.split("\n").find(one => one.startsWith("data:"));
   if (!line) return;
   try {

@@ -16,6 +16,12 @@ export async function uploadAudio(file: File): Promise<string> {
   return upload(file, "读取失败");
 }
 
+/** For whoever looks after the site: anything that its look can be made of. */
+export async function uploadFile(file: File): Promise<string> {
+  if (file.size > 30 * MB) throw new Error("文件不能超过 30MB");
+  return upload(file);
+}
+
 export const isVideoUrl = (address: string): boolean =>
   /^data:video\//i.test(address) || /\.(?:mp4|webm|mov)(?:$|[?#])/i.test(address.slice(0, 4096));
 

@@ -1,0 +1,68 @@
+import type { Envelope, StreamEvent } from "../../contract/guest";
+import type { Operation } from "../../contract/online";
+import { LostAnswer, RequestFailure, readBlock, siteApi, streamPost } from "./site-api";
+
+/** How often the service is asked about a request that it doesn't know of. */
+const TRIES = 10;
+const PAUSE_MS = 500;
+const PAUSE_WHILE_RUNNING_MS = 2000;
+/** As long as a turn may take. */
+const LONGEST_WAIT_MS = 240_000;
+
+/**
+ * Like `streamPost`, and goes on when the connection breaks: the service finishes what was asked and keeps its answer under
+ * the request's id. Each event is handed over once.
+ */
+export async function streamWithRecovery<Event extends StreamEvent>(
+  path: string,
+  body: { request_id: string },
+  onEvent: (event: Event) => void,
+  signal?: AbortSignal,
+): Promise<void> {
+  let seen = 0;
+  try {
+    await streamPost<Event>(
+      path,
+      body,
+      event => {
+        seen++;
+        onEvent(event);
+      },
+      signal,
+    );
+  } catch (error) {
+    if (!(error instanceof LostAnswer)) throw error;
+    const { status, body: answer } = await findOutcome(body.request_id, signal);
+    if (status >= 400) throw new RequestFailure(readRefusal(answer) || "原请求未完成，请刷新记录", status);
+    for (const block of answer.split("\n\n")) readBlock<Event>(block, event => seen-- > 0 || onEvent(event));
+  }
+}
+
+async function findOutcome(request: string, signal?: AbortSignal): Promise<Operation> {
+  const end = Date.now() + LONGEST_WAIT_MS;
+  for (let tries = 0; tries < TRIES && Date.now() < end; tries++) {
+    signal?.throwIfAborted();
+    const operation = await siteApi.get<Operation>(`/operations/${encodeURIComponent(request)}`).catch(() => null);
+    if (operation?.state === "completed") return operation;
+    if (operation?.state === "interrupted") break;
+    const isRunning = operation?.state === "running";
+    if (isRunning) tries = 0;
+    await pause(isRunning ? PAUSE_WHILE_RUNNING_MS : PAUSE_MS, signal);
+  }
+  throw new Error("连接已断开，请刷新会话确认原请求结果后再发送，避免重复操作");
+}
+
+const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
+  new Promise(resolve => {
+    setTimeout(resolve, ms);
+    signal?.addEventListener("abort", () => resolve(), { once: true });
+  });
+
+function readRefusal(text: string): string {
+  try {
+    const answer = JSON.parse(text) as Envelope;
+    return "msg" in answer ? answer.msg : "";
+  } catch {
+    return "";
+  }
+}
