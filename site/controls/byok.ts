@@ -1,0 +1,72 @@
+import { useSyncExternalStore } from "react";
+import type { ApiConfiguration } from "../../contract/online";
+import { recall, remember } from "../requests/page-memory";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { useLoaded } from "./use-loaded";
+
+/** Readers may bring models of their own. Whether those are used is one choice for the whole site. */
+
+type Kind = ApiConfiguration["type"];
+
+interface Configurations {
+  items: ApiConfiguration[];
+  configured: boolean;
+}
+
+const ENABLED = "bm_byok_enable";
+const CHOSEN = "bm_byok_id_";
+
+/** Tells this page of a choice; other pages learn of it from the storage. */
+const CHANGED = "bm-byok-change";
+
+/** Without an answer there are none. */
+export const fetchByokConfigs = (): Promise<Configurations> =>
+  siteApi.get<Configurations>("/user/byok").catch(() => ({ items: [], configured: false }));
+
+export const isByokEnabled = (): boolean => recall(ENABLED) === "1";
+
+export function setByokEnabled(isOn: boolean): void {
+  remember(ENABLED, isOn ? "1" : "0");
+  dispatchEvent(new Event(CHANGED));
+}
+
+export const selectedByokId = (type: Kind = "text"): string => recall(CHOSEN + type) ?? "";
+
+export function setSelectedByokId(id: string, type: Kind = "text"): void {
+  remember(CHOSEN + type, id);
+  dispatchEvent(new Event(CHANGED));
+}
+
+export interface ByokSelection {
+  /** The reader's own models of this kind, while they are switched on. */
+  items: ApiConfiguration[];
+  on: boolean;
+  /** The one that answers: the chosen one, else the first. Undefined, the site's own models do. */
+  eff: ApiConfiguration | undefined;
+  setSel(id: string): void;
+  refresh(): Promise<void>;
+}
+
+export function useByokSelection(type: Kind = "text"): ByokSelection {
+  const { user } = useSession();
+  const on = useSyncExternalStore(followChoice, isByokEnabled);
+  const chosen = useSyncExternalStore(followChoice, () => selectedByokId(type));
+  const list = useLoaded(fetchByokConfigs, on && user ? user.id : null);
+  const items = list.value?.items.filter(item => (item.type || "text") === type) ?? [];
+  return {
+    items,
+    on,
+    eff: items.find(({ id }) => id === chosen) ?? items[0],
+    setSel: id => setSelectedByokId(id, type),
+    refresh: list.reload,
+  };
+}
+
+function followChoice(look: () => void): () => void {
+  const events = ["storage", CHANGED];
+  for (const name of events) addEventListener(name, look);
+  return () => {
+    for (const name of events) removeEventListener(name, look);
+  };
+}
