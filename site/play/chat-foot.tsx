@@ -3,11 +3,11 @@ import type { NovelRequest } from "../../contract/novel";
 import type { PlayConfig } from "../../contract/play";
 import { openNovel } from "../../src/kit/novel-editor";
 import { change, usePart } from "../controls/store";
+import { ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox, focusDraft, giveFocusBack } from "../conversation/draft-box";
 import { addToDraft, type PlaySession } from "../conversation/play-session";
 import { sendTurn } from "../conversation/play-turns";
 import { describeRequestError, siteApi } from "../requests/site-api";
-import { ModelUsageNote } from "./play-widgets";
 import type { ReaderPreferences } from "./reader-settings";
 
 interface FootParts {
