@@ -55,33 +55,62 @@ export const MAX_CLIP_BYTES = 3 * 1024 * 1024;
 
 /** The host's one client of model services. Keys stay here; pages only learn whether there is one. */
 export function registerModels({ ipc, library, credentials, desktop, whenPageGoes }: ModelParts): void {
-  const gateway: Gateway = { library, credentials, running: new Map() };
+  const keyOf = (id: string, baseUrl: string) => getKey(library, credentials, id, baseUrl);
+  const gateway = createModelGateway({ settings: library.settings, keyOf });
 
-  ipc.handle("model:key", (_request, input) => storeKey(gateway, input));
-  ipc.handle("model:run", ({ window }, input) => runModel(gateway, window, input));
-  ipc.handle("model:media", ({ window }, input) => makeMedia(gateway, window, input));
-  ipc.handle("model:transcribe", ({ window }, input) => transcribeClip(gateway, window, input));
-  ipc.handle("model:cancel", ({ window }, id) => handleOf(gateway, callKey(window, id)).abort(stopped()));
-  registerMesh(ipc, desktop, (id, baseUrl) => getKey(gateway, id, baseUrl));
+  ipc.handle("model:key", (_request, input) => storeKey(library, credentials, input));
+  ipc.handle("model:run", ({ window }, input) => gateway.run(window, input));
+  ipc.handle("model:media", ({ window }, input) => gateway.makeMedia(window, input));
+  ipc.handle("model:transcribe", ({ window }, input) => gateway.transcribe(window, input));
+  ipc.handle("model:cancel", ({ window }, id) => gateway.cancel(window, id));
+  registerMesh(ipc, desktop, keyOf);
 
   // Nobody would see the replies.
-  whenPageGoes(() => {
-    for (const handle of gateway.running.values()) handle.abort(stopped());
-    gateway.running.clear();
-  });
+  whenPageGoes(gateway.stop);
 }
 
-interface Gateway {
-  library: ModelLibrary;
-  credentials: Credentials;
+/** Whoever asks: a page, which can only cancel its own requests. */
+export type ModelCaller = Pick<AppWindow, "id" | "tell">;
+
+/** Speaks to model services in every form that they have. Nobody has checked what it gets. */
+export interface ModelGateway {
+  run(caller: ModelCaller, input: unknown): Promise<ModelResult>;
+  makeMedia(caller: ModelCaller, input: unknown): Promise<MediaResult>;
+  transcribe(caller: ModelCaller, input: unknown): Promise<string>;
+  cancel(caller: ModelCaller, id: unknown): void;
+  /** Stops every request. */
+  stop(): void;
+}
+
+interface GatewayParts {
+  /** The connections that requests can name. */
+  settings(): Pick<Settings, "connections" | "mediaModels"> | null;
+  /** Empty when none is stored: services on this machine need no key. */
+  keyOf(connectionId: string, baseUrl: string): Promise<string>;
+}
+
+export function createModelGateway(parts: GatewayParts): ModelGateway {
+  const gateway: Gateway = { ...parts, running: new Map() };
+  return {
+    run: (caller, input) => runModel(gateway, caller, input),
+    makeMedia: (caller, input) => makeMedia(gateway, caller, input),
+    transcribe: (caller, input) => transcribeClip(gateway, caller, input),
+    cancel: (caller, id) => handleOf(gateway, callKey(caller, id)).abort(stopped()),
+    stop() {
+      for (const handle of gateway.running.values()) handle.abort(stopped());
+      gateway.running.clear();
+    },
+  };
+}
+
+interface Gateway extends GatewayParts {
   /** What stops each request, by its page and call id. One that is cancelled before it comes stands here already. */
   running: Map<string, AbortController>;
 }
 
-/** A page can only cancel its own requests. */
-const callKey = (window: AppWindow, id: unknown): string => `${window.id}:${id}`;
+const callKey = (caller: ModelCaller, id: unknown): string => `${caller.id}:${id}`;
 
-async function runModel(gateway: Gateway, window: AppWindow, input: unknown): Promise<ModelResult> {
+async function runModel(gateway: Gateway, window: ModelCaller, input: unknown): Promise<ModelResult> {
   const connection = findConn(gateway, valueAt(input, "connectionId"));
   const { baseUrl: base, model, protocol = "openai" } = connection;
   const messages = readMessages(valueAt(input, "messages"));
@@ -116,7 +145,7 @@ async function runModel(gateway: Gateway, window: AppWindow, input: unknown): Pr
   });
 }
 
-async function makeMedia(gateway: Gateway, window: AppWindow, input: unknown): Promise<MediaResult> {
+async function makeMedia(gateway: Gateway, window: ModelCaller, input: unknown): Promise<MediaResult> {
   const kind = valueAt(input, "kind");
   if (kind !== "image" && kind !== "audio") throw new Error("未知的游玩媒体类型。");
   const binding = mediaBinding(gateway, kind);
@@ -128,7 +157,7 @@ async function makeMedia(gateway: Gateway, window: AppWindow, input: unknown): P
   );
 }
 
-async function transcribeClip(gateway: Gateway, window: AppWindow, input: unknown): Promise<string> {
+async function transcribeClip(gateway: Gateway, window: ModelCaller, input: unknown): Promise<string> {
   const bytes = valueAt(input, "bytes");
   if (!(bytes instanceof Uint8Array) || bytes.length === 0 || bytes.length > MAX_CLIP_BYTES)
     throw new Error("请录制较短的语音片段。");
@@ -151,7 +180,7 @@ function handleOf({ running }: Gateway, caller: string): AbortController {
 /** Makes one exchange that its page can cancel. */
 async function callService<Result>(
   gateway: Gateway,
-  window: AppWindow,
+  window: ModelCaller,
   id: unknown,
   connection: ModelConnection,
   timeoutMs: number,
@@ -161,7 +190,7 @@ async function callService<Result>(
   const handle = handleOf(gateway, caller);
   try {
     handle.signal.throwIfAborted();
-    const key = await getKey(gateway, connection.id, connection.baseUrl);
+    const key = await gateway.keyOf(connection.id, connection.baseUrl);
     return await exchange(timeoutMs, signal => work(key, signal), handle);
   } finally {
     gateway.running.delete(caller);
@@ -169,8 +198,8 @@ async function callService<Result>(
 }
 
 /** The stored connection, its address normalised. Pages save before they call. */
-function findConn({ library }: Gateway, id: unknown): ModelConnection {
-  const connection = library.settings()?.connections?.find(one => one.id === id);
+function findConn({ settings }: Gateway, id: unknown): ModelConnection {
+  const connection = settings()?.connections?.find(one => one.id === id);
   if (!connection) throw new Error("请先在设置中连接模型。");
   return {
     ...connection,
@@ -179,12 +208,12 @@ function findConn({ library }: Gateway, id: unknown): ModelConnection {
   };
 }
 
-function mediaBinding({ library }: Gateway, kind: MediaModelKind): { connectionId: string; model: string } | null {
-  const { connectionId, model } = library.settings()?.mediaModels?.[kind] ?? {};
+function mediaBinding({ settings }: Gateway, kind: MediaModelKind): { connectionId: string; model: string } | null {
+  const { connectionId, model } = settings()?.mediaModels?.[kind] ?? {};
   return connectionId && model?.trim() ? { connectionId, model } : null;
 }
 
-async function storeKey({ library, credentials }: Gateway, input: unknown): Promise<void> {
+async function storeKey(library: ModelLibrary, credentials: Credentials, input: unknown): Promise<void> {
   const name = keyId(String(valueAt(input, "id")), String(valueAt(input, "baseUrl")));
   const key = valueAt(input, "key") ?? "";
   if (key === "") return library.setSecret(name, "");
@@ -194,8 +223,12 @@ async function storeKey({ library, credentials }: Gateway, input: unknown): Prom
   library.setSecret(name, encrypted.toString("base64"));
 }
 
-/** Empty when none is stored: services on this machine need no key. */
-async function getKey({ library, credentials }: Gateway, id: string, baseUrl: string): Promise<string> {
+async function getKey(
+  library: ModelLibrary,
+  credentials: Credentials,
+  id: string,
+  baseUrl: string,
+): Promise<string> {
   const stored = library.secret(keyId(id, baseUrl));
   return stored ? credentials.decrypt(Buffer.from(stored, "base64")) : "";
 }

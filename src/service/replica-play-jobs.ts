@@ -1,3 +1,4 @@
+import type { Chat } from "../../contract/chat";
 import type { MemoryRecord, ReplyMedia, Save, Turn } from "../../contract/library";
 import type { SaveMemory } from "../../contract/play";
 import { improveMemory, memoryOf } from "../story/replica-memory";
@@ -80,6 +81,12 @@ export function stopTurnRelationships(save: Save, turnId: string): void {
   relationships.delete(turnId);
 }
 
+/** Nobody waits for what these calls answer, so they have a purpose of their own. */
+const rememberingChat =
+  ({ api }: Pick<ServiceContext, "api">): Chat =>
+  call =>
+    api.chat({ ...call, purpose: "memory" });
+
 /**
  * Lets a model word the summary of a turn that is already recorded. It goes on when the turn's request has been
  * answered, and nobody hears of a failure: the recorded memory stays.
@@ -97,7 +104,7 @@ export function refineMemory(
   jobs.memory = job;
   const valid = () => !job.signal.aborted && !save.replicaDeleted && save.replicaMemory === recorded;
   const refine = async () => {
-    const { chat } = ctx.api;
+    const chat = rememberingChat(ctx);
     const improved = await improveMemory(save, turn, base, recorded, { chat, connectionId, signal: job.signal, valid });
     if (improved.summary === recorded.summary && improved.world === recorded.world) return;
     await ctx.writes.turn(async writes => {
@@ -129,7 +136,7 @@ export function refineRelationships(
       ? undefined
       : save.turns.findLast(one => one.id === turn.id && one.text === turn.text && !one.replicaHideAnswer);
   const refine = async () => {
-    const { chat } = ctx.api;
+    const chat = rememberingChat(ctx);
     const events = await extractModelRelationships(context, turn, { chat, connectionId, signal: job.signal });
     if (events.length === 0) return;
     await ctx.writes.turn(async writes => {

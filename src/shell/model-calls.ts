@@ -27,6 +27,7 @@ const STOPPED = "操作已停止。";
 const routeGroups = new Map([
   ["world", "worlds"],
   ["game", "worlds"],
+  ["memory", "worlds"],
   ["bond", "bonds"],
   ["author", "create"],
   ["creation", "create"],
