@@ -70,7 +70,9 @@ export function registerModels({ ipc, library, credentials, desktop, whenPageGoe
 }
 
 /** Whoever asks: a page, which can only cancel its own requests. */
-export type ModelCaller = Pick<AppWindow, "id" | "tell">;
+export interface ModelCaller extends Pick<AppWindow, "tell"> {
+  id: number | string;
+}
 
 /** Speaks to model services in every form that they have. Nobody has checked what it gets. */
 export interface ModelGateway {
@@ -223,12 +225,7 @@ async function storeKey(library: ModelLibrary, credentials: Credentials, input: 
   library.setSecret(name, encrypted.toString("base64"));
 }
 
-async function getKey(
-  library: ModelLibrary,
-  credentials: Credentials,
-  id: string,
-  baseUrl: string,
-): Promise<string> {
+async function getKey(library: ModelLibrary, credentials: Credentials, id: string, baseUrl: string): Promise<string> {
   const stored = library.secret(keyId(id, baseUrl));
   return stored ? credentials.decrypt(Buffer.from(stored, "base64")) : "";
 }

@@ -19,14 +19,15 @@ export interface GuestMedia {
   receive<Value>(value: Value): Value;
 }
 
-export function createGuestMedia(texts: StoredTexts): GuestMedia {
+/** `mayCross` tells which texts the host may have. */
+export function createGuestMedia(texts: StoredTexts, mayCross: (text: string) => boolean = isLongText): GuestMedia {
   /** A page may still send what the library has dropped meanwhile. */
   const given = new Map<string, string>();
   return {
     send(value) {
       const media = new Set<string>();
       const sent = replaceTexts(value, text => {
-        const name = isLongText(text) && texts.nameOf(text);
+        const name = mayCross(text) && texts.nameOf(text);
         const path = name && storedMediumPath(name, readDataAddress(text)?.type ?? "");
         if (!name || !path) return text;
         given.set(name, text);

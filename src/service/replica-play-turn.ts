@@ -384,7 +384,7 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
     connectionId: connectionOf(play)?.id,
     signal,
     onLore(rows) {
-      hits = rows.map(({ name = "", content = "" }) => ({ name, content }));
+      if (!ctx.hidesLore) hits = rows.map(({ name = "", content = "" }) => ({ name, content }));
     },
     onChunk: delta => onText?.(delta),
     onCut() {

@@ -23,6 +23,7 @@ import {
   type StudioWork,
   studioDraftView,
   studioLists,
+  type TagContext,
   tagGroups,
 } from "./replica-studio-views";
 
@@ -141,7 +142,7 @@ function updateMedia(book: Book, key: ArtKey, url: unknown): void {
 }
 
 /** The work after a save of the studio's editor; nothing when it would look the same as before. */
-export function updateDraft(ctx: Pick<Context, "db">, draft: Draft, body: Fields): Draft | undefined {
+export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft, body: Fields): Draft | undefined {
   const previous = studioDraftView(ctx, draft);
   if (body.expected_version !== undefined && body.expected_version !== previous.app.draft_version)
     throw new Error("另一窗口已保存修改，请重新打开作品后继续。");
@@ -250,8 +251,8 @@ function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
 
 const MAX_TAGS = 10;
 
-function changeTags({ db }: Pick<Context, "db">, book: Book, ids: unknown[]): void {
-  const known = new Map(tagGroups(db).flatMap(group => group.children.map(tag => [tag.id, tag.name])));
+function changeTags(ctx: TagContext, book: Book, ids: unknown[]): void {
+  const known = new Map(tagGroups(ctx).flatMap(group => group.children.map(tag => [tag.id, tag.name])));
   const current = (book.tags ?? []).map(name => `tag-${name}`);
   if (isSameTree(ids, current)) return;
   const names = new Set(ids.flatMap(id => known.get(textOf(id)) ?? []));

@@ -216,15 +216,20 @@ const tagRecord = (name: string): StudioTag => ({
   group_id: `group-${groupOfTag.get(name) ?? OWN_GROUP}`,
 });
 
+export interface TagContext {
+  db: Pick<Library, "books" | "drafts">;
+  knownTags?: readonly string[];
+}
+
 const tagGroup = (name: string, tags: Iterable<string>): TagGroup => ({
   id: `group-${name}`,
   name,
   children: Array.from(tags, tagRecord),
 });
 
-/** The fixed groups, and what the user's own books are tagged with beside them. */
-export function tagGroups({ books, drafts }: Pick<Library, "books" | "drafts">): TagGroup[] {
-  const tags = [...books, ...drafts.map(draft => draft.book)].flatMap(book => book.tags ?? []);
+/** The fixed groups, and in a last one what is always known beside them and what the user's own books are tagged with. */
+export function tagGroups({ db: { books, drafts }, knownTags = [] }: TagContext): TagGroup[] {
+  const tags = [...knownTags, ...[...books, ...drafts.map(draft => draft.book)].flatMap(book => book.tags ?? [])];
   const own = new Set(tags.filter(name => !groupOfTag.has(name)));
   const groups = fixedTags.map(([group, names]) => tagGroup(group, names.split(" ")));
   return own.size > 0 ? [...groups, tagGroup(OWN_GROUP, own)] : groups;

@@ -34,7 +34,7 @@ export async function studioRequest(
   const body = isRecord(request.body) ? request.body : {};
   switch (`${method} ${path}`) {
     case "GET /explore/tag-groups":
-      return { items: tagGroups(ctx.db) };
+      return { items: tagGroups(ctx) };
     case "POST /studio/ai-chat":
       return assistInChat(ctx, body, signal);
     case "POST /studio/ai-fill":

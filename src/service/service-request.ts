@@ -4,6 +4,10 @@ import type { PageApi, PageContext } from "../kit/page-context";
 /** What the local service needs of the main window. A test makes its own. */
 export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast" | "openChapterEditor"> & {
   api: Pick<PageApi, "chat" | "generateMessageMedia" | "saveText">;
+  /** Tags that an author can always choose, beside the fixed ones and those of the library's own works. */
+  knownTags?: readonly string[];
+  /** Players are somebody else than the author, whose world book they don't get to read. */
+  hidesLore?: boolean;
 };
 
 /** A request of a guest page. Pictures that crossed as paths are data addresses again. */
