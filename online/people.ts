@@ -18,6 +18,10 @@ export interface User extends Omit<SiteUser, "level"> {
   invited_by?: string;
   ban?: Ban;
   settings: UserSettings;
+  /** Ids of others. */
+  following: Set<string>;
+  friends: Set<string>;
+  blocked: Set<string>;
 }
 
 interface Password {
@@ -45,12 +49,15 @@ async function hashPassword(password: string): Promise<Password> {
 
 export async function createPeople(content: PersonContent[], startedAt: number): Promise<People> {
   const users = await Promise.all(
-    content.map(async ({ password, daysHere = 0, ban, settings, ...person }) => ({
+    content.map(async ({ password, daysHere = 0, ban, settings, following, friends, blocked, ...person }) => ({
       ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
       ...person,
       ...(password && { password: await hashPassword(password) }),
       ...(ban && { ban: ban.days === undefined ? {} : { until: startedAt + ban.days * 86_400 } }),
       settings: { ...firstSettings(), ...settings },
+      following: new Set(following),
+      friends: new Set(friends),
+      blocked: new Set(blocked),
     })),
   );
   return { users: new Map(users.map(user => [user.id, user])), tokens: new Map() };
@@ -75,6 +82,9 @@ const newUser = (id: string, name: string, email: string, created_at: number): U
   frame_key: "f1",
   name_effect: "fx_0",
   settings: firstSettings(),
+  following: new Set(),
+  friends: new Set(),
+  blocked: new Set(),
 });
 
 const firstSettings = (): UserSettings => ({

@@ -40,6 +40,9 @@ export interface Call {
   method: string;
   /** Decoded, without the leading "/api". */
   path: string;
+  /** As they came, for whoever hands the request on. */
+  query: Record<string, string>;
+  body: Fields;
   /** Sends one step of a streamed answer. What is refused before the first step is an ordinary refusal. */
   onEvent(event: StreamEvent): void;
   /** Aborted when nobody waits for the answer any more. What is to be stored goes on all the same. */
@@ -118,10 +121,13 @@ export function createApi(site: Site, tables: Table[]): (request: SchemeRequest)
     return order ? order.deliver(reply) : reply;
 
     function start(): Outcome {
-      const fields = { ...Object.fromEntries(url.searchParams), ...body, ...names };
+      const query = Object.fromEntries(url.searchParams);
       // Only routes for users read the user without a question.
-      const call = { site, user, method, path } as Omit<UserCall, "onEvent" | "left">;
-      return run(({ onEvent, left }) => route.answer({ ...call, onEvent, left }, fields), refusalOf);
+      const call = { site, user, method, path, query, body } as Omit<UserCall, "onEvent" | "left">;
+      return run(
+        ({ onEvent, left }) => route.answer({ ...call, onEvent, left }, { ...query, ...body, ...names }),
+        refusalOf,
+      );
     }
   }
 }

@@ -3,7 +3,6 @@ import { type Fields, textOf } from "../contract/loose-values";
 import { type SignedIn, type Ticket, ticketCategories } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import { pageOf, readWords } from "./fields";
-import { addressOf, readUpload } from "./media";
 import { noticesOf } from "./notices";
 import { findOperation } from "./outcomes";
 import { refuseBanned, register, signIn, userView } from "./people";
@@ -44,10 +43,6 @@ export const session: Table = {
       const ticket = site.tickets.find(one => one.id === id && one.user_id === user.id);
       if (!ticket) throw notFound();
       return { feedback: ticketView(ticket) };
-    },
-    "POST /upload": ({ site }, { data_url }) => {
-      const { kind, dataUrl } = readUpload(data_url);
-      return { url: addressOf(site.media, dataUrl), kind };
     },
   },
 };

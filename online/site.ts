@@ -1,12 +1,24 @@
 import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
+import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
+import type { ReplyCost } from "./bills";
 import { announcements } from "./content/announcements";
+import { comments } from "./content/comments";
+import { forcedWords } from "./content/forced-words";
 import { contact, look } from "./content/look";
+import { models } from "./content/models";
 import { people } from "./content/people";
+import { weekly } from "./content/weekly";
+import { type Report, type StoredComment, weekOf } from "./explore";
+import { createLedger, type Ledger } from "./ledger";
+import type { Libraries } from "./libraries";
 import { createMedia, type Media } from "./media";
+import { createModels, type StoredConfiguration, type StoredModel } from "./models";
 import type { Notices } from "./notices";
 import { createOrders, type Orders } from "./orders";
 import type { Outcomes } from "./outcomes";
 import { createPeople, type People } from "./people";
+import { firstRevisions, type Revision } from "./reviews";
+import { createWorlds, type Worlds } from "./worlds";
 
 /** Everything that the service knows. It is made anew at each start. */
 export interface Site {
@@ -14,26 +26,62 @@ export interface Site {
   startedAt: number;
   people: People;
   notices: Notices;
-  media: Media;
   outcomes: Outcomes;
   orders: Orders;
   announcements: Announcement[];
   look: SiteLook;
   contact: SiteContact;
+  /** Newest first. */
   tickets: StoredTicket[];
+
+  media: Media;
+  /** Puts paths in place of the pictures and sounds of an answer, and these back into what a page sends. */
+  guestMedia: GuestMedia;
+
+  worlds: Worlds;
+  /** Newest first. */
+  revisions: Revision[];
+  comments: StoredComment[];
+  /** Newest first. */
+  reports: Report[];
+  /** By the Monday of their week. */
+  weekly: Map<string, Picks>;
+  /** When somebody has chosen a world or character, by user and world. */
+  experiences: Map<string, Map<string, number>>;
+  forcedWords: string[];
+  violations: { user_id: string; at: number }[];
+
+  libraries: Libraries;
+  models: StoredModel[];
+  /** Readers' own models, by user. */
+  configurations: Map<string, StoredConfiguration[]>;
+  ledger: Ledger;
+  /** By message id. */
+  replies: Map<string, ReplyCost>;
+  /** What is in somebody's bag, by user and prop. */
+  props: Map<string, Map<string, number>>;
 }
 
 export interface StoredTicket extends Ticket {
   user_id: string;
 }
 
-export async function createSite(): Promise<Site> {
+export interface Picks {
+  app_ids: string[];
+  note: string;
+  updated_at: number;
+  updated_by: string;
+}
+
+/** `service` is where the site's own models are asked. */
+export async function createSite(service: { baseUrl: string; key: string }): Promise<Site> {
   const startedAt = Math.floor(Date.now() / 1000);
+  const media = createMedia();
+  const worlds = createWorlds(startedAt);
   return {
     startedAt,
     people: await createPeople(people, startedAt),
     notices: new Map(),
-    media: createMedia(),
     outcomes: new Map(),
     orders: createOrders(),
     announcements: announcements.map(({ title, content, isImportant = false }, place) => ({
@@ -45,5 +93,45 @@ export async function createSite(): Promise<Site> {
     look: structuredClone(look),
     contact: { ...contact },
     tickets: [],
+
+    media,
+    guestMedia: createGuestMedia(media, text => text.startsWith("data:")),
+
+    worlds,
+    revisions: firstRevisions(worlds),
+    comments: comments.flatMap(
+      ({ world, by, text, rating = 0, isAnonymous = false, hoursAgo, replies = [] }, place) => {
+        const id = `comment-${place + 1}`;
+        const at = (hours: number) => startedAt - Math.round(hours * 3600);
+        const comment = { app_id: world, user_id: by, content: text, rating, is_anonymous: isAnonymous };
+        return [
+          { ...comment, id, created_at: at(hoursAgo) },
+          ...replies.map((reply, place) => ({
+            id: `${id}-${place + 1}`,
+            app_id: world,
+            user_id: reply.by,
+            content: reply.text,
+            rating: 0,
+            is_anonymous: reply.isAnonymous ?? false,
+            created_at: at(reply.hoursAgo),
+            parent_id: id,
+          })),
+        ];
+      },
+    ),
+    reports: [],
+    weekly: new Map([
+      [weekOf(Date.now()), { app_ids: weekly.worlds, note: weekly.note, updated_at: startedAt, updated_by: "" }],
+    ]),
+    experiences: new Map(),
+    forcedWords: [...forcedWords],
+    violations: [],
+
+    libraries: new Map(),
+    models: createModels(models, service),
+    configurations: new Map(),
+    ledger: createLedger(),
+    replies: new Map(),
+    props: new Map(),
   };
 }

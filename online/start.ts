@@ -52,7 +52,7 @@ const ownRoot = () => fileURLToPath(new URL("..", import.meta.url));
 
 export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOptions = {}): Promise<RunningSite> {
   const models = await startModelService({ paceMs });
-  const site = await createSite();
+  const site = await createSite({ baseUrl: models.url, key: "" });
   const api = createApi(site, tables);
   const showPage = createPages(site, { pages: join(root, "dist-site"), application: root });
   const server = await listen(async request => {

@@ -19,6 +19,10 @@ export interface PersonContent extends Partial<Omit<SiteUser, "level" | "id" | "
   /** For ever, or for so many days from the start. */
   ban?: { days?: number };
   settings?: Partial<UserSettings>;
+  /** Ids of others. Friends know each other on both sides. */
+  following?: string[];
+  friends?: string[];
+  blocked?: string[];
 }
 
 const password = "lantingxiyu";
@@ -53,6 +57,7 @@ export const people: PersonContent[] = [
     name_effect: "fx_4",
     bio: "替人送信，也替人读信。",
     daysHere: 412,
+    following: ["wenzhou", "shenzhao"],
   },
   { id: "new", name: "初来的人", email: "new@example.com", password, points: 1000 },
   { id: "banned", name: "停在岸上的人", email: "banned@example.com", password, ban: {}, daysHere: 120 },

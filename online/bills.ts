@@ -1,0 +1,124 @@
+import { ServiceRefusal } from "../src/service/service-request";
+import { bookPoints, type ModelCall } from "./ledger";
+import type { CallPurpose } from "./libraries";
+import { levelOf, type User } from "./people";
+import type { Site } from "./site";
+
+/** What a reply has cost its reader, in whole points. */
+export interface ReplyCost {
+  user_id: string;
+  app_id: string;
+  created_at: number;
+  input_cost: number;
+  output_cost: number;
+  /** Of the steps that the author's workflow takes before the reply. */
+  workflow_cost: number;
+  total_cost: number;
+  /** The reply itself cost nothing, whatever the steps did. */
+  reply_free: boolean;
+}
+
+/** Replies that are free each day: in one world, and in all of them. */
+export const FREE_IN_WORLD = 10;
+export const FREE_IN_ALL = 30;
+/** From here on a refresh by card takes none. */
+const REFRESHES_FREELY = 15;
+
+export function freeRepliesUsed(
+  { replies }: Site,
+  user: User,
+  appId: string,
+): { used_app: number; used_total: number } {
+  const today = dayOf(Date.now() / 1000);
+  const free = [...replies.values()].filter(
+    one => one.reply_free && one.user_id === user.id && dayOf(one.created_at) === today,
+  );
+  return { used_app: free.filter(one => one.app_id === appId).length, used_total: free.length };
+}
+
+const dayOf = (seconds: number): string => new Date(seconds * 1000).toISOString().slice(0, 10);
+
+/** What becomes of the cost of one request. */
+export interface Bill {
+  pays: "points" | "card" | "nothing";
+  calls: { call: ModelCall; purpose: CallPurpose; input: number; output: number }[];
+}
+
+interface Wish {
+  appId: string;
+  /** Of a reply that is written anew. */
+  refreshMode?: unknown;
+  hasOwnModel: boolean;
+  /** Of a conversation. Only these can be free. */
+  isReply?: boolean;
+  /** Its author lets a model take steps before each reply, which are never free. */
+  hasWorkflow?: boolean;
+}
+
+/** Refuses who can't pay before anything is written. */
+export function openBill(
+  site: Site,
+  user: User,
+  { appId, refreshMode, hasOwnModel, isReply, hasWorkflow }: Wish,
+): Bill {
+  const needPoints = () => {
+    if (user.points < 1) throw new ServiceRefusal("积分不足。", 400);
+  };
+  if (hasOwnModel) return { pays: "nothing", calls: [] };
+  if (hasWorkflow) needPoints();
+  if (refreshMode === "card") {
+    if (levelOf(user) < REFRESHES_FREELY && propsOf(site, user, "refresh_card") < 1)
+      throw new ServiceRefusal("刷新卡不足。", 400);
+    return { pays: "card", calls: [] };
+  }
+  const { used_app, used_total } = freeRepliesUsed(site, user, appId);
+  if (isReply && refreshMode !== "points" && used_app < FREE_IN_WORLD && used_total < FREE_IN_ALL)
+    return { pays: "nothing", calls: [] };
+  needPoints();
+  return { pays: "points", calls: [] };
+}
+
+/** Notes what a model call costs. What keeps the memory costs the reader nothing. */
+export function noteCall(site: Site, bill: Bill, call: ModelCall, purpose: CallPurpose): void {
+  const model = site.models.find(one => one.model === call.model && one.provider === call.provider);
+  if (!model || purpose === "memory") return;
+  const [input, output] =
+    model.unit === "tokens" ? [call.prompt_tokens / 1000, call.completion_tokens / 1000] : [0, call.units];
+  bill.calls.push({ call, purpose, input: input * model.price, output: output * model.price });
+}
+
+/** Books what a request has cost, once what it made is stored. */
+export function settle(site: Site, user: User, { pays, calls }: Bill, appId: string, hasWorkflow = false): ReplyCost {
+  const steps = hasWorkflow ? calls.filter(one => one.purpose === "step") : [];
+  const main = calls.filter(one => !steps.includes(one));
+  const sum = (rows: Bill["calls"], side: "input" | "output") =>
+    Math.ceil(rows.reduce((total, one) => total + one[side], 0));
+  const isPaid = pays === "points";
+  const input_cost = isPaid ? sum(main, "input") : 0;
+  const output_cost = isPaid ? sum(main, "output") : 0;
+  const workflow_cost = sum(steps, "input") + sum(steps, "output");
+  const total_cost = input_cost + output_cost + workflow_cost;
+  const [last] = calls.slice(-1);
+  if (last) last.call.points_cost = total_cost;
+  if (pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
+  bookPoints(site.ledger, user, -total_cost, "chat_cost");
+  return {
+    user_id: user.id,
+    app_id: appId,
+    created_at: Math.floor(Date.now() / 1000),
+    input_cost,
+    output_cost,
+    workflow_cost,
+    total_cost,
+    reply_free: !isPaid,
+  };
+}
+
+/** Things in the bag, by the names that pages know: refresh_card, retroactive_sign, lottery_ticket, rebate_card. */
+export const propsOf = ({ props }: Site, { id }: User, key: string): number => props.get(id)?.get(key) ?? 0;
+
+export function changeProps(site: Site, user: User, key: string, change: number): void {
+  const bag = site.props.get(user.id) ?? new Map<string, number>();
+  bag.set(key, propsOf(site, user, key) + change);
+  site.props.set(user.id, bag);
+}

@@ -1,0 +1,274 @@
+import { randomUUID } from "node:crypto";
+import { type Fields, isWhole, textOf } from "../contract/loose-values";
+import type { CommentReply, Experience, WorldComment, WorldSummary } from "../contract/online";
+import { tagGroups } from "../src/service/replica-studio-views";
+import { ServiceRefusal } from "../src/service/service-request";
+import { genres } from "./content/worlds";
+import { pageOf, readWords } from "./fields";
+import { refuseForcedWords } from "./forced-words";
+import { handOn, libraryOf, studioOf } from "./libraries";
+import { notify } from "./notices";
+import { refuseBanned, type User } from "./people";
+import { type Call, notFound, type Table, type UserCall } from "./service";
+import type { Site } from "./site";
+import { favouritesOf, findWorld, isNamed, likesOf, type Span, toggle, type World, worldSummary } from "./worlds";
+
+/** Finding a world, and what stands on its title page. */
+export const explore: Table = {
+  everybody: {
+    "GET /explore/search": search,
+    "GET /explore/similar-apps": ({ site, user }, { app_id }) => {
+      const world = findWorld(site, app_id);
+      return { apps: similarTo(site, world, user).map(one => worldSummary(site, one, user)) };
+    },
+    "GET /explore/tag-groups": async call => {
+      const { site, user } = call;
+      if (!user) return { items: tagGroups({ db: { books: [], drafts: [] }, knownTags: genres }) };
+      return handOn({ ...call, user }, studioOf(site, user));
+    },
+    "GET /explore/weekly": weeklyPicks,
+    "GET /experiences/recent": ({ site, user }) => ({ items: user ? recentExperiences(site, user) : [] }),
+    "GET /apps/comments": ({ site, user }, { app_id }) => ({ items: commentsOn(site, textOf(app_id), user) }),
+  },
+  users: {
+    "POST /experiences/events": ({ site, user }, { entity_id }) => {
+      const world = findWorld(site, entity_id);
+      const chosen = site.experiences.get(user.id) ?? new Map<string, number>();
+      site.experiences.set(user.id, chosen.set(world.id, Math.floor(Date.now() / 1000)));
+    },
+    "POST /apps/comments": addComment,
+    "POST /comments/delete": deleteComment,
+    "POST /apps/favorite": ({ site, user }, { app_id }) => toggle(findWorld(site, app_id).favourites.users, user.id),
+    "POST /apps/like": ({ site, user }, { app_id }) => toggle(findWorld(site, app_id).likes.users, user.id),
+    "POST /user/follow": ({ site, user }, { target_id }) => {
+      const target = site.people.users.get(textOf(target_id));
+      if (!target) throw new ServiceRefusal("没有找到这位用户。", 400);
+      if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
+      toggle(user.following, target.id);
+    },
+    "POST /reports": addReport,
+  },
+};
+
+// lists of worlds
+
+/** Without the worlds that this reader doesn't want to see. */
+function visibleWorlds({ worlds }: Site, viewer?: User): World[] {
+  const hidesAnonymous = viewer?.settings.hide_anonymous || viewer?.settings.prefs.hide_anon;
+  return [...worlds.values()].filter(world => world.kind === "world" && (!hidesAnonymous || isNamed(world, viewer)));
+}
+
+function search({ site, user }: Call, fields: Fields): { apps: WorldSummary[]; total: number } {
+  const words = textOf(fields.keywords).trim().toLowerCase();
+  const tags = textOf(fields.tag_ids).split(",").filter(Boolean);
+  const found = ranked(site, textOf(fields.ranking), user).filter(world => {
+    const { name, summary, author_name = "", tags: worn } = worldSummary(site, world, user);
+    const isNamedSo = [name, summary, author_name].some(text => text.toLowerCase().includes(words));
+    return isNamedSo && tags.every(id => worn.some(tag => tag.id === id));
+  });
+  return { apps: pageOf(found, fields, 30).map(world => worldSummary(site, world, user)), total: found.length };
+}
+
+const spanOf = new Map<string, Span>([
+  ["daily", "day"],
+  ["weekly", "week"],
+  ["monthly", "month"],
+  ["overall", "ever"],
+]);
+
+function ranked(site: Site, ranking: string, user?: User): World[] {
+  const worlds = visibleWorlds(site, user);
+  const span = spanOf.get(ranking);
+  if (span) return sorted(worlds, world => world.plays[span]);
+  if (ranking === "latest") return sorted(worlds, world => world.published_at);
+  if (ranking === "personal_tailor" && user) {
+    const played = new Set(playedWorlds(site, user).flatMap(({ world }) => genresOf(world)));
+    return sorted(worlds, world => (genresOf(world).some(genre => played.has(genre)) ? 1e9 : 0) + liking(world));
+  }
+  if (["favorite", "history", "following"].includes(ranking)) {
+    if (!user) throw new ServiceRefusal("请先登录。", 401);
+    if (ranking === "favorite") return sorted(worlds, liking).filter(world => world.favourites.users.has(user.id));
+    if (ranking === "history") {
+      const played = playedWorlds(site, user).map(({ world }) => world);
+      return played.filter(world => worlds.includes(world));
+    }
+    // Whoever followed an author would otherwise learn who wrote an anonymous world.
+    return sorted(worlds, world => world.published_at).filter(
+      world => !world.is_anonymous && user.following.has(world.author_id),
+    );
+  }
+  return sorted(worlds, liking);
+}
+
+const liking = (world: World): number => likesOf(world) + favouritesOf(world);
+
+/** Equal worlds are ordered by id, so that none stands on two pages. */
+const sorted = (worlds: World[], worth: (world: World) => number): World[] =>
+  worlds.toSorted((a, b) => worth(b) - worth(a) || (a.id < b.id ? -1 : 1));
+
+const genresOf = ({ book }: World): string[] => (book.tags ?? []).filter(tag => genres.some(genre => genre === tag));
+
+/** Worlds and characters with saves of the reader, the latest first. */
+function playedWorlds(site: Site, user: User): { world: World; at: number; detail: string }[] {
+  const latest = new Map<string, { world: World; at: number; detail: string }>();
+  for (const save of libraryOf(site, user, "shelf").db.saves) {
+    const world = site.worlds.get(save.bookId);
+    const at = Date.parse(save.updatedAt) / 1000;
+    if (world && !save.replicaDeleted && at > (latest.get(world.id)?.at ?? 0))
+      latest.set(world.id, { world, at, detail: save.name });
+  }
+  return [...latest.values()].sort((a, b) => b.at - a.at);
+}
+
+const MOST_SIMILAR = 6;
+
+function similarTo(site: Site, world: World, viewer?: User): World[] {
+  const tags = new Set(world.book.tags);
+  const shared = (one: World) => (one.book.tags ?? []).filter(tag => tags.has(tag)).length;
+  const others = visibleWorlds(site, viewer).filter(one => one !== world && shared(one) > 0);
+  return sorted(others, one => shared(one) * 1e6 + liking(one)).slice(0, MOST_SIMILAR);
+}
+
+function weeklyPicks({ site, user }: Call): { apps: WorldSummary[]; is_current: boolean; week: string } {
+  const current = weekOf(Date.now());
+  const week =
+    [...site.weekly.keys()]
+      .filter(one => one <= current)
+      .sort()
+      .at(-1) ?? current;
+  const picked = (site.weekly.get(week)?.app_ids ?? []).flatMap(id => site.worlds.get(id) ?? []);
+  return { apps: picked.map(world => worldSummary(site, world, user)), is_current: week === current, week };
+}
+
+/** The Monday of a day's week, in UTC. */
+export function weekOf(time: number): string {
+  const day = new Date(time);
+  day.setUTCDate(day.getUTCDate() - ((day.getUTCDay() + 6) % 7));
+  return day.toISOString().slice(0, 10);
+}
+
+/** What the reader has written in or chosen, the latest first. */
+function recentExperiences(site: Site, user: User): Experience[] {
+  const recent = new Map(playedWorlds(site, user).map(one => [one.world.id, one]));
+  for (const [id, at] of site.experiences.get(user.id) ?? []) {
+    const known = recent.get(id);
+    const world = known?.world ?? site.worlds.get(id);
+    if (world) recent.set(id, { world, at: Math.max(at, known?.at ?? 0), detail: known?.detail ?? "" });
+  }
+  return [...recent.values()]
+    .sort((a, b) => b.at - a.at)
+    .map(({ world: { id, kind, book }, detail }) => ({
+      id,
+      mode: kind === "character" ? "chat" : "story",
+      url: kind === "character" ? `/xiyu?character=${encodeURIComponent(id)}` : `/play/${encodeURIComponent(id)}`,
+      title: book.title,
+      detail: detail || (book.summary ?? ""),
+    }));
+}
+
+// comments
+
+export interface StoredComment {
+  id: string;
+  app_id: string;
+  user_id: string;
+  content: string;
+  rating: number;
+  is_anonymous: boolean;
+  created_at: number;
+  /** The comment that it answers. */
+  parent_id?: string;
+}
+
+const MOST_COMMENTS = 100;
+
+function commentsOn(site: Site, appId: string, viewer?: User): WorldComment[] {
+  const view = (comment: StoredComment): CommentReply => {
+    const isOwn = comment.user_id === viewer?.id;
+    const name = site.people.users.get(comment.user_id)?.name;
+    return {
+      id: comment.id,
+      is_anonymous: comment.is_anonymous,
+      ...(name && (!comment.is_anonymous || isOwn) && { user_name: name }),
+      created_at: comment.created_at,
+      content: comment.content,
+      can_delete: isOwn || !!viewer?.is_admin,
+    };
+  };
+  const all = site.comments.filter(comment => comment.app_id === appId);
+  return all
+    .filter(comment => !comment.parent_id)
+    .sort((a, b) => b.created_at - a.created_at)
+    .slice(0, MOST_COMMENTS)
+    .map(comment => ({
+      ...view(comment),
+      rating: comment.rating,
+      replies: all
+        .filter(reply => reply.parent_id === comment.id)
+        .sort((a, b) => a.created_at - b.created_at)
+        .map(view),
+    }));
+}
+
+function addComment({ site, user }: UserCall, fields: Fields): void {
+  refuseBanned(user);
+  const content = readWords(fields.content);
+  refuseForcedWords(site, user, content);
+  const world = findWorld(site, fields.app_id);
+  const parent = fields.parent_id ? site.comments.find(one => one.id === fields.parent_id) : undefined;
+  if (fields.parent_id && (parent?.app_id !== world.id || parent.parent_id)) throw notFound();
+  const rating = parent ? 0 : Number(fields.rating ?? 0);
+  if (!isWhole(rating, 0, 10) || rating % 2 > 0) throw new Error("评分应为 2、4、6、8 或 10。");
+  const comment: StoredComment = {
+    id: randomUUID(),
+    app_id: world.id,
+    user_id: user.id,
+    content,
+    rating,
+    is_anonymous: fields.is_anonymous === true,
+    created_at: Math.floor(Date.now() / 1000),
+    ...(parent && { parent_id: parent.id }),
+  };
+  site.comments.push(comment);
+  if (rating > 0) world.ratings.set(user.id, rating);
+  const name = comment.is_anonymous ? "有人" : user.name;
+  const told = { title: `${name}${parent ? "回复了你的评论" : `评论了《${world.book.title}》`}`, content, by: user };
+  if (parent) notify(site.notices, site.people.users.get(parent.user_id), "comment_reply", told);
+  else notify(site.notices, site.people.users.get(world.author_id), "comment", told);
+}
+
+function deleteComment({ site, user }: UserCall, { id }: Fields): void {
+  const comment = site.comments.find(one => one.id === id);
+  if (!comment || (comment.user_id !== user.id && !user.is_admin)) throw notFound();
+  site.comments = site.comments.filter(one => one !== comment && one.parent_id !== comment.id);
+}
+
+// reports
+
+export interface Report {
+  id: string;
+  target_type: "app" | "forum" | "comment" | "archive";
+  target_id: string;
+  /** Who reports. */
+  user_id: string;
+  reason: string;
+  detail: string;
+  created_at: number;
+  status: "pending" | "confirmed" | "processed";
+}
+
+function addReport({ site, user }: UserCall, fields: Fields): void {
+  const kind = (["app", "forum"] as const).find(one => one === fields.target_type);
+  if (!kind) throw new Error("无法举报这项内容。");
+  if (kind === "app") findWorld(site, fields.target_id);
+  site.reports.unshift({
+    id: randomUUID(),
+    target_type: kind,
+    target_id: textOf(fields.target_id),
+    user_id: user.id,
+    reason: readWords(fields.reason, 200),
+    detail: textOf(fields.detail).trim().slice(0, 2000),
+    created_at: Math.floor(Date.now() / 1000),
+    status: "pending",
+  });
+}

@@ -1,0 +1,12 @@
+import { textOf } from "../contract/loose-values";
+import { ServiceRefusal } from "../src/service/service-request";
+import type { User } from "./people";
+import type { Site } from "./site";
+
+/** Refuses what holds a word that nobody may send, in any conversation, room or post. */
+export function refuseForcedWords({ forcedWords, violations }: Site, user: User, ...texts: unknown[]): void {
+  const written = texts.map(textOf).join("\n").toLowerCase();
+  if (!forcedWords.some(word => written.includes(word.toLowerCase()))) return;
+  violations.push({ user_id: user.id, at: Math.floor(Date.now() / 1000) });
+  throw new ServiceRefusal("消息含有强制违规词，已被拦截。", 400);
+}

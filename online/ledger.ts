@@ -1,0 +1,62 @@
+import { randomUUID } from "node:crypto";
+import { ServiceRefusal } from "../src/service/service-request";
+import type { User } from "./people";
+
+/** Why somebody's points have changed, by the names that pages know. */
+export type PointsSource = "register_gift" | "chat_cost" | "checkin" | "lottery" | "refund" | "referral" | "admin";
+
+export interface PointsEntry {
+  id: string;
+  created_at: number;
+  delta: number;
+  source: PointsSource;
+  balance_after: number;
+}
+
+/** One call of a model. What readers pay and what the usage board shows come from the same list. */
+export interface ModelCall {
+  id: string;
+  created_at: number;
+  user_id: string;
+  /** The world, character or work that it was for; empty when there was none. */
+  app_id: string;
+  model: string;
+  provider: string;
+  kind: "text" | "image" | "speech" | "transcription";
+  /** 0 when the service doesn't say. */
+  prompt_tokens: number;
+  completion_tokens: number;
+  /** Of speech: characters, Chinese ones twice. Of pictures: 1. */
+  units: number;
+  points_cost: number;
+}
+
+export interface Ledger {
+  /** By user, newest first. */
+  points: Map<string, PointsEntry[]>;
+  /** Newest last. */
+  calls: ModelCall[];
+}
+
+export const createLedger = (): Ledger => ({ points: new Map(), calls: [] });
+
+export const pointsOf = ({ points }: Ledger, { id }: User): PointsEntry[] => points.get(id) ?? [];
+
+/** Gives somebody points, or takes them when there are fewer than none. */
+export function bookPoints(ledger: Ledger, user: User, delta: number, source: PointsSource): void {
+  if (delta === 0) return;
+  user.points += delta;
+  const entry = {
+    id: randomUUID(),
+    created_at: Math.floor(Date.now() / 1000),
+    delta,
+    source,
+    balance_after: user.points,
+  };
+  ledger.points.set(user.id, [entry, ...pointsOf(ledger, user)]);
+}
+
+export function spendPoints(ledger: Ledger, user: User, cost: number, source: PointsSource): void {
+  if (user.points < cost) throw new ServiceRefusal("积分不足。", 400);
+  bookPoints(ledger, user, -cost, source);
+}

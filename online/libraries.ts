@@ -1,0 +1,254 @@
+import { randomUUID } from "node:crypto";
+import type { ModelChunk } from "../contract/bridge";
+import type { StreamEvent } from "../contract/guest";
+import type { Draft, Library, Save, Settings } from "../contract/library";
+import { validate } from "../contract/library-check";
+import { type Fields, textOf } from "../contract/loose-values";
+import { createModelGateway, type ModelGateway } from "../desktop/models";
+import type { Writes } from "../src/kit/page-context";
+import { createWrites } from "../src/library/writes";
+import { findMessage } from "../src/service/replica-play-data";
+import { dispatch } from "../src/service/replica-router";
+import { replicaDraft } from "../src/service/replica-studio-drafts";
+import { whenPublished } from "../src/service/replica-studio-publish";
+import type { GuestSession, ServiceContext } from "../src/service/service-request";
+import { createModelCalls } from "../src/shell/model-calls";
+import { latestBooks } from "../src/story/world-engine";
+import { genres } from "./content/worlds";
+import type { ModelCall } from "./ledger";
+import { connectionsFor, keyOf, speechUnits } from "./models";
+import type { User } from "./people";
+import { handIn, revisionOf } from "./reviews";
+import { type Call, notFound } from "./service";
+import type { Site } from "./site";
+
+/**
+ * Each reader has two libraries, with which the application's own local service works as it does on the desktop: the
+ * shelf, where the site's worlds stand and the reader's saves, and the works that they write.
+ */
+export interface Holding {
+  kind: "shelf" | "works";
+  db: Library;
+  writes: Writes;
+  gateway: ModelGateway;
+  /** One for each world and each preview. It holds what stops a running turn. */
+  sessions: Map<string, GuestSession>;
+}
+
+/** By kind and user. */
+export type Libraries = Map<string, Holding>;
+
+export function libraryOf(site: Site, user: User, kind: Holding["kind"]): Holding {
+  const key = `${kind}:${user.id}`;
+  const holding = site.libraries.get(key) ?? openLibrary(site, user, kind);
+  site.libraries.set(key, holding);
+  // Worlds come and go, and so do models.
+  Object.assign(holding.db.settings, connectionsFor(site, user));
+  if (kind === "shelf") holding.db.books = shelfOf(site, user);
+  return holding;
+}
+
+function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
+  const settings: Settings = {
+    connections: [],
+    routes: {},
+    generationLanguage: "",
+    usage: [],
+    uiLanguage: "",
+    fontScale: 100,
+    reduceMotion: false,
+    autoBackup: false,
+  };
+  const db: Library = { books: [], saves: [], bonds: [], drafts: [], office: {}, settings };
+  if (kind === "works") whenPublished(db, () => handInNewest(site, user, db));
+  return {
+    kind,
+    db,
+    writes: createWrites(db, saveOf(db)),
+    gateway: createModelGateway({ settings: () => db.settings, keyOf: async id => keyOf(site, user, id) }),
+    sessions: new Map(),
+  };
+}
+
+/** What an author has published since the last time. A booked edition comes when its time has come. */
+function handInNewest(site: Site, user: User, db: Library): void {
+  for (const book of latestBooks(db.books)) {
+    const last = revisionOf(site, book.id);
+    const draft = replicaDraft({ db }, book.id);
+    const version = draft?.replicaStudio?.publishedVersion ?? 1;
+    if (last?.version !== version) handIn(site, user, book, version);
+  }
+}
+
+/** Nothing is written anywhere; a change that would harm the library is refused as on the desktop. */
+const saveOf = (db: Library) => async () => validate(db);
+
+/** What stands on a reader's shelf. Authors also have there what still waits for its review. */
+function shelfOf({ worlds, revisions }: Site, user: User): Library["books"] {
+  const waiting = revisions
+    .filter(one => one.author_id === user.id && one.status === "pending")
+    .map(one => one.world.book);
+  return [...[...worlds.values()].map(world => world.book), ...waiting];
+}
+
+/** Where a request belongs: a library, and the window that the page would be in the application. */
+export interface Place {
+  holding: Holding;
+  session: GuestSession;
+  /** The world that is played; empty where there is none. */
+  bookId: string;
+}
+
+/** A request names its world, else its conversation, else a message, whose id begins with its conversation's. */
+export function placeOf(site: Site, user: User, fields: Fields): Place {
+  const named = textOf(fields.app_id) || textOf(fields.expected_app_id);
+  const conversation = fields.conversation_id;
+  const message = fields.message_id ?? fields.id;
+  const isIn = (saves: Save[]) =>
+    saves.some(save => save.id === conversation) || (!conversation && findMessage(saves, message) !== undefined);
+  const shelf = libraryOf(site, user, "shelf");
+  const works = libraryOf(site, user, "works");
+  if (fields.preview !== "draft") {
+    const save = conversation
+      ? shelf.db.saves.find(one => one.id === conversation)
+      : findMessage(shelf.db.saves, message)?.save;
+    const bookId = named || save?.bookId;
+    if (bookId) return { holding: shelf, session: sessionOf(shelf, bookId, false), bookId };
+  }
+  const draft: Draft | undefined = named
+    ? replicaDraft(works, named)
+    : works.db.drafts.find(one => isIn(one.replicaPreviewSaves ?? []));
+  if (!draft) throw notFound();
+  return { holding: works, session: sessionOf(works, draft.id, true), bookId: draft.id };
+}
+
+/** Where an author writes. */
+export function studioOf(site: Site, user: User): Place {
+  const holding = libraryOf(site, user, "works");
+  return { holding, session: {}, bookId: "" };
+}
+
+function sessionOf({ sessions }: Holding, bookId: string, preview: boolean): GuestSession {
+  const session = sessions.get(bookId) ?? { bookId, routeId: bookId, preview };
+  sessions.set(bookId, session);
+  return session;
+}
+
+/** What a call of a model was for. */
+export type CallPurpose = "reply" | "step" | "memory" | "writing";
+
+interface Asking {
+  onEvent?(event: StreamEvent): void;
+  signal?: AbortSignal;
+  /** Told of each call of a model that has succeeded. */
+  onCall?(call: ModelCall, purpose: CallPurpose): void;
+}
+
+const unstoppable = new AbortController().signal;
+
+/** Lets the application's local service answer a request. */
+export async function handOn(
+  { site, user, method, path, query, body }: Call & { user: User },
+  { holding, session, bookId }: Place,
+  { onEvent = () => {}, signal = unstoppable, onCall }: Asking = {},
+): Promise<unknown> {
+  const media = site.guestMedia;
+  const request = {
+    method,
+    path,
+    query,
+    body: media.receive(body),
+    signal,
+    onEvent: (event: StreamEvent) => onEvent(media.send(event).value),
+  };
+  const ctx = contextOf(site, user, holding, bookId, onCall);
+  return media.send(await dispatch(ctx, request, session)).value;
+}
+
+export function contextOf(
+  site: Site,
+  user: User,
+  holding: Holding,
+  bookId: string,
+  onCall: Asking["onCall"] = () => {},
+): ServiceContext {
+  const { db, writes, gateway } = holding;
+  const save = saveOf(db);
+
+  /** Model calls of one purpose, each noted with what it has used. */
+  function callsFor(purpose: CallPurpose) {
+    const caller = { id: randomUUID(), tell: (_channel: string, chunk: unknown) => tellChunk(chunk as ModelChunk) };
+    let tellChunk: (chunk: ModelChunk) => void = () => {};
+    const note = (connectionId: unknown, used: Pick<ModelCall, "kind"> & Partial<ModelCall>) => {
+      const connection = db.settings.connections.find(one => one.id === connectionId);
+      const call: ModelCall = {
+        id: randomUUID(),
+        created_at: Math.floor(Date.now() / 1000),
+        user_id: user.id,
+        app_id: bookId,
+        model: connection?.model ?? "",
+        provider: connection?.provider ?? "",
+        prompt_tokens: 0,
+        completion_tokens: 0,
+        units: 0,
+        points_cost: 0,
+        ...used,
+      };
+      site.ledger.calls.push(call);
+      onCall(call, purpose);
+    };
+    return createModelCalls({
+      db,
+      save,
+      desktop: {
+        onChunk(listener) {
+          tellChunk = listener;
+          return () => {};
+        },
+        async runModel(run) {
+          const result = await gateway.run(caller, run);
+          const { prompt_tokens, completion_tokens } = result.usage ?? {};
+          note(run.connectionId, {
+            kind: "text",
+            prompt_tokens: prompt_tokens ?? 0,
+            completion_tokens: completion_tokens ?? 0,
+          });
+          return result;
+        },
+        async generateMessageMedia(wish) {
+          const result = await gateway.makeMedia(caller, wish);
+          const binding = db.settings.mediaModels?.[wish.kind];
+          if (wish.kind === "image") note(binding?.connectionId, { kind: "image", units: 1 });
+          else note(binding?.connectionId, { kind: "speech", units: speechUnits(wish.text) });
+          return result;
+        },
+        cancelModel: async id => gateway.cancel(caller, id),
+      },
+    });
+  }
+
+  return {
+    db,
+    save,
+    writes,
+    toast: () => {},
+    openChapterEditor: () => {},
+    knownTags: genres,
+    hidesLore: holding.kind === "shelf",
+    api: {
+      chat(request) {
+        const purpose =
+          request.purpose === "memory"
+            ? "memory"
+            : request.purpose === "create"
+              ? "writing"
+              : request.onChunk
+                ? "reply"
+                : "step";
+        return callsFor(purpose).chat(request);
+      },
+      generateMessageMedia: wish => callsFor("reply").generateMessageMedia(wish),
+      saveText: async () => null,
+    },
+  };
+}

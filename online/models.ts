@@ -1,0 +1,115 @@
+import type { ModelConnection, Settings } from "../contract/library";
+import type { ApiConfiguration, SiteModel } from "../contract/online";
+import { ServiceRefusal } from "../src/service/service-request";
+import type { ModelContent } from "./content/models";
+import type { User } from "./people";
+import type { Site } from "./site";
+
+/** A model of the site, as the console keeps it. */
+export interface StoredModel {
+  id: string;
+  label: string;
+  model: string;
+  /** "tts", "image" and "transcription" write no texts. */
+  provider: string;
+  unit: "tokens" | "char" | "image";
+  /** Points for one unit; for tokens, for 1,000 of them. */
+  price: number;
+  is_recommend: boolean;
+  is_enabled: boolean;
+  is_stable: boolean;
+  /** Where it is asked. */
+  service: ModelService;
+}
+
+interface ModelService {
+  baseUrl: string;
+  /** Never leaves the service. */
+  key: string;
+}
+
+/** A reader's own model, with the key that only the service knows. */
+export interface StoredConfiguration extends Omit<ApiConfiguration, "api_key_masked"> {
+  api_key: string;
+}
+
+const units: Record<string, StoredModel["unit"]> = { tts: "char", transcription: "char", image: "image" };
+
+export const createModels = (content: ModelContent[], service: ModelService): StoredModel[] =>
+  content.map(({ model, label, provider, price, isRecommended = false, isStable = false }, place) => ({
+    id: `model-${place + 1}`,
+    label,
+    model,
+    provider,
+    unit: units[provider] ?? "tokens",
+    price,
+    is_recommend: isRecommended,
+    is_enabled: true,
+    is_stable: isStable,
+    service,
+  }));
+
+const writes = ({ unit, is_enabled }: StoredModel): boolean => unit === "tokens" && is_enabled;
+
+/** What readers can choose from, the recommended ones first. */
+export const offeredModels = ({ models }: Site): SiteModel[] =>
+  textModels(models).map(({ id, label, model, provider, price, is_recommend }) => ({
+    id,
+    label,
+    model,
+    provider,
+    price,
+    is_recommend,
+  }));
+
+const textModels = (models: StoredModel[]): StoredModel[] =>
+  models.filter(writes).sort((a, b) => Number(b.is_recommend) - Number(a.is_recommend));
+
+export const configurationsOf = ({ configurations }: Site, user?: User): StoredConfiguration[] =>
+  (user && configurations.get(user.id)) ?? [];
+
+/**
+ * The connections of a reader's libraries. The site's stand before the reader's own: where a model is chosen by its name,
+ * the first one counts, and nobody's own may take the place of the site's.
+ */
+export function connectionsFor(site: Site, user?: User): Pick<Settings, "connections" | "mediaModels"> {
+  const own = configurationsOf(site, user).filter(one => one.type === "text");
+  const speaking = site.models.filter(one => !writes(one) && one.is_enabled);
+  const first = (provider: string) => {
+    const found = speaking.find(one => one.provider === provider);
+    return found && { connectionId: found.id, model: found.model };
+  };
+  return {
+    connections: [
+      ...[...textModels(site.models), ...speaking].map(
+        ({ id, label, model, provider, service }): ModelConnection => ({
+          id,
+          name: label,
+          model,
+          provider,
+          baseUrl: service.baseUrl,
+          streamUsage: true,
+        }),
+      ),
+      ...own.map(({ id, name, model, base_url }) => ({ id, name, model, baseUrl: base_url, provider: "byok" })),
+    ],
+    mediaModels: { image: first("image"), audio: first("tts"), transcription: first("transcription") },
+  };
+}
+
+/** Empty for a service that needs none. */
+export const keyOf = (site: Site, user: User | undefined, connectionId: string): string =>
+  site.models.find(one => one.id === connectionId)?.service.key ??
+  configurationsOf(site, user).find(one => one.id === connectionId)?.api_key ??
+  "";
+
+/** "byok" counts only with one of the reader's own text models: nothing else may answer in its place. */
+export function checkChoice(site: Site, user: User, { provider, byok_id }: Record<string, unknown>): void {
+  const isOwn = configurationsOf(site, user).some(one => one.id === byok_id && one.type === "text");
+  if ((provider === "byok" || byok_id) && !isOwn)
+    throw new ServiceRefusal("这个自定义接口已经不在，请重新选择模型。", 400);
+}
+
+/** By which speech is paid: a Chinese character counts twice. */
+export const speechUnits = (text: string): number =>
+  [...text].reduce((sum, sign) => sum + (/\p{Script=Han}/u.test(sign) ? 2 : 1), 0);

@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { StreamEvent } from "../contract/guest";
+import type { Conversation, MessagesAnswer } from "../contract/play";
+import type { DraftView } from "../contract/studio";
+import { decide } from "./reviews";
+import { type RunningSite, startSite, type Visitor } from "./start";
+
+let site: RunningSite;
+let reader: Visitor;
+let other: Visitor;
+beforeAll(async () => {
+  site = await startSite();
+  reader = await site.signIn("reader@example.com");
+  other = await site.signIn("new@example.com");
+});
+afterAll(() => site.close());
+
+const begin = (visitor: Visitor, app_id: string) => visitor.post<Conversation>("/apps/conversations", { app_id });
+const messages = (visitor: Visitor, conversation_id: string) =>
+  visitor.get<MessagesAnswer>(`/conversations/messages?${new URLSearchParams({ conversation_id })}`);
+
+/** The events of a turn, or the refusal. */
+async function say(visitor: Visitor, body: object): Promise<StreamEvent[]> {
+  const response = await visitor.fetch("/api/apps/chat-messages", {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ request_id: crypto.randomUUID(), inputs: {}, images: [], ...body }),
+  });
+  if (!response.headers.get("content-type")?.startsWith("text/event-stream")) throw new Error(await response.text());
+  const text = await response.text();
+  expect(text.endsWith("\n\n")).toBe(true);
+  return text
+    .split("\n\n")
+    .slice(0, -1)
+    .map(block => JSON.parse(block.replace(/^data: /, "")));
+}
+
+test("a reader plays a world with a model, and pays once the free replies are used up", async () => {
+  site.models.reply("灯亮了。");
+  const { id } = await begin(reader, "cloud-ledger");
+  const turn = { app_id: "cloud-ledger", conversation_id: id, query: "去丹房清点炉子", model: "deepseek-chat" };
+  const events = await say(reader, turn);
+  expect(events.map(({ event }) => event)).toEqual(["start", "text", "text", "message_end"]);
+  expect(events.at(-1)?.data).toMatchObject({ answer: "灯亮了。", reply_free: true, total_cost: 0 });
+  expect(site.models.requests.at(-1)?.body.model).toBe("deepseek-chat");
+  for (let free = 1; free < 10; free++) await say(reader, { ...turn, query: `第 ${free} 步` });
+
+  const { points } = await reader.get<{ user: { points: number } }>("/auth/me").then(({ user }) => user);
+  const end = (await say(reader, { ...turn, query: "再来" })).at(-1)?.data as Record<string, number>;
+  expect(end).toMatchObject({ reply_free: false });
+  expect(end.total_cost).toBeGreaterThan(0);
+  expect(await reader.get("/auth/me")).toMatchObject({ user: { points: points - Number(end.total_cost) } });
+  const { items } = await messages(reader, id);
+  expect(items.at(-1)).toMatchObject({ answer: "灯亮了。", total_cost: end.total_cost });
+  expect(await reader.get(`/messages/cost?id=${encodeURIComponent(String(end.message_id))}`)).toMatchObject({
+    model: "deepseek-chat",
+    points_cost: end.total_cost,
+  });
+});
+
+test("a turn goes on when its connection breaks, and can be asked for", async () => {
+  const { id } = await begin(reader, "third-summer");
+  const request_id = crypto.randomUUID();
+  const end = site.order("POST /apps/chat-messages", { breakAfter: 1 });
+  const turn = { app_id: "third-summer", conversation_id: id, query: "给老树浇水", request_id };
+  await expect(say(reader, turn)).rejects.toThrow();
+  end();
+  await expect
+    .poll(() => reader.get(`/operations/${request_id}`))
+    .toMatchObject({ state: "completed", status: 200, body: expect.stringContaining('"message_end"') });
+  expect((await say(reader, turn)).at(-1)).toMatchObject({ event: "message_end", data: { answer: "灯亮了。" } });
+  expect((await messages(reader, id)).items.filter(row => row.query)).toHaveLength(1);
+});
+
+test("a running reply is stopped by its task alone", async () => {
+  const { id } = await begin(reader, "lamp-keeper");
+  let release = () => {};
+  site.models.reply(async () => {
+    await new Promise<void>(done => (release = done));
+    return "太迟了。";
+  });
+  const response = await reader.fetch("/api/apps/chat-messages", {
+    method: "POST",
+    body: JSON.stringify({ app_id: "lamp-keeper", conversation_id: id, query: "你是谁？" }),
+  });
+  const start = new TextDecoder().decode((await response.body?.getReader().read())?.value);
+  const { task_id } = JSON.parse(start.slice("data: ".length)).data;
+  await reader.post("/apps/chat-stop", { task_id });
+  await expect.poll(async () => (await messages(reader, id)).items.filter(row => row.query)).toHaveLength(0);
+  release();
+  site.models.reply();
+});
+
+test("talks with a character as with a world", async () => {
+  const { items } = await site.guest.get<{ items: { id: string }[] }>("/characters");
+  expect(items.map(one => one.id)).toContain("night-baker");
+  const { id } = await begin(other, "night-baker");
+  expect((await messages(other, id)).items).toMatchObject([{ answer: expect.stringContaining("饼还热着") }]);
+  await say(other, { app_id: "night-baker", conversation_id: id, query: "第四个。" });
+  const rows = (await messages(other, id)).items;
+  const { id: branch } = await other.post<Conversation>("/apps/branch", { message_id: rows.at(-1)?.id });
+  expect((await messages(other, branch)).items).toHaveLength(3);
+  const { code } = await other.post<{ code: string }>("/conversations/export", { conversation_id: id });
+  const copy = await other.post<Conversation>("/conversations/import", { code, expected_app_id: "night-baker" });
+  expect((await messages(other, copy.id)).items).toHaveLength(3);
+});
+
+test("an author writes a world, hands it in, and readers find it once it is approved", async () => {
+  const { id } = await reader.post<{ id: string }>("/my/apps", { name: "潮汐簿", mode: "chat" });
+  const view = await reader.put<DraftView>(`/my/apps/${id}`, {
+    summary: "一卷记一个月的潮。",
+    tag_ids: ["tag-治愈"],
+    config: {
+      pre_prompt: "只写潮水、手和纸，不解释，不替玩家作决定，每次推进一小步。",
+      opening_statement: "第一页是空的。",
+    },
+  });
+  expect(view.app).toMatchObject({ creator_id: "reader", status: "draft", tags: [{ name: "治愈" }] });
+  const { app } = await reader.post<{ app: { status: string } }>(`/my/apps/${id}/publish`, {});
+  expect(app.status).toBe("pending");
+  const search = "/explore/search?ranking=latest&keywords=潮汐簿";
+  expect(await other.get(search)).toMatchObject({ total: 0 });
+  await expect(begin(other, id)).rejects.toMatchObject({ code: 400 });
+  await begin(reader, id);
+
+  const revision = site.site.revisions.find(one => one.status === "pending");
+  decide(site.site, revision?.id ?? "", true, "写得很静。");
+  expect(await other.get(search)).toMatchObject({ total: 1, apps: [{ id, author_name: "林舟" }] });
+  const conversation = await begin(other, id);
+  expect(await reader.get("/user/notifications")).toMatchObject({ unread: 1, items: [{ content: "写得很静。" }] });
+
+  await reader.del(`/my/apps/${id}`);
+  expect(await other.get(search)).toMatchObject({ total: 0 });
+  expect((await messages(other, conversation.id)).statement).toBe("第一页是空的。");
+});

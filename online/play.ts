@@ -1,0 +1,258 @@
+import type { StreamEvent } from "../contract/guest";
+import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import type { SiteWorldAnswer } from "../contract/online";
+import type { MessagesAnswer, PlayConfig } from "../contract/play";
+import { appView, configView, findMessage } from "../src/service/replica-play-data";
+import { siteConfig } from "../src/story/site-story";
+import {
+  FREE_IN_ALL,
+  FREE_IN_WORLD,
+  freeRepliesUsed,
+  noteCall,
+  openBill,
+  propsOf,
+  type ReplyCost,
+  settle,
+} from "./bills";
+import { refuseForcedWords } from "./forced-words";
+import { handOn, libraryOf, type Place, placeOf } from "./libraries";
+import { checkChoice, offeredModels } from "./models";
+import { levelOf, refuseBanned } from "./people";
+import { type Call, notFound, type Table, type UserCall } from "./service";
+import type { Site } from "./site";
+import { authorOf, countPlay, favouritesOf, ratingOf, type World } from "./worlds";
+
+/** Conversations, with worlds and with characters. The application's own local service holds and writes them. */
+export const play: Table = {
+  everybody: {
+    "GET /apps/:id": openWorld,
+    "GET /apps/mods": ({ site }, { app_id }) => ({ items: modsOf(site.worlds.get(textOf(app_id))) }),
+    "GET /apps/free-chat-info": freeReplies,
+    "GET /system/models": ({ site }) => ({ models: offeredModels(site) }),
+  },
+  users: {
+    "GET /apps/config": async (call, fields) => {
+      const place = placeOf(call.site, call.user, fields);
+      const answer = (await handOn(call, place)) as { config: PlayConfig };
+      return place.holding.kind === "works" ? answer : { ...answer, config: forReaders(answer.config) };
+    },
+    "GET /apps/conversations": pass,
+    "POST /apps/conversations": pass,
+    "POST /apps/branch": pass,
+    "POST /apps/chat-messages": reply,
+    "POST /apps/chat-stop": stopReply,
+    "POST /apps/chat-refund": () => {
+      throw new Error("这里的回复不会被截断，没有可以退还的积分。");
+    },
+    "POST /apps/rating": rateWorld,
+    "POST /conversations/delete": pass,
+    "POST /conversations/export": pass,
+    "POST /conversations/import": pass,
+    "GET /conversations/memory": pass,
+    "POST /conversations/memory": pass,
+    "GET /conversations/messages": readMessages,
+    "GET /conversations/search": pass,
+    "POST /conversations/novel": write,
+    "GET /conversations/invite": refuseInvitation,
+    "POST /conversations/invite": refuseInvitation,
+    "POST /messages/delete": pass,
+    "POST /messages/edit": editMessage,
+    "GET /messages/cost": async (call, fields) => ({
+      ...((await pass(call, fields)) as object),
+      ...costView(call.site.replies.get(textOf(fields.id))),
+    }),
+    "GET /messages/:id/media": pass,
+    "POST /messages/:id/media": pass,
+    "POST /messages/:id/characters": write,
+    "POST /messages/:id/illustrate": write,
+    "POST /messages/:id/narrate": write,
+  },
+};
+
+function pass(call: UserCall, fields: Fields): Promise<unknown> {
+  return handOn(call, placeOf(call.site, call.user, fields));
+}
+
+function refuseInvitation(): never {
+  throw new Error("邀请角色同行需要在桌面应用中进行。");
+}
+
+/** What a model does beside the conversation is paid as it is used. */
+async function write(call: UserCall, fields: Fields): Promise<unknown> {
+  return paid(call, fields, placeOf(call.site, call.user, fields));
+}
+
+export async function paid(call: UserCall, fields: Fields, place: Place): Promise<unknown> {
+  const { site, user } = call;
+  refuseBanned(user);
+  checkChoice(site, user, fields);
+  const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id });
+  const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
+  settle(site, user, bill, place.bookId);
+  return answer;
+}
+
+// worlds
+
+/** The members of a configuration that an author writes for the model alone. */
+const ownersMembers = [
+  "pre_prompt",
+  "pre_text",
+  "post_text",
+  "world_book",
+  "world_categories",
+  "knowledge_base",
+  "workflow",
+  "banned_words",
+];
+
+function forReaders(config: PlayConfig): PlayConfig {
+  const hidden = new Set(ownersMembers);
+  return Object.fromEntries(Object.entries(config).filter(([name]) => !hidden.has(name))) as PlayConfig;
+}
+
+async function openWorld(call: Call, fields: Fields): Promise<unknown> {
+  const { site, user } = call;
+  if (fields.preview === "draft" && user)
+    return handOn({ ...call, user }, placeOf(site, user, { ...fields, app_id: fields.id }));
+  const id = textOf(fields.id);
+  const world = site.worlds.get(id);
+  const shelf = user && libraryOf(site, user, "shelf").db;
+  // Whoever has begun a story goes on with it, also when its world is no longer there for others.
+  const book =
+    world?.book ?? shelf?.books.find(one => one.id === id) ?? shelf?.saves.find(one => one.bookId === id)?.book;
+  if (!book) throw notFound();
+  const { creator: _, creator_name: _name, author_name: _author, ...app } = appView(book);
+  const config = forReaders(configView(book));
+  const answer: SiteWorldAnswer = {
+    app: {
+      ...app,
+      id,
+      // The instructions, which the application shows its own user, are written for the model.
+      description: siteConfig(book)?.source_description || book.summary || "",
+      char_card: world?.kind === "character" ? 1 : 0,
+      is_anonymous: world?.is_anonymous ?? false,
+      ...(world && authorOf(site, world, user)),
+      play_count: world?.plays.ever ?? 0,
+      ...(world ? ratingOf(world) : { rating_count: 0, rating_sum: 0 }),
+      is_favorite: !!user && !!world?.favourites.users.has(user.id),
+      is_like: !!user && !!world?.likes.users.has(user.id),
+      is_follow: !!user && !!world && user.following.has(world.author_id),
+      fav_count: world ? favouritesOf(world) : 0,
+    },
+    cfg: config,
+    config,
+  };
+  return site.guestMedia.send(answer).value;
+}
+
+const modsOf = (world: World | undefined) =>
+  (world?.book.publishedMods ?? [])
+    .filter(mod => mod.is_public)
+    .map(({ id, name, content, css }) => ({ id, name, content, css, is_public: 1 }));
+
+function freeReplies({ site, user }: Call, { app_id }: Fields) {
+  return {
+    level: user ? levelOf(user) : 1,
+    per_app: FREE_IN_WORLD,
+    daily_total: FREE_IN_ALL,
+    ...(user ? freeRepliesUsed(site, user, textOf(app_id)) : { used_app: 0, used_total: 0 }),
+    refresh_cards: user ? propsOf(site, user, "refresh_card") : 0,
+    refund_daily: 0,
+  };
+}
+
+/** The same rating as the one that comes with a comment. */
+function rateWorld({ site, user }: UserCall, { app_id, rating }: Fields) {
+  const world = site.worlds.get(textOf(app_id));
+  const given = Number(rating);
+  if (!world) throw notFound();
+  if (!Number.isInteger(given) || given < 1 || given > 10) throw new Error("评分范围为 1 到 10。");
+  world.ratings.set(user.id, given);
+  const { rating_count, rating_sum } = ratingOf(world);
+  return { rating: given, avg: Math.round((rating_sum / rating_count) * 10) / 10 };
+}
+
+// conversations
+
+async function reply(call: UserCall, fields: Fields): Promise<unknown> {
+  const { site, user } = call;
+  refuseBanned(user);
+  refuseForcedWords(site, user, fields.query);
+  checkChoice(site, user, fields);
+  const place = placeOf(site, user, fields);
+  const { bookId } = place;
+  const hasWorkflow = hasPaidSteps(place);
+  const bill = openBill(site, user, {
+    appId: bookId,
+    refreshMode: fields.refresh_mode,
+    hasOwnModel: !!fields.byok_id,
+    isReply: true,
+    hasWorkflow,
+  });
+  const onEvent = ({ event, data }: StreamEvent) => {
+    const id = isRecord(data) ? textOf(data.message_id) : "";
+    if (event !== "message_end" || !id) return call.onEvent({ event, data });
+    // A request that came before is answered with what it cost then.
+    const known = bill.calls.length === 0 ? site.replies.get(id) : undefined;
+    const cost = known ?? settle(site, user, bill, bookId, hasWorkflow);
+    if (!known) site.replies.set(id, cost);
+    if (!known && !fields.regenerate) notePlay(site, place, id);
+    call.onEvent({
+      event,
+      data: { ...(data as object), ...costView(cost), cost: cost.total_cost, free: cost.reply_free },
+    });
+  };
+  // The reply is written to its end whether or not somebody still listens.
+  return handOn(call, place, { onEvent, onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
+}
+
+function hasPaidSteps({ holding, bookId }: Place): boolean {
+  const book = holding.db.books.find(one => one.id === bookId);
+  return !!book && configView(book).workflow_billing.enabled;
+}
+
+/** A world counts as played with the first reply of a conversation. */
+function notePlay(site: Site, { holding, bookId }: Place, messageId: string): void {
+  const world = holding.kind === "shelf" ? site.worlds.get(bookId) : undefined;
+  if (world && findMessage(holding.db.saves, messageId)?.index === 1) countPlay(world);
+}
+
+const costView = (cost: ReplyCost | undefined) =>
+  cost && {
+    input_cost: cost.input_cost,
+    output_cost: cost.output_cost,
+    workflow_cost: cost.workflow_cost,
+    total_cost: cost.total_cost,
+    points_cost: cost.total_cost,
+    reply_free: cost.reply_free,
+  };
+
+/** The request names nothing but its task. */
+function stopReply({ site, user }: UserCall, { task_id }: Fields): void {
+  for (const kind of ["shelf", "works"] as const)
+    for (const { playTasks } of libraryOf(site, user, kind).sessions.values()) playTasks?.get(textOf(task_id))?.abort();
+}
+
+async function readMessages(call: UserCall, fields: Fields): Promise<unknown> {
+  const answer = (await pass(call, fields)) as MessagesAnswer;
+  return { ...answer, items: answer.items.map(row => ({ ...row, ...costView(call.site.replies.get(row.id)) })) };
+}
+
+/** An action in other words is played again, and paid like any other. */
+async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
+  const { site, user } = call;
+  refuseBanned(user);
+  refuseForcedWords(site, user, fields.content);
+  checkChoice(site, user, fields);
+  const place = placeOf(site, user, fields);
+  // Only what the player did is told anew.
+  if (textOf(fields.id).endsWith("|answer")) return handOn(call, place);
+  const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id, isReply: true });
+  const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
+  if (bill.calls.length > 0 && isRecord(answer)) {
+    const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
+    site.replies.set(id, settle(site, user, bill, place.bookId, hasPaidSteps(place)));
+  }
+  return answer;
+}

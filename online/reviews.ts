@@ -1,0 +1,100 @@
+import { randomUUID } from "node:crypto";
+import type { Book } from "../contract/library";
+import { ServiceRefusal } from "../src/service/service-request";
+import { notify } from "./notices";
+import type { User } from "./people";
+import { notFound } from "./service";
+import type { Site } from "./site";
+import { newWorld, type World, type Worlds } from "./worlds";
+
+/** An edition that an author has published. Others see it once it has been approved. */
+export interface Revision {
+  id: string;
+  author_id: string;
+  /** As it was handed in; later changes don't reach it. */
+  world: World;
+  /** Of the draft. */
+  version: number;
+  status: "pending" | "approved" | "rejected";
+  note: string;
+  created_at: number;
+}
+
+/** Takes an edition into the queue. It takes the place of an earlier one that still waits. */
+export function handIn({ revisions }: Site, author: User, book: Book, version: number): Revision {
+  const now = Math.floor(Date.now() / 1000);
+  const revision: Revision = {
+    id: randomUUID(),
+    author_id: author.id,
+    world: newWorld(structuredClone(book), author.id, now),
+    version,
+    status: "pending",
+    note: "",
+    created_at: now,
+  };
+  const waiting = revisions.findIndex(one => one.world.id === book.id && one.status === "pending");
+  if (waiting >= 0) revisions.splice(waiting, 1);
+  revisions.unshift(revision);
+  return revision;
+}
+
+/** The latest revision of a work. */
+export const revisionOf = ({ revisions }: Site, bookId: string): Revision | undefined =>
+  revisions.find(one => one.world.id === bookId);
+
+/** Approved, an edition stands on everybody's shelf. Rejected, it goes, and with it what was published of it. */
+export function decide(site: Site, revisionId: string, isApproved: boolean, note: string): Revision {
+  const revision = site.revisions.find(one => one.id === revisionId);
+  if (!revision) throw notFound();
+  const { world, author_id, status } = revision;
+  const { id, book } = world;
+  if (status === "rejected" || (isApproved && status === "approved"))
+    throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  const known = site.worlds.get(id);
+  // What readers have made of a world outlives its editions.
+  if (isApproved) site.worlds.set(id, { ...world, ...(known && readersPart(known)) });
+  else if (status === "approved") site.worlds.delete(id);
+  revision.status = isApproved ? "approved" : "rejected";
+  revision.note = note;
+  notify(site.notices, site.people.users.get(author_id), "system", {
+    title: isApproved ? `《${book.title}》已通过审阅` : `《${book.title}》未通过审阅`,
+    content: note,
+  });
+  return revision;
+}
+
+const readersPart = ({
+  plays,
+  likes,
+  favourites,
+  ratings,
+  earlier_ratings,
+  allow_derivatives,
+  published_at,
+}: World) => ({
+  plays,
+  likes,
+  favourites,
+  ratings,
+  earlier_ratings,
+  allow_derivatives,
+  published_at,
+});
+
+/** What stood on the site from its beginning has been approved. */
+export const firstRevisions = (worlds: Worlds): Revision[] =>
+  [...worlds.values()].map(world => ({
+    id: `revision-${world.id}`,
+    author_id: world.author_id,
+    world,
+    version: 1,
+    status: "approved",
+    note: "",
+    created_at: world.published_at,
+  }));
+
+/** Takes a work out of the queue and from everybody's shelf. Saves hold their own copy. */
+export function withdrawWorld(site: Site, bookId: string): void {
+  site.worlds.delete(bookId);
+  site.revisions = site.revisions.filter(one => one.world.id !== bookId);
+}

@@ -1,0 +1,126 @@
+import { idOfRoute } from "../contract/guest";
+import { type Fields, textOf } from "../contract/loose-values";
+import type { CatalogueWork, DraftView, PlayDay, PublishAnswer, StudioApp, UploadAnswer } from "../contract/studio";
+import { replicaDraft } from "../src/service/replica-studio-drafts";
+import { interests } from "../src/service/replica-studio-media";
+import { noteCall, openBill, settle } from "./bills";
+import { handOn, studioOf } from "./libraries";
+import { addressOf, readUpload } from "./media";
+import { checkChoice } from "./models";
+import { refuseBanned } from "./people";
+import { paid } from "./play";
+import { revisionOf, withdrawWorld } from "./reviews";
+import type { Table, UserCall } from "./service";
+import type { Site } from "./site";
+
+/** Writing worlds. The application's own local service does it, over the author's own works. */
+export const studio: Table = {
+  users: {
+    "GET /my/apps": async call => {
+      const { apps } = (await pass(call)) as { apps: CatalogueWork[] };
+      return { apps: apps.map(app => ownView(call, app)) };
+    },
+    "POST /my/apps": pass,
+    "POST /my/encounter-template": pass,
+    "GET /my/apps/:id": viewed,
+    "PUT /my/apps/:id": viewed,
+    "DELETE /my/apps/:id": async (call, { id }) => {
+      const draft = replicaDraft(studioOf(call.site, call.user).holding, idOfRoute(textOf(id)));
+      await pass(call);
+      if (draft) withdrawWorld(call.site, draft.book.id);
+    },
+    "POST /my/apps/:id/publish": async call => {
+      refuseBanned(call.user);
+      const answer = (await pass(call)) as PublishAnswer;
+      return { ...answer, app: ownView(call, answer.app) };
+    },
+    "POST /my/apps/:id/preview": tryTurn,
+    "GET /my/apps/:id/stats": ({ site, user }, { id }) => ({ days: playDays(site, bookOf(site, user, textOf(id))) }),
+    "POST /my/apps/:id/mods": pass,
+    "GET /my/apps/:id/world-package": pass,
+    "POST /my/apps/:id/open-chapters": () => {
+      throw new Error("剧情节点需要在桌面应用中编辑。");
+    },
+    "GET /my/voices": pass,
+    "POST /my/voices/delete": pass,
+    "POST /voice-design": pass,
+    "POST /voice-clone": pass,
+    "GET /image/library": pass,
+    "POST /image/library": pass,
+    "POST /uploads/image": pass,
+    "POST /upload": takeFile,
+    "POST /studio/ai-chat": assist,
+    "POST /studio/ai-fill": assist,
+  },
+};
+
+function pass(call: UserCall): Promise<unknown> {
+  return handOn(call, studioOf(call.site, call.user));
+}
+
+function assist(call: UserCall, fields: Fields): Promise<unknown> {
+  return paid(call, fields, studioOf(call.site, call.user));
+}
+
+async function viewed(call: UserCall): Promise<DraftView> {
+  const answer = (await pass(call)) as DraftView;
+  return { ...answer, app: ownView(call, answer.app) };
+}
+
+/** What only the site knows of a work: whose it is, what its readers do, and how its review stands. */
+function ownView<App extends StudioApp>({ site, user }: UserCall, app: App): App {
+  const id = bookOf(site, user, app.id);
+  const revision = revisionOf(site, id);
+  const isReviewed = revision?.version === app.draft_version && revision.status !== "approved";
+  const view = {
+    ...app,
+    creator_id: user.id,
+    play_count: site.worlds.get(id)?.plays.ever ?? 0,
+    message_count: savesOf(site, id).reduce((sum, save) => sum + save.turns.filter(turn => turn.action).length, 0),
+    ...(isReviewed && { status: revision.status, review_revision_id: revision.id, review_note: revision.note }),
+  };
+  return view as App;
+}
+
+const bookOf = (site: Site, user: UserCall["user"], routeId: string): string => {
+  const id = idOfRoute(routeId);
+  return replicaDraft(studioOf(site, user).holding, id)?.book.id ?? id;
+};
+
+const shelves = ({ libraries }: Site) => [...libraries.values()].filter(one => one.kind === "shelf");
+
+const savesOf = (site: Site, bookId: string) =>
+  shelves(site).flatMap(({ db }) => db.saves.filter(save => save.bookId === bookId));
+
+/** How often all readers have played a work on each of the last days. */
+function playDays(site: Site, bookId: string): PlayDay[] {
+  const days = new Map<string, PlayDay>();
+  for (const holding of shelves(site))
+    for (const day of interests(holding, bookId))
+      days.set(day.d, { ...day, cnt: day.cnt + (days.get(day.d)?.cnt ?? 0) });
+  return [...days.values()].sort((a, b) => (a.d < b.d ? 1 : -1));
+}
+
+/** A trial ends with the page that asked for it; nobody keeps what it writes. */
+async function tryTurn(call: UserCall, fields: Fields): Promise<unknown> {
+  const { site, user, left } = call;
+  refuseBanned(user);
+  checkChoice(site, user, fields);
+  const bill = openBill(site, user, { appId: textOf(fields.id), hasOwnModel: !!fields.byok_id });
+  const answer = await handOn(call, studioOf(site, user), {
+    onEvent: call.onEvent,
+    signal: left,
+    onCall: (made, purpose) => noteCall(site, bill, made, purpose),
+  });
+  settle(site, user, bill, textOf(fields.id));
+  return answer;
+}
+
+/** Pictures that the studio can use stand in the author's image library too. */
+async function takeFile(call: UserCall, { data_url }: Fields): Promise<UploadAnswer> {
+  const { kind, dataUrl } = readUpload(data_url);
+  const isPicture = kind === "image" && !dataUrl.startsWith("data:image/svg");
+  // It takes smaller ones than the site does.
+  if (isPicture) await pass({ ...call, body: { ...call.body, data_url: dataUrl } }).catch(() => {});
+  return { url: addressOf(call.site.media, dataUrl), kind };
+}

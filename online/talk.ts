@@ -1,0 +1,20 @@
+import type { Table } from "./service";
+
+/** Characters to talk with. Their conversations are those of every world (`play.ts`). */
+export const talk: Table = {
+  everybody: {
+    "GET /characters": ({ site }) => ({
+      items: [...site.worlds.values()]
+        .filter(world => world.kind === "character")
+        .map(({ id, book, character }) => ({
+          id,
+          name: book.title,
+          summary: book.summary ?? "",
+          char_avatar: site.guestMedia.send(character?.avatar ?? "").value,
+          char_voice_id: character?.voice ?? "",
+          tags: book.tags ?? [],
+          cover: site.guestMedia.send((book.cover ?? "").replace(/^\.\//, "/")).value,
+        })),
+    }),
+  },
+};

@@ -1,0 +1,245 @@
+import type { Book, StoryNode } from "../contract/library";
+import { validBook } from "../contract/library-check";
+import type { WorldSummary } from "../contract/online";
+import type { WorkConfig } from "../contract/site-config";
+import { appView } from "../src/service/replica-play-data";
+import { isCharacterCard } from "../src/story/book-kind";
+import { siteConfig } from "../src/story/site-story";
+import { type CharacterContent, characters } from "./content/characters";
+import { type WorldContent, worlds } from "./content/worlds";
+import type { User } from "./people";
+import { notFound } from "./service";
+import type { Site } from "./site";
+
+/** A published world, or a character to talk with, which is played like one. */
+export interface World {
+  /** The same as the book's. */
+  id: string;
+  /** Shared by everybody's shelf, so nobody may change it. */
+  book: Book;
+  kind: "world" | "character";
+  author_id: string;
+  is_anonymous: boolean;
+  allow_derivatives: boolean;
+  published_at: number;
+  plays: Record<Span, number>;
+  /** User ids, and how many there were before the start. */
+  likes: Marks;
+  favourites: Marks;
+  /** By user id. */
+  ratings: Map<string, number>;
+  earlier_ratings: { count: number; sum: number };
+  /** How the character chat shows a character. */
+  character?: Pick<CharacterContent, "avatar" | "voice">;
+}
+
+export const spans = ["day", "week", "month", "ever"] as const;
+export type Span = (typeof spans)[number];
+
+interface Marks {
+  users: Set<string>;
+  earlier: number;
+}
+
+/** By id, in the order of publication. */
+export type Worlds = Map<string, World>;
+
+export function createWorlds(startedAt: number): Worlds {
+  const all = [
+    ...worlds.map(content => worldOf(content, startedAt)),
+    ...characters.map(content => characterOf(content, startedAt)),
+  ];
+  return new Map(all.map(world => [world.id, world]));
+}
+
+function worldOf(content: WorldContent, startedAt: number): World {
+  const [day, week, month, ever] = content.plays ?? [0, 0, 0, 0];
+  const [count, average] = content.ratings ?? [0, 0];
+  const world = newWorld(checked(bookOf(content)), content.author, startedAt - content.daysAgo * 86_400);
+  return {
+    ...world,
+    is_anonymous: content.isAnonymous ?? false,
+    allow_derivatives: content.allowDerivatives ?? false,
+    plays: { day, week, month, ever },
+    likes: { users: new Set(), earlier: content.likes ?? 0 },
+    favourites: { users: new Set(), earlier: content.favourites ?? 0 },
+    earlier_ratings: { count, sum: Math.round(count * average) },
+  };
+}
+
+export const newWorld = (book: Book, author_id: string, published_at: number): World => ({
+  id: book.id,
+  ...(isCharacterCard(book) ? cardAsWorld(book) : { kind: "world", book: freeze(book) }),
+  author_id,
+  published_at,
+  is_anonymous: !!siteConfig(book)?.source_is_anonymous,
+  allow_derivatives: false,
+  plays: { day: 0, week: 0, month: 0, ever: 0 },
+  likes: { users: new Set(), earlier: 0 },
+  favourites: { users: new Set(), earlier: 0 },
+  ratings: new Map(),
+  earlier_ratings: { count: 0, sum: 0 },
+});
+
+/** A card is played like a world with one person. */
+function cardAsWorld(book: Book): Pick<World, "kind" | "book" | "character"> {
+  const [lead] = book.characters;
+  const { char_avatar, char_voice_id } = siteConfig(book) ?? {};
+  return {
+    kind: "character",
+    book: freeze({ ...book, catalogKind: "world" }),
+    character: { avatar: char_avatar || lead?.avatar || "🎭", voice: char_voice_id || lead?.voiceURI || "" },
+  };
+}
+
+/** A mistake of who wrote the content is told at start, not when somebody opens that world. */
+function checked(book: Book): Book {
+  if (!validBook(book)) throw new Error(`《${book.title}》（${book.id}）的场景、选项或人物没有接好。`);
+  return book;
+}
+
+/** Whatever changes a shared record would change it for everybody, and fails here instead. */
+function freeze<Value>(value: Value): Value {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
+  Object.freeze(value);
+  for (const member of Object.values(value)) freeze(member);
+  return value;
+}
+
+function bookOf(content: WorldContent): Book {
+  const { id, title, summary = "", cover = "", genre, tags = [], people = [], opening = "", scenes = [] } = content;
+  const worn = [genre, ...tags];
+  if (content.book) {
+    const book = structuredClone(content.book);
+    return { ...book, id, title, tags: [...new Set([...worn, ...(book.tags ?? [])])], ...(summary && { summary }) };
+  }
+  const characters = people.map(({ name, description }, place) => ({ id: `person-${place + 1}`, name, description }));
+  const idOf = (name: string) => characters.find(one => one.name === name)?.id ?? name;
+  const nodes = [{ id: "opening", title, text: opening, choices: content.choices }, ...scenes].map(
+    ({ choices = [], ...scene }): StoryNode => ({
+      id: scene.id,
+      title: scene.title,
+      text: scene.text,
+      encounters: "meets" in scene ? (scene.meets ?? []).map(idOf) : [],
+      choices: choices.map(([label, to]) => ({ label, to })),
+    }),
+  );
+  const config: WorkConfig = {
+    source_mode: content.workflow ? "advanced" : "chat",
+    source_description: content.description ?? "",
+    pre_prompt: content.guide ?? "",
+    opening_statement: opening,
+    suggested_questions: content.suggestions ?? [],
+    world_book: content.lore ?? [],
+    memory_limit: 8,
+    ...(content.workflow && { workflow: content.workflow }),
+    ...content.config,
+  };
+  return {
+    id,
+    version: 1,
+    title,
+    summary,
+    cover: cover.replace(/^\//, "./"),
+    tags: worn,
+    opening: "opening",
+    narration: { mode: "mixed" },
+    nodes,
+    characters,
+    assets: [],
+    suggestedActions: content.suggestions ?? [],
+    publishedMods: (content.mods ?? []).map((mod, place) => ({
+      ...mod,
+      id: `mod-${place + 1}`,
+      css: "",
+      is_public: 1,
+    })),
+    siteConfig: config,
+  };
+}
+
+function characterOf(content: CharacterContent, startedAt: number): World {
+  const { id, name, summary, avatar, voice, tags = [], cover = "", greetings, card } = content;
+  const isPicture = avatar.startsWith("/");
+  const book: Book = {
+    id,
+    version: 1,
+    title: name,
+    summary,
+    cover: cover.replace(/^\//, "./"),
+    tags,
+    opening: "opening",
+    narration: { mode: "free" },
+    nodes: [{ id: "opening", title: name, text: greetings[0] ?? summary, choices: [] }],
+    characters: [{ id: "lead", name, description: summary, ...(isPicture && { avatar: `.${avatar}` }) }],
+    assets: [],
+    siteConfig: {
+      source_mode: "chat",
+      pre_prompt: card,
+      ai_opening_statements: greetings.join("\n"),
+      memory_limit: 12,
+      ai_summary_enabled: true,
+    },
+  };
+  return {
+    ...newWorld(checked(book), content.author, startedAt),
+    kind: "character",
+    character: { avatar, voice },
+  };
+}
+
+export function findWorld({ worlds }: Pick<Site, "worlds">, id: unknown): World {
+  const world = worlds.get(String(id));
+  if (!world) throw notFound();
+  return world;
+}
+
+const marked = ({ users, earlier }: Marks): number => users.size + earlier;
+
+export const likesOf = (world: World): number => marked(world.likes);
+export const favouritesOf = (world: World): number => marked(world.favourites);
+
+/** Sets a mark that wasn't there, and takes away one that was. */
+export function toggle(users: Set<string>, id: string): void {
+  if (!users.delete(id)) users.add(id);
+}
+
+export function ratingOf({ ratings, earlier_ratings }: World): { rating_count: number; rating_sum: number } {
+  const given = [...ratings.values()];
+  return {
+    rating_count: earlier_ratings.count + given.length,
+    rating_sum: earlier_ratings.sum + given.reduce((sum, one) => sum + one, 0),
+  };
+}
+
+/** Whoever looks may learn who wrote a world. */
+export const isNamed = (world: World, viewer?: User): boolean => !world.is_anonymous || world.author_id === viewer?.id;
+
+/** Who made a world, as far as that may be told. */
+export function authorOf(site: Site, world: World, viewer?: User): Pick<WorldSummary, "author_name" | "creator"> {
+  const author = isNamed(world, viewer) ? site.people.users.get(world.author_id) : undefined;
+  return author ? { author_name: author.name, creator: { id: author.id, name: author.name } } : {};
+}
+
+/** A world as lists show it. */
+export function worldSummary(site: Site, world: World, viewer?: User): WorldSummary {
+  const { name, summary, tags, cover } = appView(world.book);
+  return {
+    id: world.id,
+    name,
+    summary,
+    tags,
+    cover: site.guestMedia.send(cover).value,
+    is_anonymous: world.is_anonymous,
+    ...authorOf(site, world, viewer),
+    play_count: world.plays.ever,
+    char_card: world.kind === "character" ? 1 : 0,
+    source_type: world.kind === "character" ? "character" : "interactive",
+    status: "published",
+    ...ratingOf(world),
+  };
+}
+
+export function countPlay(world: World): void {
+  for (const span of spans) world.plays[span]++;
+}
