@@ -1,5 +1,6 @@
 import { use, useEffect, useLayoutEffect, useState } from "react";
 import type { Told } from "../../contract/library-changes";
+import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { change, type Store, usePart } from "./store";
 import { WordingContext } from "./wording";
@@ -44,6 +45,7 @@ export function useLoaded<Value>(
   { part = "", everyMs, shows, isReadOnce }: Wishes = {},
 ): Loaded<Value> {
   const { describe } = use(WordingContext);
+  const host = useHost();
   const [loader] = useState(() => createLoader<Value>());
   useLayoutEffect(() => {
     Object.assign(loader, { load, describe, shows });
@@ -51,8 +53,8 @@ export function useLoaded<Value>(
   // Before the first picture, which would hold up the request.
   useLayoutEffect(() => loader.begin(key, part), [loader, key, part]);
   useEffect(() => {
-    if (!isReadOnce) return followOthers(loader.reload, told => !!loader.shows?.(told));
-  }, [loader, isReadOnce]);
+    if (!isReadOnce) return followOthers(host, loader.reload, told => !!loader.shows?.(told));
+  }, [host, loader, isReadOnce]);
   useEffect(() => {
     if (!everyMs) return;
     const timer = setInterval(() => document.hidden || loader.isAsking || loader.reload(), everyMs);

@@ -17,19 +17,8 @@ import { prepareRichText } from "../texts/message";
 import { plainProse } from "../texts/prose";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-rows";
+import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlace, placeFields } from "./play-place";
 import {
-  belongsTo,
-  conversationKey,
-  draftKey,
-  introKey,
-  modelKey,
-  type PlayPlace,
-  placeFields,
-  readPlace,
-  readWords,
-} from "./play-place";
-import {
-  createSession,
   endTask,
   newState,
   type PlaySession,
@@ -57,22 +46,8 @@ function begin(session: PlaySession, draft: string): Promise<void> {
   return load(session);
 }
 
-let first: PlaySession | undefined;
-
-/**
- * Asks for the world that the window was opened for, while the page itself is still being made. Settles when the page can
- * show it.
- */
-export async function visitEarly({ pathname, search }: Location): Promise<void> {
-  const [, id] = /^\/play\/([^/]+)$/.exec(pathname) ?? [];
-  if (!id) return;
-  const query = new URLSearchParams(search);
-  first = createSession(readPlace(decodeURIComponent(id), query));
-  await begin(first, readWords(query));
-}
-
-export const sessionOf = (place: PlayPlace): PlaySession =>
-  first?.place.id === place.id && first.place.isPreview === place.isPreview ? first : createSession(place);
+/** Asks for a world while its page is still being made. Settles when the page can show it. */
+export const visitEarly = (session: PlaySession, words: string): Promise<void> => begin(session, words);
 
 async function load(session: PlaySession): Promise<void> {
   const { place } = session;

@@ -4,12 +4,15 @@ import "./site-layout.css";
 import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
+import { OfReader, WhenReady } from "../controls/reader";
 import { PlayPage } from "../play/play-page";
+import { HostContext } from "../requests/host";
 import { SessionProvider } from "../requests/session";
 import { prepareRichText } from "../texts/message";
 import { keepTextFaces } from "../texts/text-faces";
+import { guestHost } from "./guest-host";
 import { SiteLayout } from "./site-layout";
-import { arrival } from "./start";
+import { arrival, early } from "./start";
 
 /** Whoever plays doesn't wait for the studio. */
 const StudioRoutes = lazy(() => import("../studio/studio-routes"));
@@ -21,23 +24,34 @@ addEventListener("beforeunload", event => {
   if (document.querySelector("dialog[open][data-unsaved]")) event.preventDefault();
 });
 
+/** Its drafts belong to their author. A story doesn't wait for that: here there is only the one reader. */
+const Studio = () => (
+  <WhenReady>
+    <OfReader>
+      <StudioRoutes />
+    </OfReader>
+  </WhenReady>
+);
+
 function draw(): void {
   const root = document.getElementById("root") as HTMLElement;
   keepTextFaces(root);
   createRoot(root).render(
     <StrictMode>
       <BrowserRouter>
-        <SessionProvider>
-          <SiteLayout>
-            <Suspense fallback={<p className="loading">加载中…</p>}>
-              <Routes>
-                <Route path="/studio/*" element={<StudioRoutes />} />
-                <Route path="/play/:id" element={<PlayPage />} />
-                <Route path="*" element={<p className="empty">页面不存在</p>} />
-              </Routes>
-            </Suspense>
-          </SiteLayout>
-        </SessionProvider>
+        <HostContext value={guestHost()}>
+          <SessionProvider>
+            <SiteLayout>
+              <Suspense fallback={<p className="loading">加载中…</p>}>
+                <Routes>
+                  <Route path="/studio/*" element={<Studio />} />
+                  <Route path="/play/:id" element={<PlayPage early={early} />} />
+                  <Route path="*" element={<p className="empty">页面不存在</p>} />
+                </Routes>
+              </Suspense>
+            </SiteLayout>
+          </SessionProvider>
+        </HostContext>
       </BrowserRouter>
     </StrictMode>,
   );

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useLocation } from "react-router";
+import { useHost } from "../requests/host";
 
 /** The frame around every page. Style sheets of authors and pages know it by its classes. */
 export function SiteLayout({ children }: { children: ReactNode }) {
@@ -15,21 +16,14 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   );
 }
 
-interface HostEvents {
-  onLibraryChanged(listener: () => void): () => void;
-}
-
 /**
  * The main window has loaded its library anew. The host reloads guest pages too, but for those with unsaved work: there
  * the reader decides when.
  */
 function LibraryNotice() {
   const [isChanged, setChanged] = useState(false);
-  useEffect(() => {
-    const { readerWindow, studioWindow } = globalThis as { [bridge: string]: unknown };
-    const host = (readerWindow ?? studioWindow) as HostEvents | undefined;
-    return host?.onLibraryChanged(() => setChanged(true));
-  }, []);
+  const { application } = useHost();
+  useEffect(() => application?.onLibraryChanged(() => setChanged(true)), [application]);
   if (!isChanged) return null;
   return (
     <p className="notice l-library-notice" role="status">

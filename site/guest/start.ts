@@ -1,6 +1,8 @@
 // A script of its own, so that the page asks for its world before the rest of the application has been read.
 import { everyPage, readTypefaces } from "../../src/kit/read-typefaces";
 import { visitEarly } from "../conversation/conversations";
+import { readPlace, readWords } from "../conversation/play-place";
+import { createSession } from "../conversation/play-session";
 import { followAppearance } from "./appearance";
 import { enterWindow } from "./guest-window";
 
@@ -14,8 +16,14 @@ const typefaces = readTypefaces({
   '500 1em "LXGW WenKai"': "→a",
   '1em "UI Signs"': "⚙✕",
 });
+
+const [, world] = /^\/play\/([^/]+)$/.exec(location.pathname) ?? [];
+const query = new URLSearchParams(location.search);
+/** The visit to the world that the window was opened for. */
+export const early = world ? createSession(readPlace(decodeURIComponent(world), query)) : undefined;
+
 /** Drawing twice would take longer than waiting for what usually comes at once. */
 export const arrival = Promise.race([
-  Promise.all([visitEarly(location), typefaces]),
+  Promise.all([early && visitEarly(early, readWords(query)), typefaces]),
   new Promise(done => setTimeout(done, LONGEST_WAIT_MS)),
 ]);

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
+import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
-import { setFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
+import { useHost } from "../requests/host";
 import { WorldIcon } from "../worlds/world-icon";
 import type { ReaderPreferences } from "./reader-settings";
 
@@ -26,6 +27,7 @@ export function ChatHead(parts: HeadParts) {
   const models = usePart(session, state => state.models);
   const model = usePart(session, state => chosenModel(state)?.id ?? "");
   const { streaming } = reader.value;
+  const { screen } = useHost();
   return (
     <header className="chat-head">
       <button type="button" className="wr-btn text l-menu" title="会话列表" onClick={onSide}>
@@ -37,9 +39,9 @@ export function ChatHead(parts: HeadParts) {
         </button>
       )}
       <div className="l-title">
-        <a className="wr-btn text" href="/__return" aria-label="返回作品详情">
+        <Link className="wr-btn text" to={`/app/${session.place.id}`} aria-label="返回作品详情">
           <WorldIcon name="back" />
-        </a>
+        </Link>
         <small>当前世界</small>
         <b translate="no">{world.name}</b>
       </div>
@@ -63,17 +65,19 @@ export function ChatHead(parts: HeadParts) {
       <button type="button" className="wr-btn text" title="聊天设置" onClick={onSettings}>
         ⚙ 设置
       </button>
-      <button
-        type="button"
-        className="wr-btn text"
-        aria-pressed={isFull}
-        title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
-        onClick={() => {
-          setFullscreen(!isFull).catch((error: Error) => change(session, { alert: error.message }));
-        }}
-      >
-        {isFull ? "退出全屏" : "纯净模式"}
-      </button>
+      {screen && (
+        <button
+          type="button"
+          className="wr-btn text"
+          aria-pressed={isFull}
+          title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
+          onClick={() => {
+            screen.set(!isFull).catch((error: Error) => change(session, { alert: error.message }));
+          }}
+        >
+          {isFull ? "退出全屏" : "纯净模式"}
+        </button>
+      )}
     </header>
   );
 }

@@ -41,7 +41,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
     };
   }, [isOpen]);
 
-  const goBack = () => (place.isPreview ? void navigate(`/studio/${place.id}`) : location.assign("/__return"));
+  const goBack = () => void navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
   async function remove(id: string, row: Element | null): Promise<void> {
     if (!(await ask("确定删除该会话？", "删除会话"))) return;
     const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;

@@ -1,28 +1,38 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../controls/store";
-import { beginVisit, meetOthers, sessionOf } from "../conversation/conversations";
+import { beginVisit, meetOthers } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
+import { createSession, type PlaySession } from "../conversation/play-session";
+import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { StoryPlayView } from "./story-play-view";
 
+interface PageParts {
+  /** The visit that the page's entry has begun already, perhaps to another world. */
+  early?: PlaySession;
+}
+
 /** The page of one world, at "/play/" and the world's id. */
-export function PlayPage() {
+export function PlayPage({ early }: PageParts) {
   const { id = "" } = useParams();
   const [query] = useSearchParams();
   const place = readPlace(id, query);
-  return <Visit key={`${id}:${place.isPreview}`} place={place} words={readWords(query)} />;
+  return <Visit key={`${id}:${place.isPreview}`} {...{ place, early }} words={readWords(query)} />;
 }
 
-function Visit({ place, words }: { place: PlayPlace; words: string }) {
-  const [session] = useState(() => sessionOf(place));
+function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: string }) {
+  const [session] = useState(() =>
+    early?.place.id === place.id && early.place.isPreview === place.isPreview ? early : createSession(place),
+  );
   const world = usePart(session, state => state.world);
   const alert = usePart(session, state => state.alert);
   const isDraftOnly = usePart(session, state => state.isDraftOnly);
   const navigate = useNavigate();
+  const host = useHost();
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(session, words), [session, words]);
-  useEffect(() => followOthers(() => void meetOthers(session)), [session]);
+  useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();

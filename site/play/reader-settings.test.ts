@@ -1,5 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { readReaderSettings } from "../../contract/reader-settings";
+import { guestHost } from "../guest/guest-host";
+import { browser } from "../requests/host";
 import { asFetch, createService } from "../stand-in/service";
 import { createStore } from "./reader-settings";
 
@@ -17,38 +19,52 @@ test.each(cases)("%j has the %s %j", (stored, field, value) => {
 });
 
 let isDown = false;
+let kept: string | null;
 beforeEach(() => {
   const answer = createService();
+  kept = null;
   vi.stubGlobal(
     "fetch",
     asFetch(async request => (isDown ? new Response(null, { status: 500 }) : answer(request))),
   );
+  vi.stubGlobal("localStorage", {
+    getItem: () => kept,
+    setItem(_key: string, text: string) {
+      if (isDown) throw new DOMException("", "QuotaExceededError");
+      kept = text;
+    },
+  });
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test("what changes shows at once, and every window of the book finds it", async () => {
-  const [one, other] = [createStore("book"), createStore("book")];
-  const command = { id: "a", name: "写慢些", text: "慢" };
-  one.change({ opacity: 10 });
-  one.change({ opacity: 20 });
-  one.change({ put: command });
-  one.change({ put: { ...command, text: "更慢" } });
-  expect(one.read().value).toMatchObject({ opacity: 20, commands: [{ text: "更慢" }] });
-  await vi.waitFor(async () => {
-    await other.load();
-    expect(other.read().value).toEqual(one.read().value);
+describe.each([
+  ["a window of the application", guestHost()],
+  ["a browser", browser],
+])("in %s", (_where, host) => {
+  test("what changes shows at once, and every page of the book finds it", async () => {
+    const [one, other] = [createStore("book", host), createStore("book", host)];
+    const command = { id: "a", name: "写慢些", text: "慢" };
+    one.change({ opacity: 10 });
+    one.change({ opacity: 20 });
+    one.change({ put: command });
+    one.change({ put: { ...command, text: "更慢" } });
+    expect(one.read().value).toMatchObject({ opacity: 20, commands: [{ text: "更慢" }] });
+    await vi.waitFor(async () => {
+      await other.load();
+      expect(other.read().value).toEqual(one.read().value);
+    });
+    other.change({ remove: "a" });
+    expect(other.read().value.commands).toEqual([]);
   });
-  other.change({ remove: "a" });
-  expect(other.read().value.commands).toEqual([]);
-});
 
-test("what can't be kept stays on the page, with the reason", async () => {
-  const store = createStore("book");
-  isDown = true;
-  store.change({ toolbar: false });
-  await expect(store.whenKept()).rejects.toThrow("无法保存阅读设置，请重试。");
-  expect(store.read().value.toolbar).toBe(false);
-  isDown = false;
-  await store.load();
-  expect(store.read()).toMatchObject({ error: "", value: { toolbar: true } });
+  test("what can't be kept stays on the page, with the reason", async () => {
+    const store = createStore("book", host);
+    isDown = true;
+    store.change({ toolbar: false });
+    await expect(store.whenKept()).rejects.toThrow("无法保存阅读设置，请重试。");
+    expect(store.read().value.toolbar).toBe(false);
+    isDown = false;
+    await store.load();
+    expect(store.read()).toMatchObject({ error: "", value: { toolbar: true } });
+  });
 });

@@ -1,10 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
-import {
-  type ReaderChange,
-  type ReaderPatch,
-  type ReaderSettings,
-  readReaderSettings,
-} from "../../contract/reader-settings";
+import { type ReaderChange, type ReaderSettings, readReaderSettings } from "../../contract/reader-settings";
+import { type Host, useHost } from "../requests/host";
 
 /** What the play page hands to everything that shows or changes these settings. */
 export interface ReaderPreferences {
@@ -19,7 +15,8 @@ export interface ReaderPreferences {
 
 /** The settings of a book, by the id in the address of its play page. The play page calls this once and hands it on. */
 export function useSettings(book: string): ReaderPreferences {
-  const store = useMemo(() => createStore(book), [book]);
+  const host = useHost();
+  const store = useMemo(() => createStore(book, host), [book, host]);
   const { value, error } = useSyncExternalStore(store.subscribe, store.read);
   useEffect(() => {
     void store.load();
@@ -33,8 +30,7 @@ export function useSettings(book: string): ReaderPreferences {
   return { value, error, change: store.change, whenKept: store.whenKept };
 }
 
-export function createStore(book: string) {
-  const address = `/__reader-settings/${encodeURIComponent(book)}`;
+export function createStore(book: string, { readerSettings = keepHere }: Host) {
   const client = crypto.randomUUID();
   const listeners = new Set<() => void>();
   const waiting: ReaderChange[] = [];
@@ -85,19 +81,8 @@ export function createStore(book: string) {
     if (shown.error) throw new Error(shown.error);
   }
 
-  async function ask(fields?: ReaderChange): Promise<ReaderSettings> {
-    const response = await (fields
-      ? fetch(address, {
-          method: "PATCH",
-          headers: { "content-type": "application/json" },
-          body: JSON.stringify({ ...fields, client, order: ++sent } satisfies ReaderPatch),
-          // What was changed last is kept also when the window closes now.
-          keepalive: true,
-        })
-      : fetch(address));
-    if (!response.ok) throw new Error(`${response.status}`);
-    return readReaderSettings(await response.json());
-  }
+  const ask = async (fields?: ReaderChange): Promise<ReaderSettings> =>
+    readReaderSettings(await readerSettings(book, fields && { ...fields, client, order: ++sent }));
 
   return {
     read: () => shown,
@@ -115,6 +100,16 @@ export function createStore(book: string) {
       for (const fields of waiting.splice(0)) ask(fields).catch(() => {});
     },
   };
+}
+
+/** In an ordinary browser each world has a record in the page's own storage. */
+async function keepHere(book: string, change?: ReaderChange): Promise<ReaderSettings> {
+  const key = `ltxy:play:appearance:1:${book}`;
+  const settings = readReaderSettings(JSON.parse(localStorage.getItem(key) ?? "{}"));
+  if (!change) return settings;
+  const next = changed(settings, change);
+  localStorage.setItem(key, JSON.stringify(next));
+  return next;
 }
 
 const isAboutCommand = (fields: ReaderChange): boolean => !!fields.put || !!fields.remove;

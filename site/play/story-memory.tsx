@@ -5,6 +5,7 @@ import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
 import { findMessage, goToMessage } from "../conversation/find-message";
+import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { GuestInvitation } from "./guest-invitation";
 import { NetworkView } from "./network-view";
@@ -25,6 +26,7 @@ const PATH = "/conversations/memory";
 
 /** What the story remembers: a summary that the reader can correct, and who has to do with whom. */
 export function Memory({ conversation, reach, onSaved, onClose }: Props) {
+  const { application } = useHost();
   const [memory, setMemory] = useState<MemoryView | null>(null);
   const [tab, setTab] = useState<"summary" | "people">("summary");
   const [status, setStatus] = useState("");
@@ -177,7 +179,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           )}
           {memory && !isSummary && (
             <NetworkView graph={memory.graph} isPending={memory.graphPending} onReveal={id => void reveal(id)}>
-              <GuestInvitation conversation={conversation} />
+              {application && <GuestInvitation conversation={conversation} />}
             </NetworkView>
           )}
         </div>

@@ -1,38 +1,17 @@
-import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from "react";
-import { siteApi } from "./site-api";
-import { readSiteToken, storeSiteToken } from "./site-token";
+import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useState } from "react";
+import { createSiteSession, firstState, type SessionActions, type SessionState } from "./site-session";
 
-/** Whom the service takes the reader for. In a guest window it is always the one local user. */
-interface SiteUser {
-  id: string;
-  name: string;
-  nickname: string;
-  /** An address or a single sign, or empty. */
-  avatar: string;
-  role: string;
-  level: number;
-  points: number;
-}
+export type Session = SessionState & SessionActions;
 
-/** Null when the service doesn't know the reader, undefined until it has said so. */
-type User = SiteUser | null | undefined;
+const SessionContext = createContext<Session | null>(null);
 
-const SessionContext = createContext<{ user: User }>({ user: undefined });
-
-export const useSession = () => useContext(SessionContext);
+/** Every page is drawn inside the provider. */
+export const useSession = (): Session => use(SessionContext) as Session;
 
 export function SessionProvider({ children }: { children: ReactNode }) {
-  const [user, setUser] = useState<User>();
-  useLayoutEffect(() => void findUser().then(setUser), []);
-  return <SessionContext value={{ user }}>{children}</SessionContext>;
-}
-
-async function findUser(): Promise<SiteUser | null> {
-  if (!readSiteToken()) return null;
-  try {
-    return (await siteApi.get<{ user: SiteUser }>("/auth/me")).user;
-  } catch {
-    storeSiteToken(null);
-    return null;
-  }
+  const [state, setState] = useState(firstState);
+  const [actions] = useState(() => createSiteSession(setState));
+  useLayoutEffect(() => actions.begin(), [actions]);
+  const session = useMemo(() => ({ ...state, ...actions }), [state, actions]);
+  return <SessionContext value={session}>{children}</SessionContext>;
 }

@@ -51,6 +51,9 @@ export const siteApi = {
 /** Ids of what was posted and hasn't been answered, by path and body. */
 const unanswered = new Map<string, string>();
 
+/** What somebody else has sent from this page is no business of the next one. */
+export const forgetRequests = (): void => unanswered.clear();
+
 /** The service recognises by its id what it has done before. Posted again after a lost answer, a request keeps its own. */
 async function postOnce<Answer>(path: string, body: object, signal?: AbortSignal): Promise<Answer> {
   const request = `${path} ${JSON.stringify(body)}`;
@@ -71,28 +74,54 @@ interface RequestParts {
   params?: Params;
   body?: unknown;
   signal?: AbortSignal;
+  /** In place of the page's own. Such a request asks who somebody is, and says nothing about the page's session. */
+  token?: string;
 }
 
-async function apiRequest<Answer>(
+export async function apiRequest<Answer>(
   path: string,
-  { method = "GET", params, body, signal }: RequestParts,
+  { method = "GET", params, body, signal, token }: RequestParts = {},
 ): Promise<Answer> {
   const query = params
     ? `?${new URLSearchParams(Object.entries(params).map(([key, value]) => [key, String(value)]))}`
     : "";
+  const own = readSiteToken();
   const answer = await reach(path, async () => {
-    const response = await fetch(`/api${path}${query}`, { method, ...contentOf(body), signal });
+    const response = await fetch(`/api${path}${query}`, { method, ...contentOf(method, body, token ?? own), signal });
     return (await response.json()) as Envelope;
   });
+  if (answer.code === 401 && token === undefined) tellRefusal(method, own);
   if (answer.code !== 0 || !("data" in answer))
     throw new RequestFailure("msg" in answer ? answer.msg : "请求失败", answer.code);
   return answer.data as Answer;
 }
 
-function contentOf(body: unknown): RequestInit {
-  const authorization = `Bearer ${readSiteToken()}`;
+/** Everything that is posted has an id, by which the service recognises what it has done before. */
+function contentOf(method: string, body: unknown, token: string): RequestInit {
+  const authorization = `Bearer ${token}`;
   if (body === undefined) return { headers: { authorization } };
-  return { headers: { authorization, "content-type": "application/json" }, body: JSON.stringify(body) };
+  const content =
+    method === "POST" && isRecord(body) && !body.request_id ? { ...body, request_id: crypto.randomUUID() } : body;
+  return { headers: { authorization, "content-type": "application/json" }, body: JSON.stringify(content) };
+}
+
+export interface Refusal {
+  /** What the request was sent with. */
+  token: string;
+  /** The reader has done something; otherwise the page only looked. */
+  isAction: boolean;
+}
+
+const refusalListeners = new Set<(refusal: Refusal) => void>();
+
+/** Calls back when the service answers that one must sign in. */
+export function onRefusal(listener: (refusal: Refusal) => void): () => void {
+  refusalListeners.add(listener);
+  return () => void refusalListeners.delete(listener);
+}
+
+function tellRefusal(method: string, token: string): void {
+  for (const listener of refusalListeners) listener({ token, isAction: method !== "GET" });
 }
 
 /** Whatever breaks on the way is a lost answer, except that the page itself has given up. */
@@ -112,10 +141,13 @@ export async function streamPost<Event extends StreamEvent>(
   onEvent: (event: Event) => void,
   signal?: AbortSignal,
 ): Promise<void> {
-  const content = isRecord(body) && !body.request_id ? { ...body, request_id: crypto.randomUUID() } : body;
-  const response = await reach(path, () => fetch(`/api${path}`, { method: "POST", ...contentOf(content), signal }));
+  const token = readSiteToken();
+  const response = await reach(path, () =>
+    fetch(`/api${path}`, { method: "POST", ...contentOf("POST", body, token), signal }),
+  );
   if (!response.ok || !response.body) {
     const answer = (await response.json().catch(() => null)) as Envelope | null;
+    if (response.status === 401) tellRefusal("POST", token);
     throw new RequestFailure((answer && "msg" in answer && answer.msg) || "请求失败", response.status);
   }
   const decoder = new TextDecoder();

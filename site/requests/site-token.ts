@@ -3,8 +3,10 @@ const TOKEN = "brightmoor_token";
 /** Read once: the browser takes some milliseconds to open a page's storage. */
 let token: string | undefined;
 
-/** What the reader is signed in with; an empty text when nobody is. */
-export const readSiteToken = (): string => (token ??= localStorage.getItem(TOKEN) ?? "");
+/** What the page asks with; an empty text when nobody is signed in. */
+export const readSiteToken = (): string => (token ??= readStored());
+
+const readStored = (): string => localStorage.getItem(TOKEN) ?? "";
 
 export function storeSiteToken(next: string | null): void {
   token = next ?? "";
@@ -13,4 +15,35 @@ export function storeSiteToken(next: string | null): void {
     if (next) localStorage.setItem(TOKEN, next);
     else localStorage.removeItem(TOKEN);
   });
+}
+
+/** The service doesn't know the page's token any more. Another tab may have stored a new one, which stays. */
+export function dropDeadToken(): void {
+  if (readStored() === token) localStorage.removeItem(TOKEN);
+}
+
+/** Begins anew with what is stored. */
+export function takeStoredToken(): void {
+  token = readStored();
+}
+
+/** Calls back when another tab has signed in or out. The page keeps its own token until it takes over the new one. */
+export function onOtherToken(listener: (stored: string) => void): () => void {
+  const look = () => {
+    const stored = readStored();
+    if (stored !== readSiteToken()) listener(stored);
+  };
+  const heed = ({ key }: StorageEvent) => {
+    if (key === TOKEN || key === null) look();
+  };
+  // A page that the browser had put away wasn't told.
+  const comeBack = ({ persisted }: PageTransitionEvent) => {
+    if (persisted) look();
+  };
+  addEventListener("storage", heed);
+  addEventListener("pageshow", comeBack);
+  return () => {
+    removeEventListener("storage", heed);
+    removeEventListener("pageshow", comeBack);
+  };
 }

@@ -27,7 +27,9 @@ export const isVideoUrl = (address: string): boolean =>
 
 async function upload(file: File, failure?: string): Promise<string> {
   const request: UploadRequest = { data_url: await readDataUrl(file, failure) };
-  return (await siteApi.post<UploadAnswer>("/upload", request)).url;
+  // Sent again, it does no harm, and nobody has to remember it until then.
+  const request_id = crypto.randomUUID();
+  return (await siteApi.post<UploadAnswer>("/upload", { ...request, request_id })).url;
 }
 
 /** The file as a data address. Fails with the given sentence. */

@@ -4,6 +4,7 @@ import type { CatalogueWork } from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { usePart } from "../controls/store";
+import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -153,12 +154,13 @@ const beginnings = [
 
 /** Other windows change works too. */
 function useFreshWorks(catalogue: Catalogue, userId: string | undefined): void {
+  const host = useHost();
   useEffect(() => {
     if (!userId) return;
     const refresh = () => void refreshWorks(catalogue);
     refresh();
-    return followOthers(refresh, ({ kind }) => kind === "drafts" || kind === "books");
-  }, [catalogue, userId]);
+    return followOthers(host, refresh, ({ kind }) => kind === "drafts" || kind === "books");
+  }, [host, catalogue, userId]);
 }
 
 /** Whoever comes back from a work finds the page where it was, and goes on from that work. */

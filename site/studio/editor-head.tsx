@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { askText } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
-import { returnToDesktop } from "../guest/guest-window";
+import { type Application, useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
@@ -22,6 +22,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   const hasNodes = useWork(({ app }) => app.has_story_nodes);
   const isSaving = useWork(state => state.isSaving);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
+  const { application } = useHost();
   const title = useRef<HTMLHeadingElement>(null);
   // The list from which the work was opened is gone, and the focus with it.
   useEffect(() => {
@@ -38,8 +39,13 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
       <span className="of-status">{status}</span>
       <div className="ui-actions">
         <Menu onPreview={onPreview} />
-        {hasNodes && (
-          <button type="button" className="l-btn text" disabled={isBusy} onClick={() => void openChapters(editor)}>
+        {application && hasNodes && (
+          <button
+            type="button"
+            className="l-btn text"
+            disabled={isBusy}
+            onClick={() => void openChapters(editor, application)}
+          >
             编辑剧情节点
           </button>
         )}
@@ -71,11 +77,11 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
 }
 
 /** The main window opens its own editor on the work, and this window closes. */
-async function openChapters(editor: WorkEditor): Promise<void> {
+async function openChapters(editor: WorkEditor, application: Application): Promise<void> {
   if (hasChanges(editor.state) && !(await saveWork(editor, { isSilent: true }))) return;
   try {
     await siteApi.post(`/my/apps/${editor.id}/open-chapters`, {});
-    returnToDesktop();
+    application.goBack();
   } catch (error) {
     tellFailure(editor, error, "无法打开剧情节点");
   }

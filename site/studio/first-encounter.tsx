@@ -1,13 +1,17 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useNavigate } from "react-router";
+import { studioRouteId } from "../../contract/guest";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
-import { returnToDesktop } from "../guest/guest-window";
+import { useHost } from "../requests/host";
 import { recall, remember } from "../requests/page-memory";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
 
 /** A small world to begin with: one person, whom the player meets in one of two ways. */
 export function FirstEncounter() {
+  const { application } = useHost();
+  const navigate = useNavigate();
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -33,10 +37,11 @@ export function FirstEncounter() {
     setBusy(true);
     setError("");
     try {
-      await siteApi.post("/my/encounter-template", readForm(written));
+      const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", readForm(written));
       remember(KEPT, null);
-      // The author goes on in the main window, which has opened it.
-      returnToDesktop();
+      // The main window has opened it already.
+      if (application) application.goBack();
+      else await navigate(`/studio/${studioRouteId(id)}`);
     } catch (error) {
       setError(describeRequestError(error) || "未能保存草稿");
       setBusy(false);

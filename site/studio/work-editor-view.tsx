@@ -18,6 +18,7 @@ import "../../src/kit/writing-desk.css";
 import "./studio.css";
 import { idOfRoute } from "../../contract/guest";
 import type { ModelOffer } from "../../contract/play";
+import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import {
   hasChanges,
@@ -47,6 +48,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const navigate = useNavigate();
   useDraftKeeping(editor);
   useNewestWork(editor);
+  const host = useHost();
   useEffect(() => {
     siteApi.get<{ items: TagGroup[] }>("/explore/tag-groups").then(
       ({ items }) => change(editor, { tagGroups: items }),
@@ -58,8 +60,8 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
         () => {},
       );
     loadModels();
-    return followOthers(loadModels, ({ id }) => id === "connections");
-  }, [editor]);
+    return followOthers(host, loadModels, ({ id }) => id === "connections");
+  }, [host, editor]);
 
   async function leave(): Promise<void> {
     void rememberDraft(editor);
@@ -101,10 +103,11 @@ const PAUSE_MS = 350;
 const AUTOSAVE_MS = 180_000;
 
 function useNewestWork(editor: WorkEditor): void {
+  const host = useHost();
   useEffect(() => {
     const look = () => void meetOthers(editor).catch(error => tellFailure(editor, error));
-    return followOthers(look, ({ kind, id }) => kind === "drafts" && id === idOfRoute(editor.id));
-  }, [editor]);
+    return followOthers(host, look, ({ kind, id }) => kind === "drafts" && id === idOfRoute(editor.id));
+  }, [host, editor]);
 }
 
 /** What isn't saved is remembered when the author pauses, and when the page goes. */

@@ -1,3 +1,4 @@
+import { Link } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { WorldCover } from "./world-cover";
@@ -13,10 +14,10 @@ export function WorldArrival({ app }: { app: WorldApp }) {
       <div>
         <h1 translate="no">{app.name}</h1>
         <p translate="no">{app.summary || "写下你的行动，与这个世界的第一幕相遇。"}</p>
-        <a className="wr-btn text" href="/__return">
+        <Link className="wr-btn text" to={`/app/${app.id}`}>
           <WorldIcon name="back" />
           世界扉页
-        </a>
+        </Link>
       </div>
     </section>
   );

@@ -1,0 +1,41 @@
+import { createContext, type ReactNode, use, useState } from "react";
+import { useSession } from "../requests/session";
+import { WordingContext } from "./wording";
+
+/** Draws nothing of a page before it is known who reads it. */
+export function WhenReady({ children }: { children: ReactNode }) {
+  const { ready, failure, retry } = useSession();
+  const wording = use(WordingContext);
+  if (ready) return children;
+  if (!failure) return <p className="loading">{wording.loading}</p>;
+  return (
+    <main className="wr-empty">
+      <p role="alert">{failure}</p>
+      <button type="button" className="wr-btn" onClick={retry}>
+        {wording.retry}
+      </button>
+    </main>
+  );
+}
+
+const KeptContext = createContext(new Map<string, unknown>());
+
+/** What belongs to whoever reads: a page, a dialog. For somebody else it begins anew, and nothing of the old one is left. */
+export function OfReader({ children }: { children: ReactNode }) {
+  return <Reader key={useSession().user?.id ?? ""}>{children}</Reader>;
+}
+
+function Reader({ children }: { children: ReactNode }) {
+  const [kept] = useState(() => new Map<string, unknown>());
+  return <KeptContext value={kept}>{children}</KeptContext>;
+}
+
+/** A value that is there again when the same reader comes back to the page. */
+export function useKept<Value>(name: string, create: () => Value): Value {
+  const kept = use(KeptContext);
+  const [value] = useState(() => {
+    if (!kept.has(name)) kept.set(name, create());
+    return kept.get(name) as Value;
+  });
+  return value;
+}
