@@ -1,4 +1,7 @@
+import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
+import { signInPath } from "../requests/return-path";
+import "./chat-widgets.css";
 
 /** What a reply costs is between the reader and the model's own service. */
 export function ModelUsageNote({
@@ -40,5 +43,38 @@ export function PrivatePreviewBanner({ app, version }: { app: WorldApp; version?
         返回编辑
       </a>
     </div>
+  );
+}
+
+/** Stands in the place of the draft while nobody is signed in. */
+export function GuestPlayPrompt({ title, returnTo }: { title: string; returnTo: string }) {
+  return (
+    <section className="l-guest-prompt">
+      <h3>登录后，继续你的故事</h3>
+      <p>当前可浏览《{title}》。登录后即可创建对话、保存进度，完成后返回这里继续。</p>
+      <Link className="wr-btn primary" to={signInPath(returnTo)}>
+        登录并开始游玩
+      </Link>
+    </section>
+  );
+}
+
+/** What a reply cost, in points. */
+interface ReplyCost {
+  total_cost?: number;
+  /** Counts where there is no total. */
+  points_cost?: number;
+  workflow_cost?: number;
+  reply_free?: boolean;
+}
+
+export function MessageCostLine({ message }: { message: ReplyCost }) {
+  const { points_cost = 0, total_cost = points_cost, workflow_cost = 0, reply_free } = message;
+  return (
+    <>
+      <span className={total_cost > 0 ? "l-paid" : undefined}>本机会话</span>
+      {reply_free && total_cost > 0 && <span>主回复免费</span>}
+      {workflow_cost > 0 && <span>含工作流 {workflow_cost} 积分</span>}
+    </>
   );
 }
