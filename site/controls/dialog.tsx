@@ -1,40 +1,60 @@
-import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import { type AriaAttributes, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import "./dialog.css";
 
-interface DialogParts {
-  title: ReactNode;
+interface BoxParts {
   /** Further classes, such as "l-settings" for a large one or "l-small". */
   className?: string;
-  /** Beside the title. */
-  tools?: ReactNode;
   /** Called for every road out of the dialog. Whoever draws it then stops drawing it. */
   onClose(): void;
-  /** Absent where another button closes it. */
-  closeLabel?: string;
+  /** A click beside it changes nothing. */
+  staysOpen?: boolean;
   /** Its window asks before it closes. */
   isUnsaved?: boolean;
   /** The body, and a footer where there is something to confirm. */
   children: ReactNode;
 }
 
+interface DialogParts extends BoxParts {
+  title: ReactNode;
+  /** Beside the title. */
+  tools?: ReactNode;
+  /** Absent where another button closes it. */
+  closeLabel?: string;
+}
+
+export function Dialog({ title, tools, closeLabel = "关闭", children, ...box }: DialogParts) {
+  const titleId = useId();
+  return (
+    <DialogBox {...box} aria-labelledby={titleId}>
+      <header>
+        <h2 id={titleId}>{title}</h2>
+        {tools}
+        {closeLabel && (
+          <button type="button" className="wr-btn text" onClick={box.onClose}>
+            {closeLabel}
+          </button>
+        )}
+      </header>
+      {children}
+    </DialogBox>
+  );
+}
+
 /** A dialog in front of the page for as long as it is drawn. The focus stays in it, and then goes back to where it was. */
-export function Dialog({
-  title,
+export function DialogBox({
   className = "",
-  tools,
   onClose,
-  closeLabel = "关闭",
+  staysOpen,
   isUnsaved,
   children,
-}: DialogParts) {
-  const titleId = useId();
+  ...name
+}: BoxParts & AriaAttributes) {
   const box = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
   useLayoutEffect(() => {
     const dialog = box.current;
     dialog?.showModal();
-    // Not the button that closes it, which would be pressed by chance.
-    (dialog?.querySelector<HTMLElement>(FIELD) ?? dialog)?.focus();
+    if (dialog) firstPlace(dialog).focus();
     // Taken from the page while it is open, it would leave the focus nowhere.
     return () => dialog?.close();
   }, []);
@@ -42,7 +62,7 @@ export function Dialog({
     <dialog
       ref={box}
       className={`l-dialog ${className}`}
-      aria-labelledby={titleId}
+      {...name}
       tabIndex={-1}
       data-unsaved={isUnsaved || undefined}
       onCancel={event => {
@@ -60,22 +80,22 @@ export function Dialog({
       }}
       // A selection that ends beside the dialog is no click beside it.
       onClick={event => {
-        if (isPressedBeside.current && event.target === event.currentTarget) onClose();
+        if (!staysOpen && isPressedBeside.current && event.target === event.currentTarget) onClose();
       }}
       onKeyDown={keepFocus}
     >
-      <header>
-        <h2 id={titleId}>{title}</h2>
-        {tools}
-        {closeLabel && (
-          <button type="button" className="wr-btn text" onClick={onClose}>
-            {closeLabel}
-          </button>
-        )}
-      </header>
       {children}
     </dialog>
   );
+}
+
+/** Not the button that closes it, which would be pressed by chance. The keys that scroll a text work where the focus is. */
+function firstPlace(dialog: HTMLElement): HTMLElement {
+  const field = dialog.querySelector<HTMLElement>(FIELD);
+  const text = dialog.querySelector<HTMLElement>(".dlg-body");
+  if (field || !text || text.scrollHeight <= text.clientHeight) return field ?? dialog;
+  text.tabIndex = 0;
+  return text;
 }
 
 const FIELD = ".dlg-body :is(input:not([type=checkbox], [type=range], [type=file]), select, textarea):not(:disabled)";

@@ -1,0 +1,51 @@
+import { useState } from "react";
+import { uiLanguages } from "../languages/languages";
+import { languageFiles } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { CosmicIcon } from "./cosmic-icon";
+import { useAction } from "./use-action";
+import "./language-picker.css";
+
+interface Props {
+  className?: string;
+  /** A sign stands before it, and in the side bar in place of it. */
+  compact?: boolean;
+}
+
+export function LanguagePicker({ className = "", compact = false }: Props) {
+  const { lang, setLang, t } = useLanguage();
+  const [wanted, setWanted] = useState(lang);
+  const change = useAction(setLang);
+  const current = uiLanguages.find(({ code }) => code === lang);
+  return (
+    <label
+      className={`l-ip-language${compact ? " l-ip-language--compact" : ""} ${className}`}
+      title={`${t("language")} · ${current?.native}`}
+    >
+      <span className="ui-hidden">{t("language")}</span>
+      {compact && <CosmicIcon name="language" size={18} />}
+      <select
+        aria-label={t("language")}
+        // A file of texts is on its way.
+        value={change.isBusy ? wanted : lang}
+        onChange={({ target }) => {
+          setWanted(target.value);
+          void change.run(target.value);
+        }}
+      >
+        {uiLanguages
+          .filter(({ code }) => code in languageFiles)
+          .map(({ code, native, dir }) => (
+            <option key={code} value={code} lang={code} dir={dir}>
+              {native}
+            </option>
+          ))}
+      </select>
+      {change.failure && (
+        <span className="ui-error" role="alert">
+          {change.failure}
+        </span>
+      )}
+    </label>
+  );
+}
