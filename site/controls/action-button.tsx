@@ -1,7 +1,7 @@
 import { type ReactNode, use } from "react";
+import { Failure } from "./outcome";
 import { type Action, useAction } from "./use-action";
 import { WordingContext } from "./wording";
-import "./action-button.css";
 
 interface Props {
   children: ReactNode;
@@ -33,11 +33,7 @@ export function ActionButton({ children, action, className = "", disabled, busy 
       >
         {isBusy ? (busy ?? wording.busy) : children}
       </button>
-      {own.failure && (
-        <span role="alert" className="ui-error l-action-error">
-          {own.failure}
-        </span>
-      )}
+      {own.failure && <Failure text={own.failure} />}
     </span>
   );
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, use } from "react";
-import type { Action } from "./use-action";
+import { Failure } from "./outcome";
 import type { Loaded } from "./use-loaded";
 import { WordingContext } from "./wording";
 
@@ -15,27 +15,13 @@ export function Arriving<Value>({ of: { value, failure, isLoading, reload }, chi
   return (
     <>
       {failure && (
-        <p className="ui-error" role="alert">
-          {failure}
+        <Failure text={failure}>
           <button type="button" className="wr-btn text" onClick={() => void reload()}>
             {retry}
           </button>
-        </p>
+        </Failure>
       )}
       {value !== undefined ? children(value) : isLoading && <p className="loading">{loading}</p>}
     </>
   );
 }
-
-/** What came of an action that several buttons share. */
-export const Outcome = ({ of: { notice, failure } }: { of: Pick<Action, "notice" | "failure"> }) => (
-  <>
-    {/* Only a region that was there before is read out when words come into it. */}
-    <div role="status">{notice}</div>
-    {failure && (
-      <p className="ui-error" role="alert">
-        {failure}
-      </p>
-    )}
-  </>
-);

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+import { MemoryRouter } from "react-router";
 import { expect, test } from "vitest";
 import { RequestFailure } from "../requests/site-api";
 import { ActionButton } from "./action-button";
-import { Outcome } from "./arriving";
+import { Outcome } from "./outcome";
 import { createScreen, type Later, later } from "./rendering";
 import { useAction } from "./use-action";
+import { useWriting } from "./use-writing";
 
 test("a button works once at a time, and says why it failed until it is pressed again", async () => {
   const screen = createScreen();
@@ -57,4 +59,49 @@ test("the buttons of a list share one action and one place for what came of it",
   await screen.press("船");
   await screen.after(() => done[1]?.[1].fail(new DOMException("The user aborted a request.", "AbortError")));
   expect(screen.text()).toBe("已取消灯船");
+});
+
+function Comment({ send }: { send(fields: { text: string; images: string[] }): Promise<unknown> }) {
+  const { fields, write, sending } = useWriting({ text: "", images: [] as string[] }, send);
+  return (
+    <>
+      <input value={fields.text} onInput={event => write({ text: event.currentTarget.value })} />
+      <ActionButton action={sending}>发表</ActionButton>
+      <Outcome of={sending} />
+      <button type="button" onClick={() => write({ text: fields.text ? `${fields.text}！` : "好看", images: ["灯"] })}>
+        写
+      </button>
+      <output>{JSON.stringify(fields)}</output>
+    </>
+  );
+}
+
+test("what was sent leaves the field, and comes back before later words when it couldn't be sent", async () => {
+  const screen = createScreen();
+  const answers: Later<void>[] = [];
+  const sent: string[] = [];
+  await screen.draw(
+    <MemoryRouter initialEntries={["/app/1?q=a"]}>
+      <Comment
+        send={({ text }) => {
+          sent.push(text);
+          answers.push(later());
+          return (answers.at(-1) as Later<void>).promise;
+        }}
+      />
+    </MemoryRouter>,
+  );
+  const written = () => JSON.parse(document.querySelector("output")?.textContent ?? "");
+  await screen.press("写");
+  await screen.press("发表");
+  expect(written()).toEqual({ text: "", images: [] });
+  await screen.press("写");
+  await screen.after(() => answers[0]?.fail(new RequestFailure("请先登录。", 401)));
+  expect(written()).toEqual({ text: "好看\n好看", images: ["灯", "灯"] });
+  expect(document.querySelector("a")?.getAttribute("href")).toBe("/auth?mode=login&returnTo=%2Fapp%2F1%3Fq%3Da");
+
+  await screen.press("发表");
+  await screen.press("写");
+  await screen.after(() => answers[1]?.come());
+  expect([written().text, sent]).toEqual(["好看", ["好看", "好看\n好看"]]);
 });

@@ -9,6 +9,23 @@
  * `<MobileNavButton>` in its own head, or nobody with a narrow window finds the navigation. The window scrolls, not the
  * page. A page that speaks Chinese only says so on its `main`: `lang="zh-Hans" dir="ltr"`.
  *
+ * A page says what it loads and what its buttons do, and nothing else:
+ *
+ *     const posts = useLoaded(() => siteApi.get<Posts>("/forum/posts", { section, page }), section, { part: page });
+ *     const remove = useAction(async (id: string) => {
+ *       await siteApi.post("/forum/posts/delete", { id });
+ *       await posts.reload();
+ *       return "已删除。";
+ *     });
+ *
+ *     <Outcome of={remove} />
+ *     <Arriving of={posts}>{({ items }) => items.map(post => …)}</Arriving>
+ *     <ActionButton action={() => siteApi.post("/forum/like", { id })}>喜欢</ActionButton>
+ *
+ * `useWriting` is for what is written and sent, `useKept` for what the page finds again when one comes back, `useSession`
+ * for who reads. Everything begins anew for another reader; a dialog that stands outside the page needs an `OfReader`
+ * around it. What only one home of the page has is in `useHost`. All of them lie in `controls` and `requests`.
+ *
  * Sheets read `--ui-*` alone. `assets/interface.css` has the tokens, buttons (`wr-btn`), fields (`ui-field`, `ui-sheet`,
  * `ui-tick`), `wr-tabs`, `ui-line`, `ui-pager`, `of-status`, `ui-tide`, `ui-error`, `wr-empty` and dialogs (the component
  * `Dialog`). Further pieces for every page of the site:

@@ -1,0 +1,34 @@
+import type { ReactNode } from "react";
+import { Link, useLocation } from "react-router";
+import { signInPath } from "../requests/return-path";
+import type { Action } from "./use-action";
+import "./outcome.css";
+
+/** What came of an action that several buttons share. */
+export const Outcome = ({ of: { notice, failure } }: { of: Pick<Action, "notice" | "failure"> }) => (
+  <>
+    {/* Only a region that was there before is read out when words come into it. */}
+    <div role="status">{notice}</div>
+    {failure && <Failure text={failure} />}
+  </>
+);
+
+/** Why something failed, and what can be done about it. Whoever must sign in first finds the way there and back. */
+export function Failure({ text, children }: { text: string; children?: ReactNode }) {
+  const [before, after] = text.split(SIGN_IN);
+  return (
+    <span role="alert" className="ui-error l-action-error">
+      {before}
+      {after !== undefined && <SignInLink />}
+      {after}
+      {children}
+    </span>
+  );
+}
+
+const SIGN_IN = "请先登录";
+
+function SignInLink() {
+  const { pathname, search, hash } = useLocation();
+  return <Link to={signInPath(`${pathname}${search}${hash}`)}>{SIGN_IN}</Link>;
+}
