@@ -7,6 +7,7 @@ import { html, trusted } from "../kit/markup";
 import type { PageApi, PageContext } from "../kit/page-context";
 import { takeStates } from "../kit/reply-text";
 import { isCharacterCard } from "../story/book-kind";
+import { markupText } from "../story/markup-text";
 import { validAssetURL } from "../story/package-world";
 import { endOf, fileName, startOf, withoutThinking } from "../story/plain-text";
 
@@ -180,8 +181,6 @@ function openingText(save: Save, first: Turn): string {
 const PAGE_CODE = /```(?:html?|css|javascript|js)[^\S\n]*\n[\s\S]*?```/gi;
 const WIDE_GAP = /\n(?:[ \t]*\n){2,}/g;
 const LOOKS_LIKE_TAG = /<[a-z][a-z0-9-]*[\s/>]/i;
-const NO_PROSE = "script, style, iframe, object, embed, form, button, template, head, svg, canvas";
-const BLOCKS = "p, div, li, section, h1, h2, h3, h4, blockquote";
 
 /** The narration of a turn, without the page code and the tags that a reply may carry. */
 export function prose(value: unknown): string {
@@ -192,11 +191,7 @@ export function prose(value: unknown): string {
   // A tag that never ends would take the rest of the text with it.
   const end = text.lastIndexOf(">") + 1;
   const markup = text.slice(0, end) + text.slice(end).replaceAll("<", "&lt;");
-  const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
-  for (const element of content.querySelectorAll(NO_PROSE)) element.remove();
-  for (const element of content.querySelectorAll("br")) element.replaceWith("\n");
-  for (const element of content.querySelectorAll(BLOCKS)) element.after("\n\n");
-  return (content.textContent ?? "").replace(WIDE_GAP, "\n\n").trim();
+  return markupText(markup).replace(WIDE_GAP, "\n\n").trim();
 }
 
 /** The illustrations of these turns: those that the novel was saved with, then those placed in the save since. */
