@@ -1,8 +1,10 @@
+import { randomUUID } from "node:crypto";
 import { type Fields, isRecord, isWhole, textOf } from "../contract/loose-values";
+import { normaliseBaseUrl } from "../contract/model-address";
 import type { ApiConfiguration, Profile, UserSettings } from "../contract/online";
 import { configurationsOf, type StoredConfiguration } from "./models";
 import type { User } from "./people";
-import type { Table, UserCall } from "./service";
+import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 
 /** A reader's own records and preferences. */
@@ -15,6 +17,12 @@ export const account: Table = {
   },
   users: {
     "GET /user/profile": ({ site, user }) => ({ profile: profileOf(site, user) }),
+    "POST /user/byok": addConfiguration,
+    "DELETE /user/byok": ({ site, user }, { id }) => {
+      const kept = configurationsOf(site, user).filter(one => one.id !== id);
+      if (kept.length === configurationsOf(site, user).length) throw notFound();
+      site.configurations.set(user.id, kept);
+    },
     "GET /user/settings": ({ user }) => user.settings,
     "PUT /user/settings": changeSettings,
   },
@@ -24,6 +32,22 @@ const configurationView = ({ api_key, ...configuration }: StoredConfiguration): 
   ...configuration,
   api_key_masked: api_key && `${api_key.slice(0, 3)}…${api_key.slice(-4)}`,
 });
+
+const kinds = ["text", "image", "tts"] as const;
+
+function addConfiguration({ site, user }: UserCall, fields: Fields): void {
+  const model = textOf(fields.model).trim();
+  if (!model) throw new Error("请填写模型名称。");
+  const configuration: StoredConfiguration = {
+    id: randomUUID(),
+    type: kinds.find(one => one === fields.type) ?? "text",
+    name: textOf(fields.name).trim().slice(0, 100) || "我的API",
+    model,
+    base_url: normaliseBaseUrl(textOf(fields.base_url).trim()),
+    api_key: textOf(fields.api_key).trim(),
+  };
+  site.configurations.set(user.id, [...configurationsOf(site, user), configuration]);
+}
 
 const profileOf = (site: Site, user: User): Profile => ({
   id: user.id,

@@ -9,6 +9,7 @@ import { failure } from "../desktop/guest/envelope";
 import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
 import { mediumReply } from "../desktop/guest/medium-reply";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
+import { findMessage } from "../src/service/replica-play-data";
 import type { Site } from "./site";
 
 const types = new Map([
@@ -53,6 +54,7 @@ export function createPages(site: Site, folders: Folders): (request: SchemeReque
     if (path === "/__frames" && request.method === "POST") return frames.keep(await request.body(MAX_FRAME_BYTES));
     if (!isGet) return failure(405, "不支持的请求。");
     if (path.startsWith("/__frames/")) return frames.show(path.slice("/__frames/".length));
+    if (path === "/__scene-image") return sceneImage(site, request.url.searchParams);
     const name = nameOfStoredMedium(path);
     if (name) {
       const medium = mediumReply(site.media.textOf(name), request.headers.range);
@@ -66,27 +68,42 @@ export function createPages(site: Site, folders: Folders): (request: SchemeReque
     const isPlain = /^[\w./-]+$/.test(path) && !path.split("/").some(part => ["", ".", ".."].includes(part));
     const type = types.get(extname(path).toLowerCase());
     if (!isPlain || !type) return undefined;
-    const sent = {
-      "Content-Type": type,
-      "Content-Security-Policy": pagePolicy,
-      "X-Content-Type-Options": "nosniff",
-      "Cache-Control":
-        path === "index.html" ? "no-cache" : hashedName.test(path) ? FOR_EVER : `public, max-age=${DAY_S}`,
-    };
     const places = [join(folders.pages, path)];
     if (sharedPicture.test(path)) places.push(join(folders.application, path));
-    if (!compressible.test(type)) return fileReply(places, sent, headers.range);
-    const encoding = encodingFor(headers["accept-encoding"]);
     for (const place of places) {
       const info = await stat(place).catch(() => null);
       if (!info?.isFile()) continue;
+      const version = `W/"${info.size}-${info.mtimeMs}"`;
+      const sent = {
+        "Content-Type": type,
+        "Content-Security-Policy": pagePolicy,
+        "X-Content-Type-Options": "nosniff",
+        "Cache-Control": hashedName.test(path) ? FOR_EVER : "no-cache",
+        ETag: version,
+      };
+      if (headers["if-none-match"] === version) return { status: 304, headers: sent };
+      const encoding = compressible.test(type) && encodingFor(headers["accept-encoding"]);
       if (!encoding) return fileReply([place], sent, headers.range);
-      const key = `${encoding} ${info.mtimeMs} ${place}`;
+      const key = `${encoding} ${version} ${place}`;
       const body = compressed.get(key) ?? readFile(place).then(bytes => compress(bytes, encoding));
       compressed.set(key, body);
       return { headers: { ...sent, "Content-Encoding": encoding, Vary: "Accept-Encoding" }, body: await body };
     }
   }
+}
+
+/** A picture that its reader has placed in a reply or behind the story. Who knows the message's id may see it. */
+function sceneImage({ libraries }: Site, query: URLSearchParams): SchemeReply {
+  for (const { db } of libraries.values()) {
+    const saves = [...db.saves, ...db.drafts.flatMap(draft => draft.replicaPreviewSaves ?? [])];
+    const turn = findMessage(saves, query.get("message"))?.turn;
+    const picture = turn?.replyMedia?.find(
+      item => item.kind === "image" && item.id === query.get("item") && (item.illustration || item.backdrop),
+    );
+    const medium = picture && !turn?.replicaHideAnswer ? mediumReply(picture.url) : undefined;
+    if (medium) return cached(medium, `private, max-age=${DAY_S}`);
+  }
+  return notThere();
 }
 
 const notThere = (): SchemeReply => failure(404, "文件不存在。");
