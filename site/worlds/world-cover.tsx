@@ -1,6 +1,7 @@
-import { type CSSProperties, useRef, useState } from "react";
+import { type CSSProperties, useEffect, useRef, useState } from "react";
 import type { JacketStyle } from "../../contract/play";
 import { isVideoUrl } from "../requests/uploads";
+import { posterManifest } from "./poster-manifest";
 import { WorldIcon } from "./world-icon";
 import type { WorldLooks } from "./world-palette";
 import { WorldScene } from "./world-scene";
@@ -12,22 +13,46 @@ interface CoveredWorld extends WorldLooks {
   jacket_poster?: string;
 }
 
+interface CoverParts {
+  app: CoveredWorld;
+  /** The world is shown by itself. */
+  detail?: boolean;
+  /** A moving cover moves. */
+  isPlaying?: boolean;
+}
+
 /**
  * The cover of a world over its jacket or scene, which is seen when the cover takes its time, and when it doesn't load.
  * A moving cover starts only when the reader wants it to.
  */
-export function WorldCover(props: { app: CoveredWorld; detail?: boolean }) {
+export function WorldCover(props: CoverParts) {
   // Another cover begins from the beginning.
   return <Cover key={props.app.cover} {...props} />;
 }
 
-function Cover({ app, detail = false }: { app: CoveredWorld; detail?: boolean }) {
+function Cover({ app, detail = false, isPlaying }: CoverParts) {
   const { name = "", cover = "", jacket, jacket_poster } = app;
   const isVideo = isVideoUrl(cover);
   const [picture, setPicture] = useState<"loading" | "ready" | "failed">("loading");
   const [video, setVideo] = useState<"loading" | "ready" | "failed">(isVideo ? "loading" : "failed");
   const player = useRef<HTMLVideoElement>(null);
-  const address = isVideo ? jacket_poster : cover;
+  const [poster, setPoster] = useState(jacket_poster);
+  const address = isVideo ? poster : cover;
+  useEffect(() => {
+    if (!isVideo || jacket_poster) return;
+    let isHere = true;
+    void posterManifest().then(posters => {
+      const found = Object.hasOwn(posters, cover) && posters[cover];
+      if (isHere && typeof found === "string") setPoster(found);
+    });
+    return () => {
+      isHere = false;
+    };
+  }, [isVideo, jacket_poster, cover]);
+  useEffect(() => {
+    if (isPlaying) player.current?.play().catch(() => {});
+    else if (isPlaying === false) player.current?.pause();
+  }, [isPlaying]);
   const states = [
     "l-world-cover",
     address && picture === "loading" && "l-cover-awaited",
@@ -60,7 +85,8 @@ function Cover({ app, detail = false }: { app: CoveredWorld; detail?: boolean })
         <video
           ref={player}
           src={cover}
-          aria-label={`${name}的动态封面`}
+          aria-label={detail ? `${name}的动态封面` : undefined}
+          aria-hidden={!detail}
           muted
           loop
           playsInline

@@ -6,6 +6,8 @@ const drawings = {
   back: "arrow-left",
   search: "search",
   chat: "chat",
+  spark: "spark",
+  bookmark: "bookmark",
   compass: "needle",
   portal: "portal",
   play: "play",

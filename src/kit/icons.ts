@@ -4,8 +4,8 @@ import { type Markup, nothing, trusted } from "./markup";
 const along = (shapes: string): string => `<g class="ui-along">${shapes}</g>`;
 
 /**
- * Outlines on a canvas of 24 by 24 units. Most are from Lucide (ISC licence); `worlds`, `bonds`, `needle` and `portal`
- * are our own.
+ * Outlines on a canvas of 24 by 24 units. Most are from Lucide (ISC licence); `worlds`, `bonds`, `needle`, `portal`
+ * and `spark` are our own.
  */
 const DRAWINGS = new Map([
   [
@@ -52,6 +52,7 @@ const DRAWINGS = new Map([
     "portal",
     '<path d="M5 20.5V11a7 7 0 0 1 14 0v9.5"/><path d="M8.5 20.5V11.4a3.5 3.5 0 0 1 7 0v9.1"/><path d="M2.5 20.5h19"/>',
   ],
+  ["spark", '<path d="M12 2.5c.7 6 3.5 8.8 9.5 9.5-6 .7-8.8 3.5-9.5 9.5-.7-6-3.5-8.8-9.5-9.5 6-.7 8.8-3.5 9.5-9.5z"/>'],
   ["search", '<path d="m21 21-4.34-4.34"/><circle cx="11" cy="11" r="8"/>'],
   ["history", '<circle cx="12" cy="12" r="9.5"/><path d="M12 6v6l4 2.3"/>'],
   [
