@@ -1,18 +1,130 @@
-import { type ReactNode, useEffect } from "react";
-import { useLocation } from "react-router";
+import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { OfReader } from "../controls/reader";
+import { navigationLabel } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { recall, remember } from "../requests/page-memory";
+import { pathOf, rememberAuthReturn, signInPath } from "../requests/return-path";
+import { useSession } from "../requests/session";
+import { useSiteUi } from "../requests/site-ui";
+import { CosmosSurface } from "./cosmos-surface";
+import { useAnnouncing, useFrameNews } from "./frame-news";
+import { MobileNavigation } from "./mobile-navigation";
+import { type FrameDialog, SideBar } from "./side-bar";
 import "./site-layout.css";
-import "./sky.css";
 
 /** The frame around every page of the site. Style sheets of authors and pages know it by its classes. */
 export function SiteLayout({ children }: { children: ReactNode }) {
-  const { pathname } = useLocation();
+  const { user } = useSession();
+  const { lang } = useLanguage();
+  const { ui } = useSiteUi();
+  const [isFolded, toggleFolded] = useSwitch("bm_side_collapsed", "sidebar-collapsed");
+  const [isPictureless, togglePictureless] = useSwitch("bm_noimg", "no-images");
+  const [isDrawer, setDrawer] = useDrawerState();
+  const [dialog, setDialog] = useState<FrameDialog | null>(null);
+  const { announcements, notices, medals } = useFrameNews(user?.id ?? null, isPictureless);
+  useAnnouncing(announcements, () => setDialog(open => open ?? "announcements"));
+  usePlace();
+  const isAllowed = useSignInGate();
+
+  const onClose = () => setDialog(null);
+
+  function open(next: FrameDialog): void {
+    setDialog(next);
+    if (next === "messages") void notices.reload();
+    if (next === "signIn") setDrawer(false);
+  }
+
+  return (
+    <CosmosSurface>
+      {/* biome-ignore lint/a11y/useValidAnchor: the link alone would move the page, but not what the next key does */}
+      <a className="l-skip" href="#l-main" onClick={skipToPage}>
+        {navigationLabel("skip", lang)}
+      </a>
+      <div className="app l-universe-app">
+        <SideBar
+          {...{ ui, user, medals, isFolded, isDrawer, isPictureless }}
+          unread={notices.value?.unread ?? 0}
+          onFold={toggleFolded}
+          onPictureless={togglePictureless}
+          onCloseDrawer={() => setDrawer(false)}
+          onOpen={open}
+        />
+        <div className="main" inert={isDrawer}>
+          {isAllowed && children}
+        </div>
+      </div>
+      <MobileNavigation />
+      <OfReader>
+        <Suspense>
+          {dialog === "announcements" && <AnnouncementsDialog {...{ announcements, onClose }} />}
+          {dialog === "messages" && <MessagesDialog {...{ notices, onClose }} isSignedIn={!!user} />}
+          {dialog === "profile" && user && <SettingsModal open onClose={onClose} />}
+        </Suspense>
+      </OfReader>
+    </CosmosSurface>
+  );
+}
+
+/** Their code comes when one of them is opened. */
+const AnnouncementsDialog = lazy(async () => ({ default: (await import("./news-dialogs")).AnnouncementsDialog }));
+const MessagesDialog = lazy(async () => ({ default: (await import("./news-dialogs")).MessagesDialog }));
+const SettingsModal = lazy(async () => ({ default: (await import("../account/settings-modal")).SettingsModal }));
+
+/** What the reader has switched on for the whole site; the sheets know it by a class of the body. */
+function useSwitch(key: string, className: string): [isOn: boolean, toggle: () => void] {
+  const [isOn, setOn] = useState(() => recall(key) === "1");
+  useLayoutEffect(() => {
+    document.body.classList.toggle(className, isOn);
+    remember(key, isOn ? "1" : "0");
+  }, [key, className, isOn]);
+  return [isOn, () => setOn(!isOn)];
+}
+
+/** Only a narrow window has a drawer. */
+function useDrawerState(): [isOpen: boolean, set: (isOpen: boolean) => void] {
+  const [isOpen, setOpen] = useState(false);
   useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const close = () => setOpen(false);
+    addEventListener("mobnav", () => setOpen(true), { signal });
+    addEventListener("ltxy-support-open", close, { signal });
+    matchMedia("(max-width: 768px)").addEventListener("change", close, { signal });
+    return () => listening.abort();
+  }, []);
+  useEffect(() => {
+    document.body.style.overflow = isOpen ? "hidden" : "";
+  }, [isOpen]);
+  return [isOpen, setOpen];
+}
+
+/** The sheets know the page by the body's attribute, and the sign-in page leads back to the last one. */
+function usePlace(): void {
+  const { pathname, search, hash } = useLocation();
+  useLayoutEffect(() => {
     document.body.dataset.page = pathname.split("/")[1] || "explore";
   }, [pathname]);
-  return (
-    <div className="app l-universe-app">
-      <aside className="sidebar" aria-label="站点导航" />
-      <div className="main">{children}</div>
-    </div>
-  );
+  useEffect(() => {
+    if (pathname !== "/auth") rememberAuthReturn(pathOf({ pathname, search, hash }));
+  }, [pathname, search, hash]);
+}
+
+/** Some pages are for those who have signed in. Others are led to the sign-in, and come back from there. */
+function useSignInGate(): boolean {
+  const { user } = useSession();
+  const location = useLocation();
+  const navigate = useNavigate();
+  const isAllowed = !!user || !/^\/(?:studio|user|admin)/.test(location.pathname);
+  const path = pathOf(location);
+  useEffect(() => {
+    if (!isAllowed) void navigate(signInPath(path), { replace: true });
+  }, [isAllowed, path, navigate]);
+  return isAllowed;
+}
+
+function skipToPage(): void {
+  const page = document.querySelector<HTMLElement>(".content");
+  if (page) page.tabIndex = -1;
+  page?.focus();
 }

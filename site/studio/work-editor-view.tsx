@@ -106,8 +106,7 @@ function useNewestWork(editor: WorkEditor): void {
   const host = useHost();
   useEffect(() => {
     const look = () => void meetOthers(editor).catch(error => tellFailure(editor, error));
-    // The draft, and what of it stands on the shelf.
-    return followOthers(host, look, ({ id }) => id === idOfRoute(editor.id));
+    return followOthers(host, look, ({ kind, id }) => kind === "drafts" && id === idOfRoute(editor.id));
   }, [host, editor]);
 }
 

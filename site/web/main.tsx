@@ -12,7 +12,9 @@ import { SessionProvider } from "../requests/session";
 import { keepTextFaces } from "../texts/text-faces";
 import { loadNear } from "./routed-page";
 import { SiteRoutes } from "./site-routes";
+import { startUp } from "./start-up";
 
+startUp();
 const root = document.getElementById("root") as HTMLElement;
 keepTextFaces(root);
 // Without its file the page speaks Chinese.

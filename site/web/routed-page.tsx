@@ -1,5 +1,7 @@
 import { type ComponentType, use } from "react";
 import { matchPath } from "react-router";
+import { useLanguage } from "../languages/use-language";
+import { usePageName } from "../requests/tab-title";
 import { pages, type SitePage } from "./routes";
 
 const loading = new Map<SitePage, Promise<ComponentType>>();
@@ -16,6 +18,8 @@ function load(page: SitePage): Promise<ComponentType> {
 }
 
 export function RoutedPage({ page }: { page: SitePage }) {
+  const { t } = useLanguage();
+  usePageName(page.title && t(page.title));
   const View = use(load(page));
   return <View />;
 }

@@ -1,35 +1,41 @@
 import { Suspense } from "react";
-import { Navigate, Route, Routes } from "react-router";
+import { Route, Routes } from "react-router";
 import { OfReader, WhenReady } from "../controls/reader";
+import { RedirectTo } from "../controls/redirect-to";
+import { RenderErrorBoundary } from "../controls/render-error-boundary";
 import { SiteLayout } from "../frame/site-layout";
+import { useLanguage } from "../languages/use-language";
 import { RoutedPage } from "./routed-page";
 import { pages } from "./routes";
 
-const Waiting = () => <p className="loading">加载中…</p>;
-
 /** The frame, and in it the page that the address names. */
-export const SiteRoutes = () => (
-  <WhenReady>
-    <SiteLayout>
-      <OfReader>
-        <Routes>
-          {pages.map(page => (
-            <Route
-              key={page.path}
-              path={page.path}
-              element={
-                // One for each page: the frame moves on at once, and the new page shows that it is coming.
-                <Suspense key={page.path} fallback={<Waiting />}>
-                  <RoutedPage page={page} />
-                </Suspense>
-              }
-            />
-          ))}
-          <Route path="/assistant" element={<Navigate to="/workshop" replace />} />
-          <Route path="/images" element={<Navigate to="/workshop?kind=novel" replace />} />
-          <Route path="*" element={<p className="empty">页面不存在</p>} />
-        </Routes>
-      </OfReader>
-    </SiteLayout>
-  </WhenReady>
-);
+export function SiteRoutes() {
+  const { t } = useLanguage();
+  return (
+    <WhenReady>
+      <SiteLayout>
+        <OfReader>
+          <Routes>
+            {pages.map(page => (
+              <Route
+                key={page.path}
+                path={page.path}
+                element={
+                  // One for each page: the frame moves on at once, and the new page shows that it is coming.
+                  <RenderErrorBoundary key={page.path}>
+                    <Suspense fallback={<p className="loading">{t("ip.label.loading")}</p>}>
+                      <RoutedPage page={page} />
+                    </Suspense>
+                  </RenderErrorBoundary>
+                }
+              />
+            ))}
+            <Route path="/assistant" element={<RedirectTo to="/workshop" />} />
+            <Route path="/images" element={<RedirectTo to="/workshop?kind=novel" />} />
+            <Route path="*" element={<p className="empty">{t("frame.not_found")}</p>} />
+          </Routes>
+        </OfReader>
+      </SiteLayout>
+    </WhenReady>
+  );
+}

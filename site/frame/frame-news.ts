@@ -1,0 +1,63 @@
+import { useEffect, useEffectEvent } from "react";
+import type { Announcement, Medal, Notice } from "../../contract/online";
+import { useLoaded } from "../controls/use-loaded";
+import { recall, remember } from "../requests/page-memory";
+import { siteApi } from "../requests/site-api";
+
+export interface Notices {
+  items: Notice[];
+  unread: number;
+}
+
+/**
+ * What the frame says besides the page. It asks for both lists again when somebody signs in or out, and when pictures are
+ * switched on or off.
+ */
+export function useFrameNews(userId: string | null, isPictureless: boolean) {
+  const part = `${userId}:${isPictureless}`;
+  const announcements = useLoaded(
+    async () => (await siteApi.get<{ items?: Announcement[] }>("/system/announcements")).items ?? [],
+    "site",
+    { part, isReadOnce: true },
+  );
+  const notices = useLoaded<Notices>(() => siteApi.get("/user/notifications"), userId, { part });
+  const medals = useLoaded(
+    async () =>
+      (await siteApi.get<{ profile: { medals?: Medal[] } }>("/user/profile")).profile.medals?.filter(
+        ({ worn }) => worn,
+      ),
+    userId,
+    { isReadOnce: true },
+  );
+  return { announcements: announcements.value ?? [], notices, medals: medals.value ?? [] };
+}
+
+const WAIT_MS = 1200;
+
+/** Calls `open` a moment after new announcements have come, unless the reader has had enough of them today. */
+export function useAnnouncing(announcements: Announcement[], open: () => void): void {
+  const show = useEffectEvent(open);
+  useEffect(() => {
+    if (!announcements.length || recall(todaysKey())) return;
+    const leaving = new AbortController();
+    const begin = () => {
+      const timer = setTimeout(tryToOpen, WAIT_MS);
+      leaving.signal.addEventListener("abort", () => clearTimeout(timer));
+    };
+    function tryToOpen(): void {
+      // Whoever writes isn't interrupted.
+      if (document.activeElement?.matches(TEXT_FIELDS))
+        document.activeElement.addEventListener("blur", begin, { once: true, signal: leaving.signal });
+      else if (!document.querySelector("dialog[open], .mobile-open")) show();
+    }
+    begin();
+    return () => leaving.abort();
+  }, [announcements]);
+}
+
+const TEXT_FIELDS = "textarea, [contenteditable], iframe, input:not([type=checkbox], [type=radio], [type=range])";
+
+/** The day turns with universal time. */
+const todaysKey = () => `bm_ann_dismiss_${new Date().toISOString().slice(0, 10)}`;
+
+export const dismissForToday = (): void => remember(todaysKey(), "1");

@@ -1,0 +1,114 @@
+import { type ReactNode, useState } from "react";
+import { Link, useLocation } from "react-router";
+import type { Announcement } from "../../contract/online";
+import { Dialog } from "../controls/dialog";
+import { Outcome } from "../controls/outcome";
+import { useAction } from "../controls/use-action";
+import type { Loaded } from "../controls/use-loaded";
+import { useLanguage } from "../languages/use-language";
+import { pathOf, signInPath } from "../requests/return-path";
+import { siteApi } from "../requests/site-api";
+import { dismissForToday, type Notices } from "./frame-news";
+import "./news-dialogs.css";
+
+interface DialogParts {
+  onClose(): void;
+}
+
+export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { announcements: Announcement[] }) {
+  const { t } = useLanguage();
+  const [isEnough, setEnough] = useState(false);
+  return (
+    <Dialog title={t("announce")} closeLabel="" onClose={onClose}>
+      <div className="dlg-body l-notes">
+        {announcements.map(({ id, title, content, is_important }) => (
+          <Note key={id} title={is_important ? `📌 ${title}` : title}>
+            {content}
+          </Note>
+        ))}
+        {!announcements.length && <p className="empty">{t("frame.no_announcements")}</p>}
+      </div>
+      <footer>
+        <label>
+          <input type="checkbox" checked={isEnough} onChange={event => setEnough(event.target.checked)} />
+          {t("frame.not_today")}
+        </label>
+        <button type="button" className="wr-btn" onClick={onClose}>
+          {t("frame.dismiss")}
+        </button>
+        <button
+          type="button"
+          className="wr-btn primary"
+          onClick={() => {
+            if (isEnough) dismissForToday();
+            onClose();
+          }}
+        >
+          {t("frame.understood")}
+        </button>
+      </footer>
+    </Dialog>
+  );
+}
+
+const Note = ({ title, isNew, children }: { title: string; isNew?: boolean; children: ReactNode }) => (
+  <article data-new={isNew || undefined}>
+    <h3 translate="no">{title}</h3>
+    <p translate="no">{children}</p>
+  </article>
+);
+
+interface MessagesParts extends DialogParts {
+  notices: Loaded<Notices>;
+  isSignedIn: boolean;
+}
+
+export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) {
+  const { t } = useLanguage();
+  const location = useLocation();
+  const { items = [], unread = 0 } = notices.value ?? {};
+  const readAll = useAction(async () => {
+    await siteApi.post("/user/notifications/read", { all: true });
+    notices.change(known => ({ unread: 0, items: known.items.map(item => ({ ...item, is_read: true })) }));
+  });
+  return (
+    <Dialog
+      title={t("message")}
+      tools={unread > 0 && <span className="l-muted">{`${unread} ${t("frame.unread")}`}</span>}
+      closeLabel={t("frame.dismiss")}
+      onClose={onClose}
+    >
+      <div className="dlg-body l-notes">
+        {!isSignedIn && (
+          <p className="empty">
+            <Link to={signInPath(pathOf(location))} onClick={onClose}>
+              {t("ip.label.login_required")}
+            </Link>
+          </p>
+        )}
+        {isSignedIn && !items.length && <p className="empty">{t("frame.no_messages")}</p>}
+        {items.map(({ id, title, content, is_read }) => (
+          <Note key={id} title={title} isNew={!is_read}>
+            {content}
+          </Note>
+        ))}
+        <Outcome of={readAll} />
+      </div>
+      {isSignedIn && (
+        <footer>
+          <button
+            type="button"
+            className="wr-btn"
+            disabled={readAll.isBusy || !unread}
+            onClick={() => void readAll.run()}
+          >
+            {t("frame.read_all")}
+          </button>
+          <Link className="wr-btn" to="/user" onClick={onClose}>
+            {t("frame.see_all")}
+          </Link>
+        </footer>
+      )}
+    </Dialog>
+  );
+}

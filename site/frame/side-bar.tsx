@@ -1,0 +1,194 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { Link } from "react-router";
+import type { Medal, SiteUser } from "../../contract/online";
+import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
+import { LanguagePicker } from "../controls/language-picker";
+import { MotionToggle } from "../controls/motion-toggle";
+import { Avatar, PersonName, TitleChip } from "../controls/person";
+import { useLanguage } from "../languages/use-language";
+import type { WholeSiteUi } from "../requests/site-ui";
+import { InstallButton } from "./install-button";
+import { SiteNavigation } from "./site-navigation";
+
+export type FrameDialog = "announcements" | "messages" | "faq" | "profile" | "signIn";
+
+interface SideBarParts {
+  ui: WholeSiteUi;
+  user: SiteUser | null;
+  /** Those that the reader wears. */
+  medals: Medal[];
+  unread: number;
+  isFolded: boolean;
+  onFold(): void;
+  /** In a narrow window it lies over the page, as a drawer. */
+  isDrawer: boolean;
+  onCloseDrawer(): void;
+  isPictureless: boolean;
+  onPictureless(): void;
+  onOpen(dialog: FrameDialog): void;
+}
+
+export function SideBar(parts: SideBarParts) {
+  const { ui, user, isDrawer, onCloseDrawer, isFolded, onFold } = parts;
+  const { t } = useLanguage();
+  const bar = useDrawer(isDrawer, onCloseDrawer);
+  return (
+    <>
+      {isDrawer && <div className="l-drawer-mask" aria-hidden="true" onClick={onCloseDrawer} />}
+      <aside
+        ref={bar}
+        className={`sidebar${isDrawer ? " mobile-open" : ""}`}
+        aria-label={t("frame.side")}
+        {...(isDrawer && { role: "dialog", "aria-modal": true })}
+      >
+        <button type="button" className="l-drawer-close" aria-label={t("frame.close")} onClick={onCloseDrawer}>
+          <CosmicIcon name="close" />
+        </button>
+        <ToolButton
+          className="l-side-fold"
+          name={t(isFolded ? "frame.unfold" : "frame.fold")}
+          icon={isFolded ? "expand" : "collapse"}
+          onClick={onFold}
+        />
+        <Link className="brand" to="/" title={t("explore")} aria-label={t("frame.home")} onClick={onCloseDrawer}>
+          <Logo ui={ui} />
+          <span>
+            <b>澜庭汐屿</b>
+            <small>{t("frame.motto")}</small>
+          </span>
+        </Link>
+        <SiteNavigation
+          isAdmin={!!user?.is_admin}
+          onNavigate={onCloseDrawer}
+          renderIcon={key => <NavigationIcon name={key} picture={ui.iconImgs[key]} />}
+        />
+        <Tools {...parts} />
+        <div className="l-side-user">
+          {user ? <UserCard {...parts} user={user} /> : <SignInButton {...parts} />}
+          <div className="l-side-foot">
+            <MotionToggle sidebar />
+            <InstallButton />
+          </div>
+        </div>
+      </aside>
+    </>
+  );
+}
+
+const CONTROLS = ":is(a[href], button:not(:disabled), select)";
+
+/** While it is a drawer, the focus stays in it, and then goes back to where it was. */
+function useDrawer(isOpen: boolean, onClose: () => void) {
+  const bar = useRef<HTMLElement>(null);
+  const close = useRef(onClose);
+  useEffect(() => {
+    close.current = onClose;
+  });
+  useEffect(() => {
+    if (!isOpen || !bar.current) return;
+    const drawer = bar.current;
+    const before = document.activeElement as HTMLElement | null;
+    const controls = () => [...drawer.querySelectorAll<HTMLElement>(CONTROLS)].filter(one => one.checkVisibility());
+    const frame = requestAnimationFrame(() => controls()[0]?.focus());
+    const listen = (event: KeyboardEvent) => {
+      if (event.key === "Escape") close.current();
+      if (event.key !== "Tab") return;
+      const all = controls();
+      if (document.activeElement !== all.at(event.shiftKey ? 0 : -1)) return;
+      event.preventDefault();
+      all.at(event.shiftKey ? -1 : 0)?.focus();
+    };
+    drawer.addEventListener("keydown", listen);
+    return () => {
+      cancelAnimationFrame(frame);
+      drawer.removeEventListener("keydown", listen);
+      if (before?.isConnected) before.focus({ preventScroll: true });
+    };
+  }, [isOpen]);
+  return bar;
+}
+
+const Logo = ({ ui: { logo } }: { ui: WholeSiteUi }) =>
+  logo.type === "image" && logo.url ? <img src={logo.url} alt="澜庭汐屿" width="34" height="34" /> : <CosmicMark />;
+
+const NavigationIcon = ({ name, picture }: { name: string; picture?: string }) =>
+  picture ? <img src={picture} alt="" width="22" height="22" /> : <CosmicIcon name={name} />;
+
+interface ToolParts {
+  name: string;
+  icon: string;
+  className?: string;
+  isPressed?: boolean;
+  children?: ReactNode;
+  onClick(): void;
+}
+
+const ToolButton = ({ name, icon, className, isPressed, children, onClick }: ToolParts) => (
+  <button type="button" className={className} title={name} aria-label={name} aria-pressed={isPressed} onClick={onClick}>
+    <CosmicIcon name={icon} size={18} />
+    {children}
+  </button>
+);
+
+function Tools({ unread, isPictureless, onPictureless, onOpen }: SideBarParts) {
+  const { t } = useLanguage();
+  return (
+    <div className="l-side-tools">
+      <ToolButton name={t("announce")} icon="announce" onClick={() => onOpen("announcements")} />
+      <ToolButton name={t("message")} icon="message" onClick={() => onOpen("messages")}>
+        {unread > 0 && <b className="badge">{unread}</b>}
+      </ToolButton>
+      <ToolButton name={t("faq")} icon="faq" onClick={() => onOpen("faq")} />
+      <LanguagePicker compact />
+      <ToolButton name={t("noImage")} icon="noimg" isPressed={isPictureless} onClick={onPictureless} />
+    </div>
+  );
+}
+
+function SignInButton({ onOpen }: SideBarParts) {
+  const { t } = useLanguage();
+  return (
+    <button type="button" className="wr-btn l-signin" onClick={() => onOpen("signIn")}>
+      <CosmicIcon name="user" size={17} />
+      {t("login")}
+    </button>
+  );
+}
+
+const MEDALS = ["🥇", "🥈", "🥉"];
+
+function UserCard({ user, medals, onOpen }: SideBarParts & { user: SiteUser }) {
+  const { t } = useLanguage();
+  return (
+    <button
+      type="button"
+      className="l-user-card"
+      title={t("frame.profile")}
+      aria-label={t("frame.open_profile")}
+      onClick={() => onOpen("profile")}
+    >
+      <Avatar avatar={user.avatar} frame={user.frame_key} size={46} />
+      <span className="l-user-text">
+        <TitleChip titleKey={user.title_key} tip={t("frame.title")} />
+        <span>
+          <PersonName name={user.name} name_effect={user.name_effect} />
+          {user.is_minor && " 🛡️"}
+        </span>
+      </span>
+      <span className="l-user-foot">
+        <span>Lv.{user.level}</span>
+        <span className="l-medals">
+          {medals.map(({ medal_key, name, desc, def_level = 1 }) => (
+            <span key={medal_key} title={`${name}：${desc}`}>
+              {MEDALS[def_level - 1] ?? "🏅"}
+            </span>
+          ))}
+        </span>
+        <span>
+          {t("points")}：{user.points.toLocaleString()}
+        </span>
+      </span>
+      {user.is_minor && <small>{t("minor")}</small>}
+    </button>
+  );
+}

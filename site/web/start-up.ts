@@ -1,0 +1,54 @@
+/** What the page does before anything is drawn. */
+export function startUp(): void {
+  // It isn't part of the pages, and a site without it works all the same.
+  if ("serviceWorker" in navigator && location.protocol === "https:")
+    navigator.serviceWorker.register("/sw", { updateViaCache: "none" }).catch(() => {});
+  holdInstallOffer();
+  followContrast();
+}
+
+interface InstallOffer extends Event {
+  prompt(): Promise<unknown>;
+  readonly userChoice: Promise<unknown>;
+}
+
+/**
+ * The browser offers once to install the site. The offer waits in a button that nobody sees; the side bar has one that
+ * presses it.
+ */
+function holdInstallOffer(): void {
+  let offer: InstallOffer | null = null;
+  const end = () => document.getElementById("pwa-install")?.remove();
+
+  addEventListener("beforeinstallprompt", event => {
+    event.preventDefault();
+    offer = event as InstallOffer;
+    if (document.getElementById("pwa-install")) return;
+    const button = Object.assign(document.createElement("button"), {
+      type: "button",
+      id: "pwa-install",
+      hidden: true,
+      textContent: "⬇ 安装 APP · 添加到桌面",
+    });
+    button.addEventListener("click", async () => {
+      try {
+        await offer?.prompt();
+        await offer?.userChoice;
+      } catch {
+        // The browser has taken it back.
+      }
+      offer = null;
+      end();
+    });
+    document.body.append(button);
+  });
+  addEventListener("appinstalled", end);
+}
+
+/** The sheets know a reader's wish for strong contrast by a class. */
+function followContrast(): void {
+  const query = matchMedia("(prefers-contrast: more)");
+  const follow = () => document.documentElement.classList.toggle("high-contrast", query.matches);
+  follow();
+  query.addEventListener("change", follow);
+}
