@@ -323,6 +323,13 @@ export interface MediaAnswer {
   scene: string;
 }
 
+/** A conversation as a text that makes it again elsewhere. */
+export interface ConversationCode {
+  code: string;
+  /** With its pictures and sounds it would have been too long. */
+  without_media?: true;
+}
+
 /** What "/conversations/import" tells of a text before it is imported. */
 export interface TranscriptPreview {
   /** Turns. */

@@ -68,6 +68,7 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
     dispatch(guest, req, signal) {
       const id = randomUUID();
       const timer = setTimeout(() => giveUp(id, "请求超时。"), WAITING_TIME_MS);
+      signal.addEventListener("abort", () => giveUp(id, "请求已取消。"));
       const answer = new Promise<SchemeReply>(answered => {
         if (!isStreamed(req.method, req.path)) {
           pending.set(id, {
@@ -82,9 +83,6 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
         }
         const stream = openStream();
         pending.set(id, { guest, timer, ...stream });
-        signal.addEventListener("abort", () => {
-          if (take(id)) tell("replica:cancel", id);
-        });
         answered(stream.reply);
       });
       const request: ReplicaRequest = { id, windowId: guest.id, sessionInfo: guest.sessionInfo, req };

@@ -20,12 +20,14 @@ import { updateRows } from "./message-rows";
 import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlace, placeFields } from "./play-place";
 import {
   endTask,
+  forgetSent,
   newState,
   type PlaySession,
   type PlayState,
   type PreferencesAnswer,
   sameView,
   setDraft,
+  takeBackSent,
 } from "./play-session";
 
 /** Turns that are asked for at a time. */
@@ -146,6 +148,7 @@ async function showLast(session: PlaySession, conversations: Conversation[], ear
 /** A new conversation starts with the form in which readers say who they are. */
 export async function beginConversation(session: PlaySession): Promise<void> {
   const { place, visit } = session;
+  if ((await session.stopEditing?.()) === false) return;
   try {
     const made = await siteApi.post<Conversation>("/apps/conversations", { app_id: place.id, ...placeFields(place) });
     if (session.visit !== visit) return;
@@ -184,14 +187,22 @@ function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}): Asked
   return { id, messages, config };
 }
 
-/** Shows a conversation, and says on the page why when it can't. */
+/** Shows a conversation, and says on the page why when it can't. False when the reader goes on rewriting a message. */
 export async function openConversation(
   session: PlaySession,
   id: string,
   { isNew = false, reach, asked }: OpeningWishes = {},
-): Promise<void> {
+): Promise<boolean> {
+  if (id !== session.state.openId && (await session.stopEditing?.()) === false) return false;
+  await open(session, id, { isNew, reach, asked });
+  return true;
+}
+
+async function open(session: PlaySession, id: string, { isNew, reach, asked }: OpeningWishes): Promise<void> {
   const { place, state } = session;
   const isAnother = id !== state.openId;
+  // The page's address can bring words along before any conversation is open.
+  const brought = state.openId ? "" : state.draft;
   if (!isAnother && state.opening.state === "ready") {
     // Nothing is to be read anew, and a reply that is being written goes on.
     if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(session, reach);
@@ -219,8 +230,7 @@ export async function openConversation(
       unfinished: "",
       refreshed: null,
       memoryBoost: false,
-      // The page's address can bring words along before any conversation is open.
-      draft: (!state.openId && state.draft) || recall(draftKey(place, id)) || "",
+      draft: brought || recall(draftKey(place, id)) || "",
     }),
   });
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
@@ -237,9 +247,9 @@ export async function openConversation(
       opening: { state: "ready" },
       landing: reach ? null : { at: isNew ? "start" : "latest" },
     });
-    // The window closed while these words were being sent, and they arrived.
-    if (session.state.draft && session.state.draft === answer.items.findLast(row => row.query)?.query)
-      setDraft(session, "");
+    // The page has been loaded anew since they were sent.
+    if (brought && brought === answer.items.findLast(row => row.query)?.query) setDraft(session, "");
+    takeBackSent(session, answer.items);
   } catch (error) {
     if (!holds()) return;
     const opening = { state: "failed", message: describeRequestError(error) } as const;
@@ -371,6 +381,7 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     remember(draftKey(place, id), null);
+    forgetSent(session, id);
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;
     endTask(session);

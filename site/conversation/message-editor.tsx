@@ -1,8 +1,9 @@
 import { useEffect } from "react";
 import { change, usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";
 import { MessageText } from "./message-text";
-import { saveEdit } from "./play-edits";
+import { isChanged, saveEdit, stopEditing } from "./play-edits";
 import type { PlaySession } from "./play-session";
 
 interface EditorParts {
@@ -15,18 +16,12 @@ interface EditorParts {
 export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
   const editing = usePart(session, state => state.editing);
   const texts = usePart(session, state => state.texts);
-  const isChanged = !!editing && (editing.isOthers || editing.text !== editing.before);
   useEffect(() => giveFocusBack, []);
-  useEffect(() => {
-    if (!isChanged) return;
-    // The host asks before it closes a window that objects.
-    const object = (event: Event) => event.preventDefault();
-    addEventListener("beforeunload", object);
-    return () => removeEventListener("beforeunload", object);
-  }, [isChanged]);
+  useUnsaved(!!editing && isChanged(editing));
   if (!editing) return null;
   const { kind, text, before, isOthers, isSaving } = editing;
-  const stop = () => change(session, { editing: null });
+  // A new reply that is on its way is given up first. The words stay.
+  const stop = () => (isSaving ? session.saving?.abort() : void stopEditing(session));
   return (
     <>
       {isOthers && <MessageText text={before} texts={texts} />}
@@ -47,7 +42,11 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
           onChange={event => change(session, { editing: { ...editing, text: event.target.value } })}
           onKeyDown={event => {
             if (event.nativeEvent.isComposing) return;
-            if (event.key === "Escape" && !isSaving) stop();
+            if (event.key === "Escape") {
+              // The question that this may raise would be closed by the same press.
+              event.preventDefault();
+              stop();
+            }
             if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) event.currentTarget.form?.requestSubmit();
           }}
         />
@@ -56,7 +55,7 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
           <button type="submit" className="wr-btn small" disabled={isSaving}>
             {saveLabel}
           </button>
-          <button type="button" className="wr-btn text" disabled={isSaving} onClick={stop}>
+          <button type="button" className="wr-btn text" onClick={stop}>
             取消
           </button>
         </div>

@@ -1,4 +1,12 @@
-import type { Conversation, EditAnswer, EditRequest, MessageRow, TranscriptPreview } from "../../contract/play";
+import type {
+  Conversation,
+  ConversationCode,
+  EditAnswer,
+  EditRequest,
+  MessageRow,
+  TranscriptPreview,
+} from "../../contract/play";
+import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
@@ -7,10 +15,24 @@ import { placeFields } from "./play-place";
 import { addToDraft, chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
 import { addNotes, PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
-export function editMessage(session: PlaySession, { id, query }: MessageRow): void {
+export async function editMessage(session: PlaySession, { id, query }: MessageRow): Promise<void> {
+  if (!(await stopEditing(session))) return;
+  session.stopEditing = () => stopEditing(session);
   const text = textOf(session, id) ?? "";
   change(session, { editing: { id, kind: query ? "query" : "answer", text, before: text, isSaving: false } });
 }
+
+/** Whether the editor is closed now. Whoever has changed the message in it is asked first. */
+export async function stopEditing(session: PlaySession): Promise<boolean> {
+  const { editing } = session.state;
+  if (!editing) return true;
+  if (isChanged(editing) && !(await ask("对这条消息的修改还没有保存。", "舍弃修改"))) return false;
+  session.saving?.abort();
+  if (session.state.editing?.id === editing.id) change(session, { editing: null });
+  return true;
+}
+
+export const isChanged = ({ text, before, isOthers }: Editing): boolean => isOthers || text !== before;
 
 /** What can be corrected of a message on the page. The choices under the latest reply are no part of it. */
 function textOf({ state }: PlaySession, id: string): string | undefined {
@@ -31,10 +53,13 @@ export async function saveEdit(session: PlaySession): Promise<void> {
   const model = chosenModel(session.state);
   const body: EditRequest = { id, kind, content: text, before, ...(model && { model: model.id }) };
   change(session, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
+  const { signal } = (session.saving = new AbortController());
   try {
-    const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(session.place) });
-    if ("branch_id" in answer) await goOn(session, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
-    else if (holds()) {
+    const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(session.place) }, signal);
+    if ("branch_id" in answer) {
+      if (holds()) change(session, { editing: null });
+      await goOn(session, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
+    } else if (holds()) {
       showEdit(session, editing, answer.refreshed);
       change(session, { config: withSuggestions(session.state.config, answer) });
       if (answer.refreshed) void addNotes(session).catch(() => {});
@@ -42,7 +67,7 @@ export async function saveEdit(session: PlaySession): Promise<void> {
   } catch (error) {
     await reloadMessages(session).catch(() => {});
     if (!holds()) return;
-    change(session, { alert: describeRequestError(error) });
+    change(session, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
     if (session.state.editing?.id === id) goOnEditing(session, session.state.editing);
   }
@@ -78,8 +103,7 @@ async function goOn(session: PlaySession, id: string, holds: () => boolean, info
   const { visit } = session;
   const conversations = await listConversations(session);
   if (session.visit === visit) change(session, { conversations });
-  if (!holds()) return false;
-  await openConversation(session, id);
+  if (!holds() || !(await openConversation(session, id))) return false;
   change(session, { info });
   return true;
 }
@@ -114,12 +138,14 @@ export const exportCode = (session: PlaySession): Promise<void> =>
     refusePreview(session);
     const { openId } = session.state;
     if (!openId) return;
-    const { code } = await siteApi.post<{ code: string }>("/conversations/export", { conversation_id: openId });
+    const body = { conversation_id: openId };
+    const { code, without_media } = await siteApi.post<ConversationCode>("/conversations/export", body);
     const where = await copy(code).then(
       () => "已复制到剪贴板",
       () => `：${code}`,
     );
-    change(session, { info: `存档码${where}（在其他设备/会话点「读档键」粘贴即可恢复）` });
+    const missing = without_media ? "。图片和声音太大，没有放进存档码" : "";
+    change(session, { info: `存档码${where}（在其他设备/会话点「读档键」粘贴即可恢复）${missing}` });
   });
 
 /** Whether the conversation was made and is open now. */

@@ -39,3 +39,6 @@ export const introKey = ({ id }: PlayPlace, conversationId: string): string => `
 
 /** What has been typed and not sent. */
 export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
+
+/** What was being sent last, behind the id of its request. */
+export const sentKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_sent_${id}_${conversationId}`;

@@ -7,7 +7,7 @@ import { asFetch, createService } from "../stand-in/service";
 import { beginConversation, beginVisit, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";
-import { refreshReply, sendTurn, stopReply } from "./play-turns";
+import { PENDING, refreshReply, sendTurn, stopReply } from "./play-turns";
 
 const storage = new Map<string, string>();
 
@@ -150,6 +150,28 @@ test("another conversation knows nothing of the reply that was being written", a
   expect(session.state.draft).toBe("点灯");
 });
 
+test("what was sent and what was typed since both wait for whoever went away, unless the turn was stored", async () => {
+  const record = newRecord();
+  const { seen, routes } = turns(() => new Promise(() => {}));
+  const leave = async () => {
+    const session = await visit(routes, record);
+    setDraft(session, "点灯");
+    void sendTurn(session);
+    await until(session, ({ messages }) => messages.at(-1)?.id === PENDING);
+    await vi.waitFor(() => expect(seen.at(-1)?.query).toBe("点灯"));
+    setDraft(session, "下船");
+  };
+  await leave();
+  const back = await visit(routes, record);
+  expect(back.state.draft).toBe("点灯\n下船");
+
+  await leave();
+  const [row] = record.messages.get("first") ?? [];
+  const stored = { id: "late", query: "点灯", answer: "", request_id: seen.at(-1)?.request_id };
+  if (row) record.messages.get("first")?.push({ ...row, ...stored });
+  expect((await visit(routes, record)).state.draft).toBe("下船");
+});
+
 test("a conversation that can't be opened shows no other one's messages", async () => {
   const session = await visit({
     "GET /conversations/messages": ({ members }) =>
@@ -190,7 +212,7 @@ test("a failed edit keeps its words, and one that branches opens the branch", as
   const session = await visit({ "POST /messages/edit": () => answer() });
   const action = session.state.messages.find(row => row.query);
   if (!action) throw new Error("The stand-in world has no action.");
-  editMessage(session, action);
+  await editMessage(session, action);
   change(session, { editing: session.state.editing && { ...session.state.editing, text: "烧掉信" } });
 
   await saveEdit(session);

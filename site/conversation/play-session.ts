@@ -1,11 +1,11 @@
 import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { change, type Store } from "../controls/store";
-import { remember } from "../requests/page-memory";
+import { recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
-import { draftKey, introKey, modelKey, type PlayPlace } from "./play-place";
+import { draftKey, introKey, modelKey, type PlayPlace, sentKey } from "./play-place";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {
@@ -24,6 +24,10 @@ export interface PlaySession extends Store<PlayState> {
   onBackdrop?: () => void;
   /** Reads the author's form while it is on the page. */
   readForm?: () => Promise<Record<string, unknown>>;
+  /** Ends what is being written into a message, unless the reader wants to keep it. Absent before the first time. */
+  stopEditing?: () => Promise<boolean>;
+  /** Stops the save of a message, which may have to wait for a new reply. */
+  saving?: AbortController;
 }
 
 export interface PlayTask {
@@ -202,11 +206,28 @@ export function setDraft(session: PlaySession, draft: string): void {
   change(session, { draft });
 }
 
-/** Adds to the draft, on a line of its own. */
-export function addToDraft(session: PlaySession, text: string): void {
-  const { draft } = session.state;
-  setDraft(session, draft ? `${draft}\n${text}` : text);
+/** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */
+export const keepSent = ({ place }: PlaySession, conversationId: string, words: string, request = ""): void =>
+  remember(sentKey(place, conversationId), `${request}\n${words}`);
+
+export const forgetSent = ({ place }: PlaySession, conversationId: string): void =>
+  remember(sentKey(place, conversationId), null);
+
+/** Puts back what was being sent when the conversation was left, unless it was stored after all. */
+export function takeBackSent(session: PlaySession, rows: MessageRow[]): void {
+  const { openId, draft } = session.state;
+  const [request, ...words] = recall(sentKey(session.place, openId))?.split("\n") ?? [];
+  if (request === undefined || session.sending.has(openId)) return;
+  forgetSent(session, openId);
+  if (!request || !rows.some(row => row.request_id === request)) setDraft(session, joined(words.join("\n"), draft));
 }
+
+/** What was typed later stands on a line of its own. */
+export const joined = (...texts: string[]): string => texts.filter(Boolean).join("\n");
+
+/** Adds to the draft, on a line of its own. */
+export const addToDraft = (session: PlaySession, text: string): void =>
+  setDraft(session, joined(session.state.draft, text));
 
 /** The form before the first turn has been filled in or passed over. */
 export function endIntro(session: PlaySession): void {

@@ -10,14 +10,16 @@ import type {
 import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
-import { remember } from "../requests/page-memory";
 import { describeRequestError, siteApi, streamPost } from "../requests/site-api";
 import { getMessages, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
-import { draftKey, placeFields } from "./play-place";
+import { placeFields } from "./play-place";
 import {
   chosenModel,
   endIntro,
+  forgetSent,
+  joined,
+  keepSent,
   type PlaySession,
   type PlayState,
   type PlayTask,
@@ -43,11 +45,10 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const seen = seenBy(session.state, query);
   const task = beginTask(session, "turn");
   session.sending.add(openId);
-  // Should the window close now, these words are in the input again next time.
   const words = draft || query;
   if (!again) {
-    remember(draftKey(session.place, openId), words);
-    change(session, { draft: "" });
+    keepSent(session, openId, words);
+    setDraft(session, "");
   }
   const inputs = (await session.readForm?.()) ?? session.state.values;
   if (preferences.autoCopy) void copy(query).catch(() => {});
@@ -60,6 +61,7 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
 
   const attempt = again?.id ?? openId;
   const requestId = submitId(session.attempts, attempt, query, pending.images, inputs);
+  if (!again) keepSent(session, openId, words, requestId);
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
   const { end, failure } = await requestReply(session, task, request, piece =>
     change(session, { arriving: session.state.arriving + piece }),
@@ -68,14 +70,14 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const isStored = !!end || (holds() && (await wasStored(session, requestId)));
   session.sending.delete(openId);
   if (isStored) session.attempts.delete(attempt);
+  // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
   if (!holds()) return;
-  if (isStored) {
-    change(session, { unfinished: "", info: again ? "已重发到当前会话末尾" : "" });
-    if (!again) setDraft(session, session.state.draft);
-  } else {
+  if (!again) forgetSent(session, openId);
+  if (isStored) change(session, { unfinished: "", info: again ? "已重发到当前会话末尾" : "" });
+  else {
     takeBack(session, task, failure);
     // What has been typed meanwhile comes after them.
-    if (!again) setDraft(session, [words, session.state.draft].filter(Boolean).join("\n"));
+    if (!again) setDraft(session, joined(words, session.state.draft));
   }
   endWork(session, task);
 }

@@ -4,6 +4,7 @@ import type { WorldApp } from "../../contract/play";
 import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
 import { beginConversation, deleteConversation, openConversation } from "../conversation/conversations";
+import { stopEditing } from "../conversation/play-edits";
 import type { PlaySession } from "../conversation/play-session";
 import { WorldIcon } from "../worlds/world-icon";
 
@@ -41,7 +42,9 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
     };
   }, [isOpen]);
 
-  const goBack = () => void navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
+  async function goBack(): Promise<void> {
+    if (await stopEditing(session)) await navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
+  }
   async function remove(id: string, row: Element | null): Promise<void> {
     if (!(await ask("确定删除该会话？", "删除会话"))) return;
     const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
@@ -60,7 +63,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
       }}
     >
       <div className="l-way" role="group" aria-label="会话导航">
-        <button type="button" className="wr-btn text" onClick={goBack}>
+        <button type="button" className="wr-btn text" onClick={() => void goBack()}>
           <WorldIcon name="back" />
           返回
         </button>

@@ -7,8 +7,8 @@ import "./session-search.css";
 
 interface Props {
   find(text: string, offset: number): Promise<SearchAnswer>;
-  /** Shows the hit's conversation, with its message on the page. */
-  select(hit: SearchHit): Promise<unknown>;
+  /** Shows the hit's conversation, with its message on the page. False when the reader stays where they are. */
+  select(hit: SearchHit): Promise<boolean>;
   onClose(): void;
 }
 
@@ -64,8 +64,9 @@ export function SessionSearch({ find, select, onClose }: Props) {
     setOpening(true);
     setStatus("正在打开会话…");
     try {
-      await select(hit);
+      const isShown = await select(hit);
       if (number !== latest.current || href !== location.href) return;
+      if (!isShown) return onClose();
       const message = hit.message_id ? await findMessage(hit.message_id) : null;
       if (hit.message_id && !message) throw new Error("这条消息已变更，请重新搜索。");
       // Behind an open dialog nothing can have the focus.

@@ -4,6 +4,7 @@ import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
 import { PrivatePreviewBanner } from "../conversation/chat-widgets";
 import { openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
@@ -45,6 +46,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   const [hasTools, setTools] = useState(true);
   /** The reader's own sheet while it is being written. */
   const [css, setCss] = useState<string | null>(null);
+  useUnsaved(css !== null && css !== reader.value.css);
   const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
 
   const showBackground = useEffectEvent(() => background || reader.change({ background: true }));

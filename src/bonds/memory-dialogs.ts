@@ -49,16 +49,20 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
     "手写对话",
     html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
     async form => {
-      await appendPair(ctx, bond, [read(form, "question"), read(form, "answer")], "handwritten");
+      const pair: [string, string] = [read(form, "question"), read(form, "answer")];
+      // What was kept from another time has left the draft alone.
+      const rest = () => (bond.draft === shown ? "" : (bond.draft ?? ""));
+      await appendPair(ctx, bond, pair, "handwritten", rest);
       deskOf(ctx.db).redraw?.();
     },
     "保存对话",
   );
   keepEntries(box, bond);
+  const shown = box.querySelector<HTMLTextAreaElement>("[name=question]")?.value;
 }
 
 export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
-  dialog(
+  const box = dialog(
     ctx,
     memory ? "更正共同记忆" : "添加共同记忆",
     field("text", "角色可以记住的事情", memory?.text, true),
@@ -70,6 +74,7 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
     },
     "保存记忆",
   );
+  keepEntries(box, memory ?? bond);
 }
 
 export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): void {
@@ -105,13 +110,14 @@ export function showEvidence(ctx: PageContext, bond: Bond, memory: BondMemory): 
 export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): void {
   const message = bond.messages.find(({ id }) => id === messageId);
   if (!message || memoryOf(bond, messageId)) return;
-  dialog(
+  const box = dialog(
     ctx,
     isPromise(message) ? "确认这次约定" : "从聊天建立记忆",
     field("text", "记忆内容", message.text, true),
     form => changeBond(ctx, bond, now => keepMessage(now, message, read(form, "text"))),
     "保存记忆",
   );
+  keepEntries(box, message);
 }
 
 export function recordTrait(ctx: PageContext, bond: Bond): void {
@@ -128,6 +134,7 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
     "确认记住",
   );
   showTexts(box);
+  keepEntries(box, bond);
 }
 
 /** Takes in what the two went through in the same save after the invitation. */
@@ -169,6 +176,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   };
   select.addEventListener("change", show);
   show();
+  keepEntries(box, bond);
 }
 
 /** A few shared memories to look at, or to keep as a picture. */

@@ -137,7 +137,10 @@ export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
   alert.textContent = failureText(error);
 }
 
-/** Whoever closes a form by mistake finds their words in it when it opens again. */
+/**
+ * Whoever closes a form by mistake finds their words in it when it opens again. The window itself doesn't close over a
+ * text that is being written.
+ */
 export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const entries = unsent.get(about) ?? new Map<string, string>();
   unsent.set(about, entries);
@@ -148,11 +151,20 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const fields = [...all].filter(field => field.checkVisibility());
   for (const field of fields) {
     const entry = entries.get(`${title} ${field.name}`);
-    if (entry === undefined) continue;
+    if (entry === undefined || (field instanceof HTMLSelectElement && !hasChoice(field, entry))) continue;
     field.value = entry;
     field.dispatchEvent(new Event("change", { bubbles: true }));
   }
   const before = fields.map(field => field.value);
+  dialog.addEventListener("input", ({ target }) => {
+    if (target instanceof HTMLTextAreaElement) dialog.setAttribute("data-unsaved", "");
+  });
+  // Where the dialog stays, somebody wanted to close the window.
+  dialog.addEventListener("cancel", () =>
+    queueMicrotask(() => {
+      if (dialog.open && dialog.hasAttribute("data-unsaved")) toast("正文有未保存的修改。请先保存，或关闭对话框。");
+    }),
+  );
   dialog.addEventListener("close", () => {
     fields.forEach((field, index) => {
       const key = `${title} ${field.name}`;
@@ -161,6 +173,9 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
     });
   });
 }
+
+const hasChoice = ({ options }: HTMLSelectElement, value: string): boolean =>
+  [...options].some(option => option.value === value);
 
 /**
  * Without a field the dialog itself takes the focus, so that no button is pressed by chance. A proposed name is

@@ -454,13 +454,6 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
   });
   box.classList.add("of-wide");
   keepEntries(box, version);
-  box.addEventListener("input", () => box.setAttribute("data-unsaved", ""));
-  // Where the dialog stays, somebody wanted to close the window.
-  box.addEventListener("cancel", () =>
-    queueMicrotask(() => {
-      if (box.open) ctx.toast("正文有未保存的修改。请先保存，或关闭对话框。");
-    }),
-  );
 }
 
 /** The posts with one more standing rule in one of them. */

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Book, Save, Turn } from "../../contract/library";
 import type { MessagesAnswer, TranscriptPreview } from "../../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
-import { exportCode, importCode } from "./replica-play-codes";
+import { exportCode, importCode, writeCode } from "./replica-play-codes";
 import { playWindow } from "./test-play";
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
@@ -55,8 +55,9 @@ test("pictures stay behind when a code would be too long to come back", () => {
     "雾",
     { text: "灯", replyMedia: [large, large, large], replicaImages: [large.url, "/assets/a"] },
   ]);
-  const code = exportCode(many);
+  const { code, without_media } = writeCode(many);
   expect(code.length).toBeLessThan(10_000);
+  expect([without_media, writeCode(one).without_media]).toEqual([true, undefined]);
   expect(importCode(smallBook(), code).turns[1]).toMatchObject({ text: "灯", replicaImages: ["/assets/a"] });
   expect(() => exportCode(played(["雾", "灯".repeat(4_000_000)]))).toThrow("这段会话太长");
 });

@@ -2,7 +2,7 @@ import { cloneTree } from "../../contract/clone-tree";
 import { compactJson } from "../../contract/compact-json";
 import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../../contract/library";
 import { type Fields, isFlagValue, isRecord, textOf } from "../../contract/loose-values";
-import type { TranscriptPreview } from "../../contract/play";
+import type { ConversationCode, TranscriptPreview } from "../../contract/play";
 import { base64Decoder, encodeBase64 } from "../story/media-bytes";
 import { startOf } from "../story/plain-text";
 import { manualMemory } from "../story/replica-memory";
@@ -16,8 +16,11 @@ import { freshSave } from "./replica-play-saves";
 const MOST_CHARACTERS = 24_000_000;
 const MOST_MESSAGES = 30_000;
 
-/** A conversation as a text that makes it again elsewhere. Pictures and sounds stay behind when it would be too long. */
-export function exportCode(save: Save): string {
+/** A conversation as a text that makes it again elsewhere. */
+export const exportCode = (save: Save): string => writeCode(save).code;
+
+/** Pictures and sounds stay behind when the text would be too long. */
+export function writeCode(save: Save): ConversationCode {
   const msgs = messageRows(save).map(({ query, answer, created_at }) => ({ query, answer, created_at }));
   if (msgs.length === 0) throw new Error("会话为空");
   const { version, identity, identityFields, checkpoints, replicaOpening, localCharacters, replicaMemory } = save;
@@ -40,9 +43,10 @@ export function exportCode(save: Save): string {
   };
   // With many pictures the text would be larger than a text can be.
   const whole = save.turns.reduce((sum, turn) => sum + mediaLength(turn), 0) < MOST_CHARACTERS && encode(save.turns);
-  const code = whole || encode(save.turns.map(withoutMedia));
+  if (whole) return { code: whole };
+  const code = encode(save.turns.map(withoutMedia));
   if (!code) throw new Error("这段会话太长，存档码放不下。请从较早的回合建立分支，再导出那个分支。");
-  return code;
+  return { code, without_media: true };
 }
 
 const mediaLength = ({ replyMedia = [], replicaImages = [] }: Turn): number =>

@@ -3,6 +3,7 @@ import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-va
 import type {
   ConfigAnswer,
   Conversation,
+  ConversationCode,
   GuestInvited,
   GuestList,
   MemoryAnswer,
@@ -23,13 +24,13 @@ import { searchConversations } from "./conversation-search";
 import { formatConversationTxt, parseConversationTxt } from "./conversation-txt";
 import { type MediaOperation, messageMedia } from "./replica-message-media";
 import {
-  exportCode,
   importCode,
   importTxt,
   previewTranscript,
   readRequestId,
   restoreArchive,
   transcriptTurns,
+  writeCode,
 } from "./replica-play-codes";
 import {
   appView,
@@ -335,10 +336,10 @@ async function deleteConversation(asked: Asked): Promise<object> {
   return {};
 }
 
-function exportConversation(asked: Asked): { code: string } | { text: string; name: string } {
+function exportConversation(asked: Asked): ConversationCode | { text: string; name: string } {
   publishedBook(asked);
   const save = needSave(asked);
-  if (asked.data.format !== "txt") return { code: exportCode(save) };
+  if (asked.data.format !== "txt") return writeCode(save);
   return { text: formatConversationTxt(transcriptTurns(save)), name: save.name || save.book.title };
 }
 
