@@ -74,9 +74,11 @@ const isKnown = ({ book }: PlayScope, save: Save): boolean => save.bookId === bo
 export const listedConversation = ({ preview }: PlayScope, save: Save): Conversation =>
   conversationView(save, preview && (save.replicaPreviewVersion ?? preview.version));
 
-export function chosenSave(scope: PlayScope, id: unknown): Save {
+/** A deleted one is only for what began before that. */
+export function chosenSave(scope: PlayScope, id: unknown, mayBeDeleted = false): Save {
   const save = scope.saves.find(one => one.id === id);
-  if (!save || !isKnown(scope, save)) throw new Error("会话不存在或与作品不匹配。");
+  if (save?.bookId !== scope.book.id || (save.replicaDeleted && !mayBeDeleted))
+    throw new Error("会话不存在或与作品不匹配。");
   return save;
 }
 

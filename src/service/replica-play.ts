@@ -135,7 +135,8 @@ export async function playRequest(ctx: PlayContext, request: ServiceRequest, ses
     throw new Error("不能在正式游玩窗口搜索草稿。");
   const [message_id = data.message_id] = found.names;
   const scope = viewScope(ctx, session, { ...data, message_id });
-  const save = data.conversation_id ? chosenSave(scope, data.conversation_id) : undefined;
+  const isOpenNovel = path === "/conversations/novel" && data.action !== "open";
+  const save = data.conversation_id ? chosenSave(scope, data.conversation_id, isOpenNovel) : undefined;
   const { routes, names } = found;
   const asked: Asked = { ctx, scope, session, request, data, save, names };
   const route = (method === "GET" || method === "POST" ? routes[method] : undefined) ?? routes.any;

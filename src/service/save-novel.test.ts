@@ -154,6 +154,20 @@ test("what was edited stays as it is when the story goes on, and outlives its sa
   expect(kept).toMatchObject({ title: "雾港", source: "第一次", revision: 1, chapters: [{ text: "改过的正文" }] });
 });
 
+test("an open editor goes on when its story is deleted, and a later one has what it saved", async () => {
+  const story = smallSave(["雾起。"]);
+  const { ctx, ask, open } = desk(story);
+  const novel = edits(await open());
+  story.replicaDeleted = true;
+  await expect(open()).rejects.toThrow("请选择汐屿轮回中的正式作品存档。");
+  expect(await ask({ action: "save", ...novel, title: "甲" })).toEqual({ revision: 1 });
+
+  story.turns.push(...smallSave(["", "船来了。"]).turns.slice(1));
+  const kept = edits((await savedNovelRequest(ctx, story.id, { action: "open" })) as OpenedNovel);
+  expect(kept).toEqual({ ...novel, title: "甲", revision: 1 });
+  expect(await savedNovelRequest(ctx, story.id, { action: "save", ...kept })).toEqual({ revision: 2 });
+});
+
 test("of two editors on one novel the later one keeps its text to itself", async () => {
   const { db, ask, open } = desk(smallSave(["雾起。"]));
   const novel = edits(await open());

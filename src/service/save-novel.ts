@@ -50,14 +50,16 @@ const CHAPTER_LENGTH = 6500;
 const PIECE_LENGTH = 6000;
 const LEAD_IN_LENGTH = 1300;
 
-/** Runs one action of the novel editor for a save that is being played. */
+/** Runs one action of the novel editor for a save that is being played, or was when the editor opened. */
 export async function novelRequest(
   ctx: Context,
   save: Save | undefined,
   data: unknown = {},
   signal?: AbortSignal,
 ): Promise<unknown> {
-  if (!save || save.replicaDeleted || isCharacterCard(save.book) || !ctx.db.saves.includes(save))
+  const isOpening = !isRecord(data) || data.action === "open";
+  const isThere = save && !save.replicaDeleted && ctx.db.saves.includes(save);
+  if (!save || isCharacterCard(save.book) || (isOpening && !isThere))
     throw new Error("请选择汐屿轮回中的正式作品存档。");
   const stored = findManuscript(ctx.db, save.id);
   if (stored?.bookId && stored.bookId !== save.bookId) throw new Error("此稿的作品与存档不一致。");
@@ -96,7 +98,7 @@ async function answer(
     jobsOf(owner).get(String(fields.job))?.abort();
     return {};
   }
-  const novel = assemble(stored, save);
+  const novel = assemble(stored, save, fields);
   const turnIds = novel.chapters.flatMap(chapter => chapter.turnIds);
   const imagesOf = (ids: string[]) => manuscriptImages(ids, stored?.art, save);
   if (action === "open") return opened(novel, imagesOf(turnIds), ctx.db.settings.connections.length > 0);
@@ -116,10 +118,14 @@ async function answer(
   return { saved: await exportManuscript(ctx, edited, images, fields.format) };
 }
 
-/** The novel as it stands now: what was stored, then chapters for the turns that came since. */
-function assemble(stored: Manuscript | undefined, save: Save | undefined): Novel {
+/**
+ * The novel as it stands now: what was stored, then chapters for the turns that came since. Those of a deleted save are
+ * only for an editor that was open before.
+ */
+function assemble(stored: Manuscript | undefined, save: Save | undefined, { action, chapters: sent }: Fields): Novel {
   const written = stored?.chapters ?? [];
-  const fresh = save && !save.replicaDeleted ? sourceChapters(save, written) : [];
+  const isOpen = action !== "open" && !(Array.isArray(sent) && sent.length === written.length);
+  const fresh = save && (isOpen || !save.replicaDeleted) ? sourceChapters(save, written) : [];
   const chapters = [...written, ...fresh];
   if (chapters.length === 0) throw new Error("这个存档还没有可整理的剧情。");
   return {
