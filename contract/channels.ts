@@ -63,6 +63,7 @@ export const channels = {
       onFullscreen: "reader:fullscreen-changed",
       onLibraryChanged: "replica:library-changed",
       onTold: "replica:told",
+      onSave: "replica:save",
     },
   },
   studio: {

@@ -16,6 +16,11 @@ export interface MainWindow {
   whenPageStarts(listener: () => void): void;
   /** Each time its page goes, to make place for the next one or for good. */
   whenPageGoes(listener: () => void): void;
+  /** How much larger the reader wants everything, as a factor. */
+  zoom(): number;
+  setZoom(factor: number): Promise<void>;
+  /** Each time that changes. */
+  whenZoomed(listener: () => void): void;
   /** Asked before the window closes; false keeps it open. */
   beforeClosing(question: () => Promise<boolean>): void;
   /** Lets a window's page control its own full screen. */
@@ -30,9 +35,10 @@ export const MAIN_WINDOW = { title: "澜庭汐屿", width: 1440, height: 940 };
 const CRASH_PAUSE_MS = 20_000;
 
 export function createMainWindow(platform: Platform): MainWindow {
-  const state = { isReady: false, isAsking: false, hasAgreed: false };
+  const state = { isReady: false, isAsking: false, hasAgreed: false, zoom: 1 };
   const startListeners: (() => void)[] = [];
   const goingListeners: (() => void)[] = [];
+  const zoomListeners: (() => void)[] = [];
   const questions: (() => Promise<boolean>)[] = [];
   let main: AppWindow | null = null;
   let setOpened = (_isOpen: boolean) => {};
@@ -102,6 +108,13 @@ export function createMainWindow(platform: Platform): MainWindow {
     mainWindow: () => (state.hasAgreed ? null : main),
     isReady: () => state.isReady,
     whenPageStarts: listener => void startListeners.push(listener),
+    zoom: () => state.zoom,
+    async setZoom(factor) {
+      state.zoom = factor;
+      for (const listener of zoomListeners) listener();
+      await main?.setZoom(factor);
+    },
+    whenZoomed: listener => void zoomListeners.push(listener),
     beforeClosing: question => void questions.push(question),
     bindReaderWindow,
     whenPageGoes: listener => void goingListeners.push(listener),

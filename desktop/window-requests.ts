@@ -7,7 +7,8 @@ import { type CommonGround, OUT_OF_STEP } from "../contract/library-changes";
 import { keyId } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
 import { readTextFile, selectOpen, selectSave, writeWholeFile } from "./files";
-import type { AppWindow, Desktop, Platform } from "./platform/types";
+import type { MainWindow } from "./main-window";
+import type { Desktop, Platform } from "./platform/types";
 import type { LibraryStore } from "./storage";
 
 interface WindowRequestParts {
@@ -15,7 +16,7 @@ interface WindowRequestParts {
   library: LibraryStore;
   platform: Platform;
   desktop: Desktop;
-  mainWindow(): AppWindow | null;
+  setZoom: MainWindow["setZoom"];
   /** Shows the main window for the first time, and settles when the library can be read. */
   appear(): Promise<void>;
   dataFolder: string;
@@ -25,7 +26,7 @@ interface WindowRequestParts {
 
 /** The main window's own requests: its library, its zoom and sound, folders and text files. */
 export function registerWindowRequests(parts: WindowRequestParts): void {
-  const { ipc, library, platform, desktop, mainWindow, dataFolder } = parts;
+  const { ipc, library, platform, desktop, dataFolder } = parts;
   const recoveryFolder = join(dataFolder, "recovery");
 
   ipc.handle("data:load", async () => {
@@ -43,7 +44,7 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
     ]);
     return { library: inLibrary, recovery, cache };
   });
-  ipc.handle("app:zoom", (_request, factor) => mainWindow()?.setZoom(readZoom(factor)));
+  ipc.handle("app:zoom", (_request, factor) => parts.setZoom(readZoom(factor)));
   ipc.handle("app:mute", (_request, muted) => platform.setMuted(!!muted));
   ipc.handle("app:clearCache", () => platform.clearCache());
   ipc.handle("app:openFolder", (_request, which) => {

@@ -23,6 +23,8 @@ interface ReplicaParts {
   bindReaderWindow: BindReaderWindow;
   whenPageStarts: MainWindow["whenPageStarts"];
   whenPageGoes: MainWindow["whenPageGoes"];
+  zoom: MainWindow["zoom"];
+  whenZoomed: MainWindow["whenZoomed"];
   beforeClosing: MainWindow["beforeClosing"];
   appRoot: string;
   dataFolder: string;
@@ -47,6 +49,8 @@ const STAY = 0;
 /** The window key of the catalogue, by which the storage of the studio has always been named. */
 const STUDIO_KEY = "/studio#";
 const CRASH_PAUSE_MS = 20_000;
+/** Names the conversation that a play window is opened for. */
+const SAVE_QUERY = "desktopSave";
 
 /**
  * Conversational play and the studio: each page in a window of its own. Each world and save has a storage of its own, all
@@ -90,6 +94,9 @@ export function registerReplica(parts: ReplicaParts): void {
     await window.show();
     const hasMovedOn = isStudioWork(url) && pathOf(window) !== url.pathname;
     if (hasMovedOn && (await mayLeave([guest]))) await window.load(url.href);
+    // Its reader may have gone to another conversation, and a reply may be on its way: the page goes there by itself.
+    const save = url.searchParams.get(SAVE_QUERY);
+    if (save) window.tell("replica:save", save);
     await window.focus();
   }
 
@@ -149,6 +156,7 @@ export function registerReplica(parts: ReplicaParts): void {
     guests.add(guest);
     if (isPlay) parts.bindReaderWindow(window, address => address.startsWith(`${GUEST_ORIGIN}/play/`));
     window.on("close", () => void closeWithOwned(guest));
+    window.on("navigated", () => enlarge(guest));
     let lastCrash = 0;
     window.on("crashed", () => {
       // The page starts again with what it has kept. One that crashes at once would do so for ever.
@@ -185,6 +193,9 @@ export function registerReplica(parts: ReplicaParts): void {
     if (owner.isClosed) await window.destroy();
     return guest;
   }
+
+  /** To the size of the main window's page. */
+  const enlarge = ({ window }: GuestWindow) => void window.setZoom(parts.zoom()).catch(() => {}); // it has closed
 
   const ownedBy = (owner: AppWindow): GuestWindow[] =>
     [...guests].filter(guest => guest.owner === owner).flatMap(guest => [guest, ...ownedBy(guest.window)]);
@@ -255,6 +266,7 @@ export function registerReplica(parts: ReplicaParts): void {
     outdated = [];
   });
   parts.beforeClosing(() => mayLeave([...guests]));
+  parts.whenZoomed(() => guests.forEach(enlarge));
 
   async function renew(windows: GuestWindow[]): Promise<void> {
     for (const { window } of windows)
@@ -294,7 +306,7 @@ function readInput(input: unknown): { route: string; sessionInfo: SessionInfo } 
   const path = `/play/${routeId}`;
   if (typeof saveId !== "string" || !/^[\w.-]{1,180}$/.test(saveId))
     return { route: path, sessionInfo: { bookId, routeId } };
-  return { route: `${path}?desktopSave=${encodeURIComponent(saveId)}`, sessionInfo: { bookId, routeId, saveId } };
+  return { route: `${path}?${SAVE_QUERY}=${encodeURIComponent(saveId)}`, sessionInfo: { bookId, routeId, saveId } };
 }
 
 const isPathSafe = (id: unknown, most: number): id is string =>

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { afterAll, expect, test } from "vitest";
+import { studioRouteId } from "../../contract/guest";
 import type { SchemeRequest } from "../platform/types";
 import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
@@ -147,6 +148,8 @@ test("the windows of one book share its reader settings, and a late change chang
     css: "p { color: red }",
     commands: [command],
   });
+  const preview = await openSite()(`GET /__reader-settings/${studioRouteId("雾")}`);
+  expect(JSON.parse(preview.text)).toMatchObject({ opacity: 40 });
   const refused: [change: object, status: number][] = [
     [{ order: 0 }, 400],
     [{ order: 7, put: { ...command, id: "other" } }, 400],

@@ -1,6 +1,6 @@
 import { basename, extname, join } from "node:path";
 import type { ReplicaRequest } from "../../contract/bridge";
-import { isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
+import { idOfRoute, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
 import { isRecord, isWhole, textOf } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
 import { fileReply } from "../file-reply";
@@ -58,7 +58,8 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
   async function readerSettings(scope: string, { method, body }: SchemeRequest): Promise<SchemeReply> {
     const { routeId, bookId } = guest.sessionInfo;
     if (!/^[\w.-]{1,1024}$/.test(scope) || (routeId && scope !== routeId)) return failure(403, "作品不匹配。");
-    const book = bookId || scope;
+    // The studio's windows show previews of many works.
+    const book = bookId || idOfRoute(scope);
     if (method === "GET") return json(await preferences(book));
     if (method !== "PATCH") return failure(405, "不支持的请求。");
     const change: unknown = JSON.parse((await body(MAX_SETTINGS_BYTES)).toString());
