@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { changed, changeOf, OUT_OF_STEP } from "./library-changes";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import type { Library } from "./library";
+import { changed, changeOf, OUT_OF_STEP, recordsIn } from "./library-changes";
 
 const turn = (id: string, more: object = {}) => ({ id, text: "雾。", flags: {}, ...more });
 const old = {
@@ -48,3 +50,34 @@ const foreign = [
 test.each(foreign)("refuses what doesn't fit the old value: %j", change =>
   expect(() => changed(old, change)).toThrow(OUT_OF_STEP),
 );
+
+const library = smallLibrary({
+  books: [smallBook()],
+  saves: [smallSave(["雾"], { id: "a" }), smallSave(["雾"], { id: "b" }), smallSave(["雾"], { id: "c" })],
+  drafts: [{ id: "d", updatedAt: "", mode: "simple", book: smallBook(), replicaPreviewSaves: [smallSave()] }],
+});
+const told: [what: string, edit: (now: Library) => void, told: string[]][] = [
+  ["nothing", () => {}, []],
+  ["a turn", ({ saves: [, b] }) => void b?.turns.push(...smallSave().turns), ["saves b"]],
+  [
+    "a save gone and another come",
+    ({ saves }) => saves.splice(0, 1, smallSave([""], { id: "e" })),
+    ["saves a", "saves e"],
+  ],
+  ["saves in another order", ({ saves }) => saves.reverse(), []],
+  ["a line that is typed", ({ saves: [a] }) => Object.assign(a ?? {}, { input: "走", replicaInput: "看" }), []],
+  [
+    "one typed in a preview",
+    ({ drafts: [d] }) => void Object.assign(d?.replicaPreviewSaves?.[0] ?? {}, { input: "走" }),
+    [],
+  ],
+  ["a preview gone", ({ drafts: [d] }) => void d?.replicaPreviewSaves?.pop(), ["drafts d"]],
+  ["a setting", ({ settings }) => Object.assign(settings, { muted: true }), ["settings muted"]],
+];
+test.each(told)("tells whom %s concerns", (_what, edit, told) => {
+  const now = structuredClone(library);
+  edit(now);
+  const change = changeOf(library, now);
+  const stored = change ? (changed(library, change) as Library) : library;
+  expect(recordsIn(library, stored).map(({ kind, id }) => `${kind} ${id}`)).toEqual(told);
+});

@@ -65,31 +65,42 @@ export interface Told {
 }
 
 /** Nobody else shows them, and each letter or piece of a reply is saved. */
-const unfinished = ["input", "handwritten", "responseDraft", "widgetStates"];
+const unfinished = [
+  ...["input", "handwritten", "responseDraft", "widgetStates"],
+  ...["replicaInput", "replicaIntroPassed"],
+];
 
-/** The records that a change of the library is about. */
-export function recordsIn(old: Library | null, change: Change): Told[] {
-  if (!old || !("members" in change)) return [];
-  return change.members.flatMap(([kind, section]) => {
-    if (!section || "put" in section) return [];
-    const ids =
-      "members" in section ? section.members.map(([name]) => name) : idsIn(old[kind as List] ?? [], section.elements);
-    return ids.map(id => ({ kind, id: String(id) }));
+/** The records in which a library differs from an earlier one. What is the same in both must be the same record. */
+export function recordsIn(old: Library, now: Library): Told[] {
+  return (Object.keys(now) as (keyof Library)[]).flatMap(kind => {
+    const [before, after] = [old[kind], now[kind]];
+    if (before === after) return [];
+    const ids = Array.isArray(before) && Array.isArray(after) ? idsIn(before, after) : namesOf(before, after);
+    return ids.map(id => ({ kind, id }));
   });
 }
 
-function idsIn(old: unknown[], pieces: Piece[]): unknown[] {
-  const ids = pieces.flatMap(piece => {
-    if ("put" in piece) return [idOf(piece.put)];
-    if ("to" in piece) return [];
-    const { at, change } = piece;
-    const isTyped = "members" in change && change.members.every(([name]) => unfinished.includes(name));
-    return isTyped ? [] : [idOf(old[at])];
-  });
-  const stays = (at: number) =>
-    pieces.some(one => ("to" in one ? one.from <= at && at < one.to : "at" in one && one.at === at));
-  const kept = pieces.reduce((sum, one) => sum + ("to" in one ? one.to - one.from : "at" in one ? 1 : 0), 0);
-  return kept === old.length ? ids : [...ids, ...old.filter((_, at) => !stays(at)).map(idOf)];
+function idsIn(old: { id: string }[], now: { id: string }[]): string[] {
+  const [before, after] = [new Set(old), new Set(now)];
+  const gone = old.filter(one => !after.has(one));
+  const come = now.filter(one => !before.has(one));
+  const ids = new Set([...gone, ...come].map(one => one.id));
+  const find = (list: { id: string }[], id: string) => list.find(one => one.id === id);
+  return [...ids].filter(id => !isSameStory(find(gone, id), find(come, id)));
+}
+
+const namesOf = (old: object, now: object): string[] =>
+  [...new Set([...Object.keys(old), ...Object.keys(now)])].filter(name => member(old, name) !== member(now, name));
+
+const member = (record: object, name: string): unknown => (record as Members)[name];
+
+/** Whether two states of a record differ in nothing but words that are still being written. */
+function isSameStory(old: unknown, now: unknown): boolean {
+  if (old === now) return true;
+  if (Array.isArray(old) && Array.isArray(now))
+    return old.length === now.length && old.every((one, at) => isSameStory(one, now[at]));
+  if (!isRecord(old) || !isRecord(now)) return false;
+  return namesOf(old, now).every(name => unfinished.includes(name) || isSameStory(old[name], now[name]));
 }
 
 type Members = Record<string, unknown>;

@@ -278,7 +278,7 @@ export interface Save {
   archived?: boolean;
   /** People whom the reader registered in this save. */
   localCharacters?: Character[];
-  /** By "opening", or a turn id, ":" and the widget's place in the reply. */
+  /** By "opening", or a turn id, ":" and the widget's place in the reply; in conversational play by message id. */
   widgetStates?: Record<string, unknown>;
   /** A reply that the model has not finished. */
   responseDraft?: { turnId: string; action: string; text: string };
@@ -289,6 +289,10 @@ export interface Save {
   // written by conversational play
   /** False until the first turn, while the author's form is still open. */
   replicaIntro?: boolean;
+  /** The line that is typed in conversational play and not sent yet; `input` is that of the reader. */
+  replicaInput?: string;
+  /** The author's form has been filled in or passed over. The first turn still takes its answers. */
+  replicaIntroPassed?: boolean;
   /** The greeting in place of the opening's text. Empty: none is shown. Absent: the opening's text is shown. */
   replicaOpening?: string;
   /** Name of the model that wrote the latest reply. */

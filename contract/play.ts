@@ -107,6 +107,17 @@ export interface MessagesAnswer {
   statement: string;
   /** The picture behind the story, also when its message isn't among the items. */
   backdrop: { message: string; item: string } | null;
+  /** The line that has been typed and not sent. */
+  draft: string;
+  /** Another text means that something has changed in the messages. */
+  changed_at: string;
+}
+
+/** The body of "/conversations/unfinished": what has changed of it. */
+export interface UnfinishedRequest {
+  conversation_id: string;
+  draft?: string;
+  intro_done?: true;
 }
 
 /** A turn gives at most two: what the player did (`query`), and the reply (`answer`). The other text is empty. */
@@ -192,6 +203,8 @@ export interface TurnEnd {
   free: true;
   reply_free: true;
   truncated: 0 | 1;
+  /** As the messages have it now. */
+  changed_at: string;
   suggested_questions?: string[];
 }
 

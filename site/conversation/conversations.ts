@@ -1,4 +1,3 @@
-import { isSameTree } from "../../contract/clone-tree";
 import type { ReplyMedia } from "../../contract/library";
 import type {
   ConfigAnswer,
@@ -29,6 +28,7 @@ import {
   setDraft,
   takeBackSent,
 } from "./play-session";
+import { keep, openLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -37,6 +37,7 @@ const PAGE = 40;
 export function beginVisit(session: PlaySession, words = ""): () => void {
   if (!session.visit) void begin(session, words);
   return () => {
+    void keep(session.place, session.line);
     session.visit = null;
     endTask(session);
   };
@@ -214,6 +215,7 @@ async function open(session: PlaySession, id: string, { isNew, reach, asked }: O
     return;
   }
   endTask(session);
+  void keep(place, session.line);
   const introDone = !isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done);
   change(session, {
     openId: id,
@@ -230,7 +232,7 @@ async function open(session: PlaySession, id: string, { isNew, reach, asked }: O
       unfinished: "",
       refreshed: null,
       memoryBoost: false,
-      draft: brought || recall(draftKey(place, id)) || "",
+      draft: brought,
     }),
   });
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
@@ -241,8 +243,10 @@ async function open(session: PlaySession, id: string, { isNew, reach, asked }: O
     const settings = readConfig(session, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
     if (!holds()) return;
+    session.line = openLine(place, id, answer.draft);
     change(session, {
       ...settings,
+      draft: session.state.draft || session.line.words,
       ...shownMessages(answer),
       opening: { state: "ready" },
       landing: reach ? null : { at: isNew ? "start" : "latest" },
@@ -271,11 +275,12 @@ async function showable(texts: DisplayTexts, rows: MessageRow[], statement: stri
   if (written.some(text => plainProse(texts.find(text) ?? texts.quickly(text)) === null)) await prepareRichText();
 }
 
-const shownMessages = ({ items, more, statement, backdrop }: MessagesAnswer): Partial<PlayState> => ({
+const shownMessages = ({ items, more, statement, backdrop, changed_at }: MessagesAnswer): Partial<PlayState> => ({
   messages: items,
   hasOlder: more,
   statement,
   backdrop,
+  changedAt: changed_at,
 });
 
 interface MessageWishes {
@@ -301,21 +306,58 @@ export async function reloadMessages(session: PlaySession): Promise<MessageRow[]
   return answer.items;
 }
 
-/** Shows what others have done meanwhile. Whoever writes, sends or corrects something here isn't disturbed. */
+/**
+ * Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that calls this
+ * by itself. It also brings what the end of a reply doesn't tell: who wrote it, and what the world remembered for it.
+ */
 export async function meetOthers(session: PlaySession): Promise<void> {
-  const { openId, opening, editing } = session.state;
-  if (session.task || session.sending.has(openId) || editing || opening.state !== "ready") return;
+  const { openId, opening, world } = session.state;
+  const isBusy = () => !!session.task || session.sending.has(openId) || !!session.state.editing;
+  if (!world || isBusy() || opening.state === "loading") return;
   const holds = sameView(session);
   void loadModels(session);
   void loadPreferences(session);
+  const latest = openId ? getMessages(session, { turns: 1 }) : null;
+  latest?.catch(() => {});
   try {
-    const [conversations, latest] = await Promise.all([listConversations(session), getMessages(session, { turns: 1 })]);
-    if (!holds() || session.task) return;
+    const conversations = await listConversations(session);
+    if (!holds()) return;
     change(session, { conversations });
-    if (!isSameTree(latest.items.at(-1), session.state.messages.at(-1))) await reloadMessages(session);
   } catch (error) {
-    if (holds()) change(session, { alert: describeRequestError(error) });
+    if (holds() && isGone(error)) change(session, { world: null, alert: describeRequestError(error) });
+    return;
   }
+  try {
+    const answer = await latest;
+    if (answer && holds() && !isBusy()) await meetMessages(session, answer);
+  } catch (error) {
+    if (holds() && isGone(error)) close(session, describeRequestError(error));
+  }
+}
+
+/** The service knows it no more. Nobody has asked, so any other failure waits for the next time. */
+const isGone = (error: unknown): boolean => error instanceof RequestFailure && [400, 404].includes(error.code);
+
+async function meetMessages(session: PlaySession, latest: MessagesAnswer): Promise<void> {
+  const { state, line } = session;
+  // Words that nobody has touched here since they were kept give way to those of another window.
+  if (state.draft === line.kept && line.words === line.kept) {
+    line.words = line.kept = latest.draft;
+    change(session, { draft: latest.draft });
+  }
+  if (latest.changed_at !== state.changedAt) {
+    await reloadMessages(session);
+    return;
+  }
+  const stored = new Map(latest.items.map(row => [row.id, row]));
+  change(session, { messages: state.messages.map(row => stored.get(row.id) ?? row), statement: latest.statement });
+}
+
+/** Nothing is open any more. What was typed waits for the conversation that opens next. */
+function close(session: PlaySession, alert = ""): void {
+  endTask(session);
+  const { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing } = newState;
+  change(session, { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing, alert });
 }
 
 /** Puts the older messages on the page as far back as one of them. */
@@ -384,10 +426,8 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
     forgetSent(session, id);
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;
-    endTask(session);
-    const { openId, opening, messages, hasOlder, statement, backdrop, draft, unfinished, editing } = newState;
-    const nothing = { openId, opening, messages, hasOlder, statement, backdrop, draft, unfinished, editing };
-    change(session, { conversations, ...nothing });
+    change(session, { conversations, draft: "" });
+    close(session);
   } catch (error) {
     if (session.visit === visit) change(session, { alert: describeRequestError(error) });
   }

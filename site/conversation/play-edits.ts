@@ -10,10 +10,10 @@ import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
-import { listConversations, openConversation, reloadMessages } from "./conversations";
+import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { placeFields } from "./play-place";
 import { addToDraft, chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
-import { addNotes, PENDING, withoutChoices, withSuggestions } from "./play-turns";
+import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(session: PlaySession, { id, query }: MessageRow): Promise<void> {
   if (!(await stopEditing(session))) return;
@@ -29,6 +29,7 @@ export async function stopEditing(session: PlaySession): Promise<boolean> {
   if (isChanged(editing) && !(await ask("对这条消息的修改还没有保存。", "舍弃修改"))) return false;
   session.saving?.abort();
   if (session.state.editing?.id === editing.id) change(session, { editing: null });
+  void meetOthers(session);
   return true;
 }
 
@@ -62,7 +63,7 @@ export async function saveEdit(session: PlaySession): Promise<void> {
     } else if (holds()) {
       showEdit(session, editing, answer.refreshed);
       change(session, { config: withSuggestions(session.state.config, answer) });
-      if (answer.refreshed) void addNotes(session).catch(() => {});
+      void meetOthers(session);
     }
   } catch (error) {
     await reloadMessages(session).catch(() => {});

@@ -1,11 +1,20 @@
-import type { Conversation, MessageRow, MessagesAnswer, ModelOffer, PlayConfig, WorldApp } from "../../contract/play";
+import type {
+  Conversation,
+  MessageRow,
+  MessagesAnswer,
+  ModelOffer,
+  PlayConfig,
+  UnfinishedRequest,
+  WorldApp,
+} from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { change, type Store } from "../controls/store";
 import { recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
-import { draftKey, introKey, modelKey, type PlayPlace, sentKey } from "./play-place";
+import { draftKey, introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play-place";
+import { type UnsentLine, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {
@@ -16,6 +25,8 @@ export interface PlaySession extends Store<PlayState> {
   task: PlayTask | null;
   /** Conversations to which something is being sent, the one on the page or another. */
   readonly sending: Set<string>;
+  /** What has been typed in the open conversation. */
+  line: UnsentLine;
   /** Sends that weren't acknowledged: repeated unchanged, they keep their request id. */
   readonly attempts: SendAttempts;
   /** Replies are shown while they are being written. */
@@ -56,6 +67,8 @@ export interface PlayState {
   statement: string;
   /** The picture behind the story, and the message that brought it. */
   backdrop: MessagesAnswer["backdrop"];
+  /** Moves when something has changed in the messages. */
+  changedAt: string;
   /** Where the messages are to stand. Each new record moves them once. */
   landing: Landing | null;
 
@@ -134,6 +147,7 @@ export const newState: PlayState = {
   hasOlder: false,
   statement: "",
   backdrop: null,
+  changedAt: "",
   landing: null,
   draft: "",
   work: null,
@@ -161,6 +175,7 @@ export const createSession = (place: PlayPlace): PlaySession => ({
   visit: null,
   task: null,
   sending: new Set(),
+  line: { conversation: "", words: "", kept: "" },
   attempts: new Map(),
   isStreamed: true,
 });
@@ -201,9 +216,12 @@ export const chosenModel = ({ model, models }: PlayState): ModelOffer | undefine
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
 export function setDraft(session: PlaySession, draft: string): void {
+  const { place, line, sending } = session;
   const { openId } = session.state;
-  if (openId) remember(draftKey(session.place, openId), draft || null);
   change(session, { draft });
+  // Until it is known whether they were stored, the save holds the words that are being sent.
+  if (sending.has(openId)) remember(draftKey(place, openId), draft);
+  else if (line.conversation === openId) write(place, line, draft);
 }
 
 /** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */
@@ -231,8 +249,13 @@ export const addToDraft = (session: PlaySession, text: string): void =>
 
 /** The form before the first turn has been filled in or passed over. */
 export function endIntro(session: PlaySession): void {
-  const { openId } = session.state;
-  if (openId) remember(introKey(session.place, openId), "1");
+  const { place, state } = session;
+  const { openId, introDone } = state;
+  if (openId && !introDone) {
+    remember(introKey(place, openId), "1");
+    const body: UnfinishedRequest = { conversation_id: openId, intro_done: true };
+    siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).catch(() => {}); // this page knows it
+  }
   change(session, { introDone: true, showIntro: false });
 }
 

@@ -11,7 +11,7 @@ import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi, streamPost } from "../requests/site-api";
-import { getMessages, reloadMessages } from "./conversations";
+import { meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { placeFields } from "./play-place";
 import {
@@ -73,13 +73,14 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
   if (!holds()) return;
   if (!again) forgetSent(session, openId);
+  // The service has taken what it has played out of the save.
+  if (isStored && session.line.kept.trim() === query) session.line.kept = "";
   if (isStored) change(session, { unfinished: "", info: again ? "已重发到当前会话末尾" : "" });
-  else {
-    takeBack(session, task, failure);
-    // What has been typed meanwhile comes after them.
-    if (!again) setDraft(session, joined(words, session.state.draft));
-  }
+  else takeBack(session, task, failure);
+  // What has been typed meanwhile comes after words that come back.
+  setDraft(session, joined(isStored || again ? "" : words, session.state.draft));
   endWork(session, task);
+  void meetOthers(session);
 }
 
 /** What the player acts on. The service refuses an action behind another scene. */
@@ -128,6 +129,7 @@ export async function refreshReply(session: PlaySession, id: string): Promise<vo
     note({ id, state: "done", text: refreshTexts[end.refresh_status] });
   }
   endWork(session, task);
+  void meetOthers(session);
 }
 
 const refreshTexts: Record<RefreshStatus, string> = {
@@ -237,22 +239,10 @@ function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void
   change(session, {
     messages: commitTurn(messages, pending, reply, end),
     config: withSuggestions(config, end),
+    changedAt: end.changed_at,
     work: null,
     arriving: "",
   });
-  void addNotes(session).catch(() => {});
-}
-
-/**
- * The end of a reply doesn't say who wrote it, what the world remembered for it, nor that the opening names the player
- * now; the stored record does.
- */
-export async function addNotes(session: PlaySession): Promise<void> {
-  const holds = sameView(session);
-  const { items, statement } = await getMessages(session, { turns: 1 });
-  if (!holds()) return;
-  const stored = new Map(items.map(row => [row.id, row]));
-  change(session, { messages: session.state.messages.map(row => stored.get(row.id) ?? row), statement });
 }
 
 function showRefreshed(session: PlaySession, end: RefreshEnd): void {
@@ -260,6 +250,7 @@ function showRefreshed(session: PlaySession, end: RefreshEnd): void {
   const isLatest = messages.findLast(row => !row.query)?.id === end.message_id;
   const fresh = { ...end.refresh_meta, answer: end.answer, edited: false };
   change(session, {
+    changedAt: end.changed_at,
     ...(end.refresh_status !== "authored_unchanged" && {
       messages: messages.map(row => (row.id === end.message_id ? { ...row, ...fresh } : row)),
     }),

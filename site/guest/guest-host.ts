@@ -13,6 +13,7 @@ interface ReaderWindow extends StudioWindow {
   /** Gives the window's state; switches only for true or false. */
   fullscreen(enabled?: boolean): Promise<boolean>;
   onFullscreen(listener: (active: boolean) => void): () => void;
+  onSave(listener: (id: string) => void): () => void;
 }
 
 /** What only a window of the application has. */
@@ -41,6 +42,7 @@ export function guestHost(): Host {
       goBack: returnToDesktop,
       onLibraryChanged: listener => bridge?.onLibraryChanged(listener) ?? nothing,
       onTold: listener => bridge?.onTold(listener) ?? nothing,
+      onSave: listener => readerWindow?.onSave(listener) ?? nothing,
     },
   };
 }

@@ -2,12 +2,14 @@ import { useEffect, useState } from "react";
 import { exactTime } from "../../src/kit/dates";
 import { Dialog } from "../controls/dialog";
 import { change } from "../controls/store";
+import { useLoaded } from "../controls/use-loaded";
 import { focusDraft } from "../conversation/draft-box";
 import { placeFields } from "../conversation/play-place";
 import { addToDraft, type PlaySession } from "../conversation/play-session";
 import { useSession } from "../requests/session";
 import { describeRequestError, siteApi } from "../requests/site-api";
-import { WidgetRuntime } from "../texts/widget-runtime";
+import type { WidgetState } from "../texts/widget-document";
+import { type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
 
 interface DialogParts {
   session: PlaySession;
@@ -125,20 +127,29 @@ interface WidgetParts extends DialogParts {
 export function WidgetDialog({ session, text, message, onClose }: WidgetParts) {
   const { user } = useSession();
   const { place, state } = session;
+  const path = `/messages/${encodeURIComponent(message)}/widget`;
+  const kept = useLoaded(() => siteApi.get<Pick<WidgetKeeper, "state">>(path, placeFields(place)), path, {
+    isReadOnce: true,
+  });
+  const keep = (state: WidgetState) => siteApi.post(path, { state, ...placeFields(place) });
   return (
     <Dialog title="互动组件" className="l-widget-dialog" onClose={onClose}>
       <div className="dlg-body">
-        <WidgetRuntime
-          html={text}
-          scope={[user?.id ?? "guest", place.id, state.openId, message].join(":")}
-          onClose={onClose}
-          onApply={result => {
-            addToDraft(session, result);
-            change(session, { info: "组件结果已填入草稿，确认后发送", alert: "" });
-            onClose();
-            requestAnimationFrame(focusDraft);
-          }}
-        />
+        {kept.failure && <p role="alert">{kept.failure}</p>}
+        {kept.value && (
+          <WidgetRuntime
+            html={text}
+            scope={[user?.id ?? "guest", place.id, state.openId, message].join(":")}
+            keeper={{ state: kept.value.state, keep }}
+            onClose={onClose}
+            onApply={result => {
+              addToDraft(session, result);
+              change(session, { info: "组件结果已填入草稿，确认后发送", alert: "" });
+              onClose();
+              requestAnimationFrame(focusDraft);
+            }}
+          />
+        )}
       </div>
     </Dialog>
   );

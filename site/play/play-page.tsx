@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../controls/store";
-import { beginVisit, meetOthers } from "../conversation/conversations";
+import { beginVisit, meetOthers, openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
 import { createSession, type PlaySession } from "../conversation/play-session";
+import { keep } from "../conversation/unsent-line";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { StoryPlayView } from "./story-play-view";
@@ -33,6 +34,12 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(session, words), [session, words]);
   useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
+  useEffect(() => host.application?.onSave(id => void openConversation(session, id)), [host, session]);
+  useEffect(() => {
+    const leave = () => void keep(session.place, session.line);
+    addEventListener("beforeunload", leave);
+    return () => removeEventListener("beforeunload", leave);
+  }, [session]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();

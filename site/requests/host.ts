@@ -28,6 +28,8 @@ export interface Application {
   onLibraryChanged(listener: () => void): () => void;
   /** Calls back when others have changed something in the library, until the result is called. */
   onTold(listener: (told: Told[]) => void): () => void;
+  /** Calls back when the window is brought forward for one of its conversations, until the result is called. */
+  onSave(listener: (id: string) => void): () => void;
 }
 
 /** An ordinary browser. */

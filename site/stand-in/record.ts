@@ -7,6 +7,8 @@ export interface Record {
   config: PlayConfig;
   conversations: Conversation[];
   messages: Map<string, MessageRow[]>;
+  /** What has been typed and not sent, by conversation. */
+  drafts: Map<string, string>;
 }
 
 export function newRecord(): Record {
@@ -24,6 +26,7 @@ export function newRecord(): Record {
       ["stayed", rows("stayed", "2026-02-27T13:02:00Z", story.slice(0, 2))],
       ["fresh", rows("fresh", "2026-02-11T09:02:00Z", story.slice(0, 1))],
     ]),
+    drafts: new Map(),
   };
 }
 

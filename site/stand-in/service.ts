@@ -49,6 +49,10 @@ const routes: Routes = {
   "POST /apps/chat-messages": reply,
   "POST /apps/chat-stop": () => ({}),
   "GET /conversations/messages": ({ record, members }) => latestMessages(record, members as unknown as MessagesQuery),
+  "POST /conversations/unfinished"({ record, members }) {
+    if (typeof members.draft === "string") record.drafts.set(String(members.conversation_id), members.draft);
+    return {};
+  },
   "POST /conversations/delete"({ record, members }) {
     record.conversations = record.conversations.filter(one => one.id !== members.conversation_id);
     return {};
@@ -68,6 +72,8 @@ const routes: Routes = {
       );
     return { message_id: members.id, refreshed: true };
   },
+  "GET /messages/*/widget": () => ({ state: null }),
+  "POST /messages/*/widget": () => ({}),
   "GET /messages/cost": () => ({
     model: "narrator",
     created_at: seconds(),
@@ -86,8 +92,17 @@ function latestMessages(record: Record, { conversation_id, turns, before }: Mess
   const end = before ? rows.findIndex(row => row.id === before) : rows.length;
   const start = turns ? Math.max(0, end - 2 * Number(turns)) : 0;
   const statement = rows[0]?.answer ? "" : record.config.opening_statement;
-  return { items: rows.slice(start, end), more: start > 0, statement, backdrop: null };
+  return {
+    items: rows.slice(start, end),
+    more: start > 0,
+    statement,
+    backdrop: null,
+    draft: record.drafts.get(conversation_id) ?? "",
+    changed_at: lastChange(record, conversation_id),
+  };
 }
+
+const lastChange = ({ messages }: Record, id: string): string => JSON.stringify(messages.get(id));
 
 /** An action that contains "失败" fails, so that pages can show it. */
 async function reply({ record, members, signal, onEvent }: Call): Promise<void> {
@@ -130,6 +145,7 @@ async function reply({ record, members, signal, onEvent }: Call): Promise<void> 
       free: true,
       reply_free: true,
       truncated: 0,
+      changed_at: lastChange(record, conversation_id),
       suggested_questions: ["是送来的", "先问她是不是沈阿满", "不回答，把信递过去"],
     },
   });

@@ -11,9 +11,17 @@ interface Props {
   html: string;
   /** Names the place where the widget stands; what it keeps belongs to it. */
   scope: string;
+  /** Where that lasts. The browser then has only what hasn't arrived there yet. */
+  keeper?: WidgetKeeper;
   /** The reader wants the widget's result in the draft. */
   onApply(text: string): void;
   onClose(): void;
+}
+
+export interface WidgetKeeper {
+  /** Null when nothing has been kept. */
+  state: WidgetState | null;
+  keep(state: WidgetState): Promise<unknown>;
 }
 
 const LONGEST_STATE = 200_000;
@@ -21,7 +29,7 @@ const LONGEST_RESULT = 16_000;
 const MOST_WAITING = 50;
 
 /** Runs a small page from a reply in a frame of its own. What it hands over goes no further than the draft. */
-export function WidgetRuntime({ html, scope, onApply, onClose }: Props) {
+export function WidgetRuntime({ html, scope, keeper, onApply, onClose }: Props) {
   const [resets, setResets] = useState(0);
   const key = `ltxy-widget-v1:${scope}`;
 
@@ -35,6 +43,7 @@ export function WidgetRuntime({ html, scope, onApply, onClose }: Props) {
     <Running
       key={`${resets} ${key}`}
       {...{ html, onApply, onClose }}
+      keeper={resets && keeper ? { ...keeper, state: null } : keeper}
       storageKey={key}
       opening={resets ? "正在重新启动…" : "正在启动互动组件…"}
       onReset={reset}
@@ -48,20 +57,18 @@ interface RunningProps extends Omit<Props, "scope"> {
   onReset(forget: () => void): Promise<void>;
 }
 
-function Running({ html, storageKey, opening, onApply, onClose, onReset }: RunningProps) {
+function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset }: RunningProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const channel = useMemo(() => crypto.randomUUID(), []);
-  const page = useMemo(
-    () => buildWidgetDocument(html, { channel, state: readState(storageKey) }),
-    [html, channel, storageKey],
-  );
+  const [kept] = useState(() => readState(storageKey) ?? keeper?.state ?? {});
+  const page = useMemo(() => buildWidgetDocument(html, { channel, state: kept }), [html, channel, kept]);
   const [status, setStatus] = useState(opening);
   const [failure, setFailure] = useState("");
   const [result, setResult] = useState("");
   const [height, setHeight] = useState<number>();
   // Going, the widget's last messages are read before its state is written.
   useWidgetMessages(frame, channel, data => acts.get(data.action)?.(data));
-  const store = useStateStore(storageKey, () => setStatus("本机存储已满，关闭后可能无法恢复。"));
+  const store = useStateStore(storageKey, keeper, () => setStatus("本机存储已满，关闭后可能无法恢复。"));
 
   async function copyForWidget(id: unknown, text: string): Promise<void> {
     const source = frame.current?.contentWindow;
@@ -159,7 +166,7 @@ function useWidgetMessages(
 }
 
 /** Writes a widget's state a moment after its last change, and before the widget goes. */
-function useStateStore(key: string, onFull: () => void) {
+function useStateStore(key: string, keeper: WidgetKeeper | undefined, onFull: () => void) {
   const waiting = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(null);
   const isForgotten = useRef(false);
 
@@ -168,11 +175,15 @@ function useStateStore(key: string, onFull: () => void) {
     clearTimeout(waiting.current.timer);
     const { text } = waiting.current;
     waiting.current = null;
+    let isFull = false;
     try {
       localStorage.setItem(key, text);
     } catch {
-      onFull();
+      isFull = true;
     }
+    const forget = () => localStorage.getItem(key) === text && localStorage.removeItem(key);
+    if (keeper) keeper.keep(JSON.parse(text)).then(forget, () => isFull && onFull());
+    else if (isFull) onFull();
   }
   const onLeave = useEffectEvent(write);
   useEffect(() => onLeave, []);
@@ -189,16 +200,17 @@ function useStateStore(key: string, onFull: () => void) {
       clearTimeout(waiting.current?.timer);
       waiting.current = null;
       localStorage.removeItem(key);
+      void keeper?.keep({}).catch(onFull);
     },
   };
 }
 
-function readState(key: string): WidgetState {
+function readState(key: string): WidgetState | null {
   try {
-    const state: unknown = JSON.parse(localStorage.getItem(key) ?? "{}");
-    return isState(state) ? state : {};
+    const state: unknown = JSON.parse(localStorage.getItem(key) ?? "null");
+    return isState(state) ? state : null;
   } catch {
-    return {};
+    return null;
   }
 }
 

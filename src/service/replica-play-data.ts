@@ -127,7 +127,7 @@ export function conversationView(save: Save, previewVersion?: number): Conversat
     updated_at: unixSeconds(save.updatedAt),
     model: save.replicaModel || "",
     branch_root: save.parent?.saveId ?? null,
-    intro_done: save.replicaIntro ?? hasBegun,
+    intro_done: save.replicaIntroPassed || (save.replicaIntro ?? hasBegun),
     ...(previewVersion !== undefined && { preview: "draft", preview_version: previewVersion }),
   };
 }

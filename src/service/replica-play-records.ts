@@ -3,7 +3,7 @@ import type { ArchiveItem, Book, PlayRecord, Save } from "../../contract/library
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { ArchiveEntry, MessageRow } from "../../contract/play";
 import { startOf } from "../story/plain-text";
-import { stamp, uid } from "../story/world-engine";
+import { dropUnfinishedTalk, stamp, uid } from "../story/world-engine";
 import { messageRows, unixSeconds, webId } from "./replica-play-data";
 import { isGenerating } from "./replica-play-jobs";
 import type { ServiceContext } from "./service-request";
@@ -32,6 +32,8 @@ export async function rate(ctx: Context, book: Book, { rating }: Fields): Promis
 
 export async function archiveSave(ctx: Context, book: Book, save: Save, { title }: Fields): Promise<{ id: string }> {
   if (isGenerating(save)) throw new Error("请等待当前回复完成后再存档。");
+  const snapshot = cloneTree(save);
+  dropUnfinishedTalk(snapshot);
   const item: ArchiveItem = {
     id: uid(),
     app_id: webId(book),
@@ -43,7 +45,7 @@ export async function archiveSave(ctx: Context, book: Book, save: Save, { title 
     like_count: 0,
     char_card: 0,
     source_type: "interactive",
-    snapshot: cloneTree(save),
+    snapshot,
   };
   await ctx.writes.insert(playRecordOf(ctx, book).archives, item);
   return { id: item.id };

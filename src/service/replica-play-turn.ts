@@ -120,6 +120,7 @@ function endData(save: Save, turn: Turn, index: number): TurnEnd {
     free: true,
     reply_free: true,
     truncated: truncationOf(turn),
+    changed_at: save.updatedAt,
     ...turnSuggestions(save),
   };
 }
@@ -208,6 +209,8 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       identity: working.identity,
       identityFields: working.identityFields,
       replicaIntro: true,
+      // It has been sent. What another window has typed meanwhile stays.
+      ...(save.replicaInput?.trim() === action && { replicaInput: undefined }),
       replicaModel: turn.replicaModel,
       ...recording?.patch,
     });

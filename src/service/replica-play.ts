@@ -65,6 +65,7 @@ import {
   viewScope,
 } from "./replica-play-saves";
 import { chat } from "./replica-play-turn";
+import { keepUnfinished, keepWidget, readWidget } from "./replica-play-unfinished";
 import { novelRequest } from "./save-novel";
 import type { GuestSession, ServiceRequest } from "./service-request";
 
@@ -103,6 +104,7 @@ const fixedRoutes = new Map<string, Routes>(
     "/conversations/export": { POST: exportConversation },
     "/conversations/import": { POST: importConversation },
     "/conversations/memory": { GET: asked => memoryAnswer(needSave(asked, "缺少会话。")), POST: editMemory },
+    "/conversations/unfinished": { POST: asked => keepUnfinished(asked.ctx, needSave(asked), asked.data) },
     "/conversations/invite": { GET: listGuests, POST: inviteGuest, any: refuseInvitation },
     "/conversations/search": { GET: search },
     "/conversations/novel": { POST: editNovel },
@@ -117,6 +119,13 @@ const fixedRoutes = new Map<string, Routes>(
 
 const patterns: [path: RegExp, routes: Routes][] = [
   [/^\/messages\/([^/]+)\/(media|characters|illustrate|narrate)$/, { any: answerMedia }],
+  [
+    /^\/messages\/([^/]+)\/widget$/,
+    {
+      GET: ({ scope, names }) => readWidget(scope, messageIn(names)),
+      POST: ({ ctx, scope, names, data }) => keepWidget(ctx, scope, messageIn(names), data),
+    },
+  ],
   [/^\/archives\/([^/]+)$/, { GET: asked => openArchive(asked.ctx, publishedBook(asked), asked.names[0] ?? "") }],
 ];
 
@@ -289,6 +298,8 @@ function readMessages(asked: Asked): MessagesAnswer {
     more: from > 0,
     statement: statementOf(save),
     backdrop: findBackdrop(save),
+    draft: save.replicaInput ?? "",
+    changed_at: save.updatedAt,
   };
 }
 
@@ -430,9 +441,10 @@ function listMods({ scope }: Asked): { items: object[] } {
 }
 
 function answerMedia({ ctx, scope, request, data, names }: Asked): Promise<unknown> {
-  const [segment = "", operation] = names;
-  // A message id has bars between its parts; one without them is still encoded as in an address.
-  const id = segment.includes("|") ? segment : decoded(segment);
   const method = request.method.toUpperCase();
-  return messageMedia({ ctx, scope, method, data, signal: request.signal }, id, operation as MediaOperation);
+  const operation = names[1] as MediaOperation;
+  return messageMedia({ ctx, scope, method, data, signal: request.signal }, messageIn(names), operation);
 }
+
+/** A message id has bars between its parts; one without them is still encoded as in an address. */
+const messageIn = ([segment = ""]: string[]): string => (segment.includes("|") ? segment : decoded(segment));

@@ -47,6 +47,8 @@ export function connectReplica(
 ): (told: Told[]) => void {
   const guests = new Map<string, GuestLink>();
   const running = new Map<string, AbortController>();
+  /** Something has been stored since the main window's page was last drawn for a guest. */
+  let hasNews = false;
 
   function linkOf({ windowId, sessionInfo }: ReplicaRequest): GuestLink {
     const known = guests.get(windowId);
@@ -91,7 +93,8 @@ export function connectReplica(
       running.delete(id);
       if (isWriting) {
         link.writing--;
-        refresh();
+        if (hasNews) refresh();
+        hasNews = false;
       }
     }
   }
@@ -107,6 +110,7 @@ export function connectReplica(
   // The browser looks for its voices only once somebody has asked, and the first answer is empty.
   globalThis.speechSynthesis?.getVoices();
   return told => {
+    hasNews = true;
     for (const [windowId, { session, writing }] of guests) {
       // All windows of the studio are one guest: while one of them waits, the others hear of what it has done.
       if (writing > 0 && session.bookId) continue;

@@ -63,10 +63,12 @@ export function createLibraryLink(
     const texts = Object.fromEntries([...fresh].map(([text, name]) => [name, text]));
     const saved = await desktop.save(folded, { revision: common.revision, texts });
     isUnsure = false;
-    const told = recordsIn(common.library, change);
-    common = { revision: saved.revision, library: changed(common.library, change) as Library, names };
+    const old = common.library;
+    const stored = changed(old, change) as Library;
+    common = { revision: saved.revision, library: stored, names };
     for (const [text, name] of fresh) names.set(text, saved.names[name] ?? "");
     if (saved.gone.length > 0) forget(new Set(saved.gone));
+    const told = old ? recordsIn(old, stored) : [];
     if (told.length > 0) tell(told);
   }
 

@@ -202,6 +202,7 @@ export function branchFrom(save: Save, turnId: string, name: string): Save {
   const index = save.turns.findIndex(({ id }) => id === turnId);
   if (index < 0) throw new Error("找不到这段经历");
   const branch = cloneTree({ ...save, turns: save.turns.slice(0, index + 1) });
+  dropUnfinishedTalk(branch);
   const keptIds = new Set(branch.turns.map(({ id }) => id));
   const metIds = new Set(branch.turns.flatMap(({ encounters }) => encounters));
   const now = stamp();
@@ -222,6 +223,14 @@ export function branchFrom(save: Save, turnId: string, name: string): Save {
   branch.archived = false;
   branchMemory(branch);
   return branch;
+}
+
+/** Takes out of a copy what has been begun in the conversation and belongs to the save alone. */
+export function dropUnfinishedTalk(copy: Save): void {
+  delete copy.replicaInput;
+  delete copy.replicaIntroPassed;
+  const isOfTalk = (key: string) => key.startsWith(`${encodeURIComponent(copy.id)}|`);
+  copy.widgetStates &&= Object.fromEntries(Object.entries(copy.widgetStates).filter(([key]) => !isOfTalk(key)));
 }
 
 /** The people met in a save, with the turns and passages that show it. */

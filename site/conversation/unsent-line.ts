@@ -1,0 +1,54 @@
+import type { UnfinishedRequest } from "../../contract/play";
+import { recall, remember } from "../requests/page-memory";
+import { siteApi } from "../requests/site-api";
+import { draftKey, type PlayPlace, placeFields } from "./play-place";
+
+/** What has been typed in a conversation and not sent. It belongs to the save, so that every window finds it. */
+export interface UnsentLine {
+  conversation: string;
+  words: string;
+  /** What the save has of it. */
+  kept: string;
+  timer?: ReturnType<typeof setTimeout>;
+  isBeingKept?: boolean;
+}
+
+/** Typing rests. */
+const REST_MS = 400;
+
+/** The line of a conversation that opens. What a window that was closed or killed could no longer keep goes first. */
+export function openLine(place: PlayPlace, conversation: string, kept: string): UnsentLine {
+  const words = recall(draftKey(place, conversation)) ?? kept;
+  const line: UnsentLine = { conversation, words, kept };
+  if (words !== kept) write(place, line, words);
+  return line;
+}
+
+/** Keeps the words once typing rests. Until then the page's own storage has them. */
+export function write(place: PlayPlace, line: UnsentLine, words: string): void {
+  line.words = words;
+  remember(draftKey(place, line.conversation), words);
+  clearTimeout(line.timer);
+  line.timer = setTimeout(() => void keep(place, line), REST_MS);
+}
+
+/** Keeps them now, because the page or the conversation may go. */
+export async function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
+  clearTimeout(line.timer);
+  if (line.isBeingKept) return;
+  line.isBeingKept = true;
+  const { conversation } = line;
+  try {
+    while (line.words !== line.kept) {
+      const draft = line.words;
+      const body: UnfinishedRequest = { conversation_id: conversation, draft };
+      await siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) });
+      line.kept = draft;
+    }
+    const key = draftKey(place, conversation);
+    if (recall(key) === line.words) remember(key, null);
+  } catch {
+    // They stay in the page's own storage, and the next letter tries again.
+  }
+  line.isBeingKept = false;
+}
