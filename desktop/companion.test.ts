@@ -82,11 +82,12 @@ test("the late answer of a stopped job completes no newer one", async () => {
   expect(await newer).toBe("二的回答");
 });
 
-test("a panel for another bond replaces the first, whose job ends", async () => {
+test("a panel for another bond replaces the first, whose reply goes on without it", async () => {
   await fromMain("companion:open", { id: "wen", name: "闻舟" });
   const ended = expect(fromPanel("companion:request", "chat", "在吗？")).rejects.toThrow("已结束本次操作。");
   await fromMain("companion:open", { id: "lin", name: "林苇" });
   await ended;
+  expect(main.told.map(({ channel }) => channel)).toEqual(["companion:request"]);
   expect(panels[0]?.window.isClosed).toBe(true);
   expect(await fromPanel("companion:state")).toMatchObject({ name: "林苇" });
   await fromMain("companion:open", { id: "lin", name: "小林" });

@@ -20,6 +20,7 @@ interface CompanionParts {
 /** The work that the main window does for the panel; the panel waits for it. */
 interface Job {
   id: string;
+  op: string;
   answer(value: unknown): void;
   fail(error: Error): void;
 }
@@ -53,11 +54,15 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
     };
 
   function interrupt(): void {
+    if (job) mainWindow()?.tell("companion:abort", job.id);
+    letGo();
+  }
+
+  /** Nobody waits for the job any more. */
+  function letGo(): void {
     const running = job;
-    if (!running) return;
     job = null;
-    mainWindow()?.tell("companion:abort", running.id);
-    running.fail(new Error("已结束本次操作。"));
+    running?.fail(new Error("已结束本次操作。"));
   }
 
   function forget(window: AppWindow): void {
@@ -82,6 +87,8 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
       await panel.show();
       return panel.focus();
     }
+    // A reply goes on, and stands among the letters when the panel turns to that person again.
+    if (job?.op === "chat") letGo();
     close();
     const opening = lastOpening;
     const window = await platform.open({
@@ -123,7 +130,7 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
         .catch(console.error);
     const message: CompanionJob = { id: randomUUID(), bondId: profile.id, op, input };
     return new Promise((answer, fail) => {
-      job = { id: message.id, answer, fail };
+      job = { id: message.id, op, answer, fail };
       main.tell("companion:request", message);
     });
   }

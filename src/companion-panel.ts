@@ -88,8 +88,23 @@ function showControls(): void {
   input.placeholder = isTask() ? "交给澜庭办公的任务…" : "想和我聊些什么？";
 }
 
+/** What was typed for somebody waits for them, also when the panel turns to another person or closes. */
+const draftKey = ({ id }: Profile): string => `ltxy-letter:${id}`;
+
+function keepDraft(): void {
+  if (!profile) return;
+  if (input.value) localStorage.setItem(draftKey(profile), input.value);
+  else localStorage.removeItem(draftKey(profile));
+}
+
 function display(next: Profile): void {
-  if (!profile) input.focus();
+  if (!profile) {
+    const draft = localStorage.getItem(draftKey(next)) ?? "";
+    // It was being answered when the panel turned away.
+    const sent = next.history?.findLast(({ role }) => role === "user")?.text;
+    input.value = sent === draft.trim() ? "" : draft;
+    input.focus();
+  }
   profile = next;
   applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
@@ -165,6 +180,7 @@ async function submit(): Promise<void> {
       addMessage(String(answer), false);
     }
     input.value = "";
+    keepDraft();
     say("");
   } catch (error) {
     say(failureText(error), true);
@@ -247,7 +263,10 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
 }
 
 /** What was said and not answered can be sent by hand. */
-const keepWords = (text: string): void => void (input.value = [input.value, text].filter(Boolean).join("\n"));
+function keepWords(text: string): void {
+  input.value = [input.value, text].filter(Boolean).join("\n");
+  keepDraft();
+}
 
 function endCall(): void {
   call?.abort();
@@ -304,6 +323,7 @@ voice.addEventListener("click", () => (call ? endCall() : void startCall()));
 settings.addEventListener("click", () => void ask("settings", ""));
 purpose.addEventListener("change", () => void refreshPosts());
 post.addEventListener("change", showControls);
+input.addEventListener("input", keepDraft);
 input.addEventListener("keydown", event => {
   if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
   event.preventDefault();

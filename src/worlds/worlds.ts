@@ -75,6 +75,7 @@ export function worlds(ctx: PageContext): void {
       renderReader(ctx, save, moves(ctx));
       return;
     }
+    ctx.toast("存档已移除。");
   }
   if (shelf.screen === "detail") {
     const book = listedBook(db, shelf.bookId);
@@ -84,6 +85,7 @@ export function worlds(ctx: PageContext): void {
       showTexts(section);
       return;
     }
+    ctx.toast("作品不存在或已删除。");
   }
   shelf.screen = "shelf";
   if (shelf.tab === "books") drawBooks(ctx, shelf);
