@@ -2,10 +2,12 @@
 // in memory. It listens on this machine alone and begins with the same content at every start.
 //
 // Start it:      npm run site            (`-- --port 0` takes any free port)
+// Write pages:   beside it, `npx vite --config site/web/vite.config.ts` shows them from their sources
 // In a test:     const site = await startSite();             // start.ts; `close` it at the end
 //                const reader = await site.signIn("reader@example.com");
 //                await reader.get("/auth/me");                  // the answer's data; a refusal is thrown
 //                site.order("POST /feedback", { refuse: [503, "稍后再试。"] });
+// Page tests:    `openWeb` of tests/web-page.ts opens the built pages in a real browser, answered by such a service
 //
 // Add requests:  write a table into a module of its own and name it in `tables.ts`.
 //

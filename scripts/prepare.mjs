@@ -21,6 +21,8 @@ const sources = [
   "package.json",
 ];
 
+const siteSources = ["online", "tests/model-service.ts", "tests/model-answers.ts"];
+
 /** @param {{ withTools?: boolean }} [options] The tools test and draw; a third of all files, and a start needs none. */
 export function prepare({ withTools = false } = {}) {
   checkNode();
@@ -57,11 +59,21 @@ export function installPackages(withTools) {
 }
 
 function buildWhenStale() {
-  const built = join(root, "dist", ".built");
+  build("dist", sources, "build.mjs");
+}
+
+/** Makes the browser edition: its pages, and the service behind them. */
+export function buildSiteWhenStale() {
+  build("dist-site", [...siteSources, ...sources], "build-site.mjs");
+}
+
+/** @param {string} folder @param {string[]} sources @param {string} script */
+function build(folder, sources, script) {
+  const built = join(root, folder, ".built");
   const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
   if (sources.every(name => newest(join(root, name)) <= builtAt)) return;
   console.log("正在构建…");
-  const done = spawnSync(process.execPath, [join(root, "scripts", "build.mjs")], { cwd: root, stdio: "inherit" });
+  const done = spawnSync(process.execPath, [join(root, "scripts", script)], { cwd: root, stdio: "inherit" });
   if (done.status !== 0) fail("构建失败，原因见上。");
 }
 

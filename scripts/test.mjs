@@ -1,8 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
-import { prepare, root } from "./prepare.mjs";
+import { buildSiteWhenStale, prepare, root } from "./prepare.mjs";
 
 prepare({ withTools: true });
+buildSiteWhenStale();
 const steps = [
   ["typescript/bin/tsc", "--noEmit"],
   ["@biomejs/biome/bin/biome", "check"],

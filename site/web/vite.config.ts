@@ -29,6 +29,12 @@ export default defineConfig({
     },
   },
   worker: { format: "es" },
+  // The service that "npm run site" has started answers pages that are being written.
+  server: {
+    proxy: {
+      "^/(?:api|assets|__frames|__scene-image|uploads/ip-)": { target: "http://127.0.0.1:8030", changeOrigin: true },
+    },
+  },
 });
 
 /** Stops for a language that lacks a text, and makes the sheets of the typefaces. */

@@ -1,0 +1,23 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { build } from "vite";
+import { root } from "./prepare.mjs";
+
+await Promise.all([
+  build({ configFile: join(root, "site", "web", "vite.config.ts"), logLevel: "warn" }),
+  // The service reads some modules only when it needs them, so it is built and not merely imported.
+  build({
+    root,
+    configFile: false,
+    publicDir: false,
+    logLevel: "warn",
+    build: {
+      ssr: "online/main.ts",
+      outDir: join(root, ".cache", "online"),
+      target: "node20",
+      emptyOutDir: true,
+      reportCompressedSize: false,
+    },
+  }),
+]);
+writeFileSync(join(root, "dist-site", ".built"), "");

@@ -1,0 +1,54 @@
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { findBrowser } from "../desktop/platform/find-browser.js";
+import { type RunningSite, startSite } from "../online/start";
+
+export interface WebPage {
+  page: Page;
+  /** The service, which takes orders, and whose models say what a test wants. */
+  site: RunningSite;
+  /** Opens a page. With an account it is that reader's from then on; with null, a guest's. */
+  visit(path: string, account?: string | null): Promise<void>;
+  /** A second window of the same browser, or with `apart` that of somebody else. */
+  another(apart?: boolean): Promise<Pick<WebPage, "page" | "visit">>;
+  close(): Promise<void>;
+}
+
+/** The built pages of the browser edition in a real browser, answered by the real service. */
+export async function openWeb({ width = 1280, height = 800, paceMs = 0 } = {}): Promise<WebPage> {
+  const site = await startSite({ paceMs });
+  const browser = await chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  const looks = { colorScheme: "dark", viewport: { width, height }, locale: "zh-CN" } as const;
+
+  async function open(context: BrowserContext): Promise<Pick<WebPage, "page" | "visit">> {
+    const page = await context.newPage();
+    return {
+      page,
+      async visit(path, account) {
+        if (account !== undefined) {
+          const token = account && (await site.signIn(account)).token;
+          // Any file of the site's own, so that its storage can be written before a page reads it.
+          await page.goto(`${site.address}/manifest.webmanifest`);
+          await page.evaluate(token => {
+            if (token) localStorage.setItem("brightmoor_token", token);
+            else localStorage.removeItem("brightmoor_token");
+          }, token);
+        }
+        await page.goto(site.address + path);
+      },
+    };
+  }
+
+  const context = await browser.newContext(looks);
+  return {
+    ...(await open(context)),
+    site,
+    another: async apart => open(apart ? await browser.newContext(looks) : context),
+    async close() {
+      await browser.close();
+      await site.close();
+    },
+  };
+}
