@@ -1,0 +1,190 @@
+import { type FormEvent, use, useRef, useState } from "react";
+import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
+import { openLegalDocument } from "../controls/legal";
+import { openSupport } from "../controls/support";
+import { useAction } from "../controls/use-action";
+import { WordingContext } from "../controls/wording";
+import { authText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import type { Session } from "../requests/session";
+import "./auth.css";
+
+export interface AuthParts {
+  onLogin: Session["login"];
+  onRegister: Session["register"];
+}
+
+interface FormParts extends AuthParts {
+  mode?: "login" | "register";
+  onDone(): void;
+  /** Absent where there is no page behind the form. */
+  onClose?(): void;
+  /** Who has invited the reader. */
+  referral?: string;
+}
+
+/** Signing in, or making an account. Drawn within `Translated`. */
+export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose, referral }: FormParts) {
+  const { lang, t } = useLanguage();
+  const { describe } = use(WordingContext);
+  const text = (key: Parameters<typeof authText>[0]) => authText(key, lang);
+  const [isNew, setNew] = useState(mode === "register");
+  const [account, setAccount] = useState("");
+  const [password, setPassword] = useState("");
+  const [name, setName] = useState("");
+  const [hasAgreed, setAgreed] = useState(false);
+  const [isShown, setShown] = useState(false);
+  const [needsHelp, setNeedsHelp] = useState(false);
+  const [failure, setFailure] = useState("");
+  const button = useRef<HTMLButtonElement>(null);
+
+  const enter = useAction(async () => {
+    setFailure("");
+    try {
+      if (isNew) await onRegister(account.trim(), password, name.trim(), referral || undefined, hasAgreed);
+      else await onLogin(account.trim(), password);
+    } catch (error) {
+      setFailure(describe(error));
+      // While it was closed, it lost the focus.
+      requestAnimationFrame(() => document.activeElement === document.body && button.current?.focus());
+      return;
+    }
+    onDone();
+  });
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    if (isNew && !hasAgreed) setFailure(text("ageerror"));
+    else void enter.run();
+  }
+
+  function choose(isNew: boolean): void {
+    setNew(isNew);
+    setFailure("");
+    setNeedsHelp(false);
+  }
+
+  const modes = [
+    { isNew: false, label: text("signin") },
+    { isNew: true, label: text("signup") },
+  ];
+  return (
+    <form className="l-auth dlg-body" onSubmit={submit}>
+      <header>
+        <CosmicMark size={40} />
+        <h2>{t("appName")}</h2>
+        <p>{text("resume")}</p>
+      </header>
+      <div className="wr-tabs" role="group" aria-label={t("login")}>
+        {modes.map(one => (
+          <button
+            type="button"
+            key={one.label}
+            aria-pressed={one.isNew === isNew}
+            disabled={enter.isBusy}
+            onClick={() => choose(one.isNew)}
+          >
+            {one.label}
+          </button>
+        ))}
+      </div>
+      {isNew && (
+        <label className="ui-field">
+          {text("nickname")}
+          <input
+            autoComplete="nickname"
+            required
+            minLength={2}
+            maxLength={20}
+            value={name}
+            onChange={({ target }) => setName(target.value)}
+          />
+          <small>{text("namehint")}</small>
+        </label>
+      )}
+      <label className="ui-field">
+        {text(isNew ? "email" : "account")}
+        <input
+          type={isNew ? "email" : "text"}
+          autoComplete={isNew ? "email" : "username"}
+          autoCapitalize="none"
+          spellCheck={false}
+          dir="ltr"
+          required
+          value={account}
+          onChange={({ target }) => setAccount(target.value)}
+        />
+      </label>
+      <label className="ui-field">
+        {text("password")}
+        <span className="l-secret">
+          <input
+            type={isShown ? "text" : "password"}
+            autoComplete={isNew ? "new-password" : "current-password"}
+            autoCapitalize="none"
+            spellCheck={false}
+            dir="ltr"
+            required
+            minLength={isNew ? 8 : undefined}
+            value={password}
+            onChange={({ target }) => setPassword(target.value)}
+          />
+          <button type="button" aria-label={text(isShown ? "hide" : "show")} onClick={() => setShown(!isShown)}>
+            <CosmicIcon name={isShown ? "hide" : "show"} size={18} />
+          </button>
+        </span>
+        {isNew && <small>{text("passwordhint")}</small>}
+      </label>
+      {isNew && (
+        <label className="ui-tick">
+          <input type="checkbox" checked={hasAgreed} onChange={({ target }) => setAgreed(target.checked)} />
+          {text("age")}
+        </label>
+      )}
+      {failure && (
+        <p className="ui-error" role="alert">
+          {failure}
+        </p>
+      )}
+      <button ref={button} type="submit" className="wr-btn primary" disabled={enter.isBusy}>
+        {text(enter.isBusy ? "working" : isNew ? "signup" : "signin")}
+      </button>
+      <button
+        type="button"
+        className="wr-btn text l-forgot"
+        aria-expanded={needsHelp}
+        onClick={() => setNeedsHelp(!needsHelp)}
+      >
+        {text("forgot")}
+      </button>
+      {needsHelp && (
+        <p className="l-info">
+          {text("recovery")}
+          <button
+            type="button"
+            className="wr-btn text"
+            onClick={() => {
+              onClose?.();
+              openSupport({ tab: "contact", topic: "account" });
+            }}
+          >
+            {text("contact")}
+          </button>
+        </p>
+      )}
+      <footer>
+        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("agreement")}>
+          {text("terms")}
+        </button>
+        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("privacy")}>
+          {text("privacy")}
+        </button>
+        {onClose && (
+          <button type="button" className="wr-btn text" disabled={enter.isBusy} onClick={onClose}>
+            {text("browse")}
+          </button>
+        )}
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,97 @@
+import { useEffect, useState } from "react";
+import type { SiteContact, SiteLook, Ticket, TicketCategory } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { Dialog } from "../controls/dialog";
+import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab } from "../controls/support";
+import { Translated } from "../controls/translated";
+import { useLoaded } from "../controls/use-loaded";
+import { useLanguage } from "../languages/use-language";
+import { useSession } from "../requests/session";
+import { WorldIcon } from "../worlds/world-icon";
+
+/** Of a ticket that was just sent, perhaps only the number is known. */
+export type KnownTicket = Pick<Ticket, "id" | "status"> & Partial<Ticket>;
+
+/** What is there again when the panel is opened once more. */
+export interface SupportMemory {
+  category: TicketCategory;
+  content: string;
+  contact: string;
+  /** The ticket that was sent last. */
+  receipt?: KnownTicket;
+  /** The one that is being read. */
+  ticket?: KnownTicket;
+  /** Of the list of tickets, from 1. */
+  page: number;
+}
+
+interface MascotParts {
+  ui: Pick<SiteLook, "mascot">;
+  contact: SiteContact;
+}
+
+/** The help of the site. It opens for whoever calls `openSupport`. */
+export function SupportMascot(parts: MascotParts) {
+  const { user } = useSession();
+  const [isOpen, setOpen] = useState(false);
+  const [tab, setTab] = useState<SupportTab>("feedback");
+  useEffect(() => {
+    const open = (event: Event) => {
+      const { tab } = (event as CustomEvent<SupportRequest | null>).detail ?? {};
+      if (tab) setTab(tab);
+      setOpen(true);
+    };
+    addEventListener(SUPPORT_OPEN, open);
+    return () => removeEventListener(SUPPORT_OPEN, open);
+  }, []);
+  return <Support key={user?.id} {...parts} {...{ isOpen, tab, setTab }} onClose={() => setOpen(false)} />;
+}
+
+interface SupportParts extends MascotParts {
+  isOpen: boolean;
+  tab: SupportTab;
+  setTab(tab: SupportTab): void;
+  onClose(): void;
+}
+
+function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
+  const { t } = useLanguage();
+  const [memory, setMemory] = useState<SupportMemory>({ category: "投诉", content: "", contact: "", page: 1 });
+  const panel = useLoaded(() => import("./support-panel"), isOpen ? "panel" : null, { isReadOnce: true });
+  if (!isOpen) return null;
+  const picture = mascot?.type === "image" && mascot.url;
+  const title = (
+    <>
+      {picture && <img className="l-mascot" src={picture} alt="" />}
+      {t("support.title")}
+    </>
+  );
+  return (
+    <Dialog title={title} className="mascot-panel" closeLabel={t("frame.dismiss")} onClose={parts.onClose}>
+      <Translated>
+        <div className="dlg-body">
+          <Arriving of={panel}>
+            {({ SupportPanel }) => (
+              <SupportPanel
+                {...parts}
+                channels={contact}
+                memory={memory}
+                onMemory={fields => setMemory(memory => ({ ...memory, ...fields }))}
+              />
+            )}
+          </Arriving>
+        </div>
+      </Translated>
+    </Dialog>
+  );
+}
+
+export function HelpFeedbackButton() {
+  const { t } = useLanguage();
+  return (
+    <button type="button" onClick={() => openSupport()}>
+      <WorldIcon name="chat" size={14} />
+      <span>{t("support.title")}</span>
+    </button>
+  );
+}

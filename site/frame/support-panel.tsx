@@ -1,0 +1,373 @@
+import { type FormEvent, type ReactNode, use, useMemo, useState } from "react";
+import { useNavigate } from "react-router";
+import { type SiteContact, type Ticket, ticketCategories } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { copy } from "../controls/copy";
+import type { SupportTab } from "../controls/support";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { WordingContext } from "../controls/wording";
+import { useLanguage } from "../languages/use-language";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import type { KnownTicket, SupportMemory } from "./support-mascot";
+import "./support-panel.css";
+
+interface PanelParts {
+  tab: SupportTab;
+  setTab(tab: SupportTab): void;
+  memory: SupportMemory;
+  onMemory(fields: Partial<SupportMemory>): void;
+  /** Where the site's keepers can be reached. */
+  channels: SiteContact;
+  onClose(): void;
+}
+
+const tabs: { tab: SupportTab; label: string }[] = [
+  { tab: "feedback", label: "support.new" },
+  { tab: "mine", label: "support.mine" },
+  { tab: "contact", label: "support.contact" },
+];
+
+const categoryLabels = { 投诉: "support.complaint", 建议: "support.suggestion", 其他: "support.other" };
+
+export function SupportPanel(parts: PanelParts) {
+  const { tab, setTab, channels } = parts;
+  const { t } = useLanguage();
+  const { user } = useSession();
+  return (
+    <>
+      <div className="l-words" role="group" aria-label={t("support.title")}>
+        {tabs.map(one => (
+          <button type="button" key={one.tab} aria-pressed={one.tab === tab} onClick={() => setTab(one.tab)}>
+            {t(one.label)}
+          </button>
+        ))}
+      </div>
+      {tab === "contact" ? (
+        <Channels {...channels} />
+      ) : !user ? (
+        <SignedOut {...parts} />
+      ) : tab === "mine" ? (
+        <Tickets {...parts} />
+      ) : (
+        <Feedback {...parts} />
+      )}
+    </>
+  );
+}
+
+function SignedOut({ setTab, onClose }: PanelParts) {
+  const { t } = useLanguage();
+  const navigate = useNavigate();
+  return (
+    <div className="wr-empty">
+      <p>{t("support.login")}</p>
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn primary"
+          onClick={() => {
+            onClose();
+            void navigate("/auth?mode=login");
+          }}
+        >
+          {t("login")}
+        </button>
+        <button type="button" className="wr-btn text" onClick={() => setTab("contact")}>
+          {t("support.contact")}
+        </button>
+      </div>
+    </div>
+  );
+}
+
+const SHORTEST = 4;
+
+function Feedback({ memory, onMemory, setTab }: PanelParts) {
+  const { t } = useLanguage();
+  const { category, content, contact, receipt } = memory;
+  const [wasShort, setShort] = useState(false);
+  const submitFeedback = useAction(async () => {
+    const body = { category, content: content.trim(), contact: contact.trim() };
+    const answer = await siteApi.post<{ feedback?: Ticket; id?: string }>("/feedback", body);
+    onMemory({ receipt: answer.feedback ?? { id: answer.id ?? "", status: "pending" }, content: "", contact: "" });
+    return t("support.sent");
+  });
+  const isShort = content.trim().length < SHORTEST;
+  const failure = wasShort && isShort ? t("support.required") : submitFeedback.failure;
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    setShort(isShort);
+    if (!isShort) void submitFeedback.run();
+  }
+
+  return (
+    <>
+      <div className="ui-hidden" role="status">
+        {submitFeedback.notice}
+      </div>
+      {receipt && (
+        <section className="l-info">
+          <h3>{t("support.sent")}</h3>
+          {receipt.id && <TicketNumber id={receipt.id} />}
+          <p>{t("support.follow_up")}</p>
+          <button
+            type="button"
+            className="wr-btn text"
+            onClick={() => {
+              onMemory({ page: 1, ticket: receipt.id ? receipt : undefined });
+              setTab("mine");
+            }}
+          >
+            {t("support.view")}
+          </button>
+        </section>
+      )}
+      <form className="l-support-form" noValidate onSubmit={submit}>
+        <label className="ui-field">
+          {t("support.type")}
+          <select value={category} onChange={({ target }) => onMemory({ category: target.value as typeof category })}>
+            {ticketCategories.map(one => (
+              <option key={one} value={one}>
+                {t(categoryLabels[one])}
+              </option>
+            ))}
+          </select>
+        </label>
+        <label className="ui-field">
+          {t("support.content")}
+          <textarea
+            className="ui-sheet"
+            rows={5}
+            maxLength={2000}
+            required
+            aria-invalid={!!failure}
+            placeholder={t("support.content_hint")}
+            readOnly={submitFeedback.isBusy}
+            value={content}
+            onChange={({ target }) => onMemory({ content: target.value })}
+          />
+        </label>
+        <label className="ui-field">
+          {t("support.contact_optional")}
+          <input
+            maxLength={120}
+            autoComplete="email"
+            placeholder={t("support.contact_hint")}
+            readOnly={submitFeedback.isBusy}
+            value={contact}
+            onChange={({ target }) => onMemory({ contact: target.value })}
+          />
+        </label>
+        {failure && (
+          <p className="ui-error" role="alert">
+            {failure}
+          </p>
+        )}
+        <button type="submit" className="wr-btn primary" disabled={submitFeedback.isBusy}>
+          {t(submitFeedback.isBusy ? "ip.label.loading" : "support.new")}
+        </button>
+      </form>
+    </>
+  );
+}
+
+function TicketNumber({ id }: { id: string }) {
+  const { t } = useLanguage();
+  const [word, setWord] = useState("");
+  return (
+    <p className="l-ticket-number">
+      {t("support.ticket")} <code dir="ltr">{id}</code>
+      <button
+        type="button"
+        className="wr-btn text"
+        onClick={() =>
+          copy(id).then(
+            () => setWord(t("support.copied")),
+            () => setWord(`${t("support.ticket")}: ${id}`),
+          )
+        }
+      >
+        {t("support.copy")}
+      </button>
+      <span role="status">{word}</span>
+    </p>
+  );
+}
+
+/** What the reader has written to the site's keepers, and what they answered. */
+function Tickets(parts: PanelParts) {
+  const { t } = useLanguage();
+  const wording = use(WordingContext);
+  const unread = useMemo(() => ({ ...wording, describe: () => t("support.list_error") }), [wording, t]);
+  const { ticket } = parts.memory;
+  return (
+    <WordingContext value={unread}>
+      {ticket ? <OneTicket key={ticket.id} {...parts} known={ticket} /> : <TicketList {...parts} />}
+    </WordingContext>
+  );
+}
+
+const PER_PAGE = 10;
+
+function TicketList({ memory: { page }, onMemory, setTab }: PanelParts) {
+  const { t } = useLanguage();
+  const list = useLoaded(
+    () => siteApi.get<{ items: Ticket[]; total: number }>("/feedback", { page, limit: PER_PAGE }),
+    "own",
+    { part: page },
+  );
+  return (
+    <section>
+      <Head title={t("support.mine")} of={list} />
+      <Arriving of={list}>
+        {({ items, total }) => (
+          <>
+            {!items.length && (
+              <div className="wr-empty">
+                <h3>{t("support.history_empty")}</h3>
+                <p>{t("support.history_hint")}</p>
+                <button type="button" className="wr-btn" onClick={() => setTab("feedback")}>
+                  {t("support.new")}
+                </button>
+              </div>
+            )}
+            <ul className="l-tickets">
+              {items.map(ticket => (
+                <li key={ticket.id}>
+                  <button type="button" onClick={() => onMemory({ ticket })}>
+                    <b>{t(categoryLabels[ticket.category] ?? "support.other")}</b>
+                    <Status status={ticket.status} />
+                    <span className="l-ticket-words" translate="no">
+                      {ticket.content}
+                    </span>
+                    <small>
+                      <bdi>{ticket.id}</bdi> <Time at={ticket.created_at} />
+                    </small>
+                  </button>
+                </li>
+              ))}
+            </ul>
+            {total > PER_PAGE && (
+              <div className="ui-pager">
+                <button
+                  type="button"
+                  className="wr-btn small"
+                  disabled={list.isLoading || page === 1}
+                  onClick={() => onMemory({ page: page - 1 })}
+                >
+                  {t("pagination.previous")}
+                </button>
+                <span dir="ltr">
+                  {page} / {Math.ceil(total / PER_PAGE)}
+                </span>
+                <button
+                  type="button"
+                  className="wr-btn small"
+                  disabled={list.isLoading || page * PER_PAGE >= total}
+                  onClick={() => onMemory({ page: page + 1 })}
+                >
+                  {t("pagination.next")}
+                </button>
+              </div>
+            )}
+          </>
+        )}
+      </Arriving>
+    </section>
+  );
+}
+
+function OneTicket({ known, onMemory }: PanelParts & { known: KnownTicket }) {
+  const { t } = useLanguage();
+  const loaded = useLoaded(
+    async () => (await siteApi.get<{ feedback?: Ticket }>(`/feedback/${encodeURIComponent(known.id)}`)).feedback,
+    known.id,
+  );
+  const { status, created_at, content, reply } = loaded.value ?? known;
+  return (
+    <section className="l-ticket">
+      <Head
+        title={
+          <button type="button" className="wr-btn text" onClick={() => onMemory({ ticket: undefined })}>
+            {t("ip.action.back")}
+          </button>
+        }
+        of={loaded}
+      />
+      <TicketNumber id={known.id} />
+      <p className="ui-actions">
+        <Status status={status} />
+        <Time at={created_at} />
+      </p>
+      <p className="l-ticket-words" translate="no">
+        {content}
+      </p>
+      <h3>{t("support.reply")}</h3>
+      <Arriving of={loaded}>
+        {() => <p translate={reply ? "no" : undefined}>{reply || t("support.awaiting")}</p>}
+      </Arriving>
+    </section>
+  );
+}
+
+function Head({
+  title,
+  of: { isLoading, reload },
+}: {
+  title: ReactNode;
+  of: { isLoading: boolean; reload(): unknown };
+}) {
+  const { t } = useLanguage();
+  return (
+    <header className="l-support-head">
+      <h3>{title}</h3>
+      <button type="button" className="wr-btn text" disabled={isLoading} onClick={() => void reload()}>
+        {t("ip.action.refresh")}
+      </button>
+    </header>
+  );
+}
+
+/** A status that isn't known waits, as far as the reader is concerned. */
+function Status({ status }: { status: string }) {
+  const { t } = useLanguage();
+  const known = ["pending", "resolved", "closed"].includes(status) ? status : "pending";
+  return (
+    <span className={`of-status ${known === "pending" ? "" : "done"} ${status}`}>{t(`support.status.${known}`)}</span>
+  );
+}
+
+function Time({ at }: { at: number | undefined }) {
+  const { lang } = useLanguage();
+  if (!at) return null;
+  const date = new Date(at * 1000);
+  return (
+    <time dateTime={date.toISOString()}>{date.toLocaleString(lang, { dateStyle: "medium", timeStyle: "short" })}</time>
+  );
+}
+
+function Channels({ qq, wechat, email }: SiteContact) {
+  const { t } = useLanguage();
+  const channels = [
+    ["QQ", qq],
+    ["WeChat", wechat],
+    ["Email", email],
+  ].filter(([, value]) => value);
+  return (
+    <section className="l-channels">
+      <p>{t("support.public_hint")}</p>
+      <dl translate="no">
+        {channels.map(([name, value = ""]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(value) ? <a href={`mailto:${value}`}>{value}</a> : value}</dd>
+          </div>
+        ))}
+      </dl>
+      {!channels.length && <p className="l-muted">{t("support.contact_unavailable")}</p>}
+    </section>
+  );
+}
