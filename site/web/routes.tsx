@@ -84,5 +84,5 @@ export const pages: SitePage[] = [
   { path: "/user/:id", title: "user", load: later },
   { path: "/forum", title: "forum", load: later },
   { path: "/admin", title: "admin", load: later },
-  { path: "/auth", title: "login", load: later },
+  { path: "/auth", title: "login", load: async () => (await import("../frame/auth-page")).AuthPage },
 ];
