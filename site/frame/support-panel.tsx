@@ -140,7 +140,6 @@ function Feedback({ memory, onMemory, setTab }: PanelParts) {
           {t("support.content")}
           <textarea
             className="ui-sheet"
-            rows={5}
             maxLength={2000}
             required
             aria-invalid={!!failure}
@@ -322,12 +321,12 @@ function Head({
 }) {
   const { t } = useLanguage();
   return (
-    <header className="l-support-head">
+    <div className="l-support-head">
       <h3>{title}</h3>
       <button type="button" className="wr-btn text" disabled={isLoading} onClick={() => void reload()}>
         {t("ip.action.refresh")}
       </button>
-    </header>
+    </div>
   );
 }
 

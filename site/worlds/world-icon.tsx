@@ -1,4 +1,5 @@
 import { icon } from "../../src/kit/icons";
+import "./world-icon.css";
 
 const drawings = {
   add: "plus",
