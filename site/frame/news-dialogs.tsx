@@ -8,6 +8,7 @@ import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { pathOf, signInPath } from "../requests/return-path";
 import { siteApi } from "../requests/site-api";
+import { faqEntries } from "./faq-entries";
 import { dismissForToday, type Notices } from "./frame-news";
 import "./news-dialogs.css";
 
@@ -109,6 +110,26 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
           </Link>
         </footer>
       )}
+    </Dialog>
+  );
+}
+
+export function FaqDialog({ onClose }: DialogParts) {
+  const { t } = useLanguage();
+  return (
+    <Dialog title={t("faq")} closeLabel="" onClose={onClose}>
+      <div className="dlg-body l-notes" lang="zh-Hans" dir="ltr">
+        {faqEntries.map(({ q, a }) => (
+          <Note key={q} title={`Q：${q}`}>
+            {a}
+          </Note>
+        ))}
+      </div>
+      <footer>
+        <button type="button" className="wr-btn" onClick={onClose}>
+          {t("frame.dismiss")}
+        </button>
+      </footer>
     </Dialog>
   );
 }

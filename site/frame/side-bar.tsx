@@ -9,6 +9,7 @@ import { useLanguage } from "../languages/use-language";
 import type { WholeSiteUi } from "../requests/site-ui";
 import { InstallButton } from "./install-button";
 import { SiteNavigation } from "./site-navigation";
+import { HelpFeedbackButton } from "./support-mascot";
 
 export type FrameDialog = "announcements" | "messages" | "faq" | "profile" | "signIn";
 
@@ -66,8 +67,9 @@ export function SideBar(parts: SideBarParts) {
         <div className="l-side-user">
           {user ? <UserCard {...parts} user={user} /> : <SignInButton {...parts} />}
           <div className="l-side-foot">
-            <MotionToggle sidebar />
             <InstallButton />
+            <MotionToggle sidebar />
+            <HelpFeedbackButton />
           </div>
         </div>
       </aside>

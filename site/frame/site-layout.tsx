@@ -9,15 +9,17 @@ import { useSession } from "../requests/session";
 import { useSiteUi } from "../requests/site-ui";
 import { CosmosSurface } from "./cosmos-surface";
 import { useAnnouncing, useFrameNews } from "./frame-news";
+import { LegalDocumentModal } from "./legal-document-modal";
 import { MobileNavigation } from "./mobile-navigation";
 import { type FrameDialog, SideBar } from "./side-bar";
+import { SupportMascot } from "./support-mascot";
 import "./site-layout.css";
 
 /** The frame around every page of the site. Style sheets of authors and pages know it by its classes. */
 export function SiteLayout({ children }: { children: ReactNode }) {
-  const { user } = useSession();
+  const { user, needsSignIn, putOffSignIn, login, register } = useSession();
   const { lang } = useLanguage();
-  const { ui } = useSiteUi();
+  const { ui, contact } = useSiteUi();
   const [isFolded, toggleFolded] = useSwitch("bm_side_collapsed", "sidebar-collapsed");
   const [isPictureless, togglePictureless] = useSwitch("bm_noimg", "no-images");
   const [isDrawer, setDrawer] = useDrawerState();
@@ -59,9 +61,24 @@ export function SiteLayout({ children }: { children: ReactNode }) {
         <Suspense>
           {dialog === "announcements" && <AnnouncementsDialog {...{ announcements, onClose }} />}
           {dialog === "messages" && <MessagesDialog {...{ notices, onClose }} isSignedIn={!!user} />}
+          {dialog === "faq" && <FaqDialog onClose={onClose} />}
           {dialog === "profile" && user && <SettingsModal open onClose={onClose} />}
         </Suspense>
       </OfReader>
+      <Suspense>
+        {(needsSignIn || (dialog === "signIn" && !user)) && (
+          <AuthDialog
+            onLogin={login}
+            onRegister={register}
+            onClose={() => {
+              putOffSignIn();
+              if (dialog === "signIn") onClose();
+            }}
+          />
+        )}
+      </Suspense>
+      <SupportMascot ui={ui} contact={contact} />
+      <LegalDocumentModal />
     </CosmosSurface>
   );
 }
@@ -69,6 +86,8 @@ export function SiteLayout({ children }: { children: ReactNode }) {
 /** Their code comes when one of them is opened. */
 const AnnouncementsDialog = lazy(async () => ({ default: (await import("./news-dialogs")).AnnouncementsDialog }));
 const MessagesDialog = lazy(async () => ({ default: (await import("./news-dialogs")).MessagesDialog }));
+const FaqDialog = lazy(async () => ({ default: (await import("./news-dialogs")).FaqDialog }));
+const AuthDialog = lazy(async () => ({ default: (await import("./auth-dialog")).AuthDialog }));
 const SettingsModal = lazy(async () => ({ default: (await import("../account/settings-modal")).SettingsModal }));
 
 /** What the reader has switched on for the whole site; the sheets know it by a class of the body. */
