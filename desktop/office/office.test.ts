@@ -199,14 +199,14 @@ test("Git's own files tell branch and commit", async () => {
   const git = join(project, ".git");
   const commit = "a".repeat(40);
   expect(await act("gitInfo", { workspaceId })).toEqual({ type: "directory" });
-  mkdirSync(join(git, "refs/heads/work"), { recursive: true });
+  mkdirSync(join(git, "refs/heads/story"), { recursive: true });
   const heads: [head: string, branch: string, commit: string][] = [
     [commit, "分离 HEAD", commit],
     ["ref: refs/heads/main\n", "main", ""],
-    ["ref: refs/heads/work/tide", "work/tide", commit],
+    ["ref: refs/heads/story/tide", "story/tide", commit],
     ["ref: refs/heads/packed", "packed", "b".repeat(40)],
   ];
-  writeFileSync(join(git, "refs/heads/work/tide"), `${commit}\n`);
+  writeFileSync(join(git, "refs/heads/story/tide"), `${commit}\n`);
   for (const [head, branch, commit] of heads) {
     writeFileSync(join(git, "HEAD"), head);
     if (branch === "packed") writeFileSync(join(git, "packed-refs"), `# x\n${commit} refs/heads/packed\n`);
