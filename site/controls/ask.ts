@@ -1,17 +1,18 @@
 import { openDialog } from "../../src/kit/dialogs";
 import { html } from "../../src/kit/markup";
+import { translateUi } from "../languages/site-texts";
 import "./dialog.css";
 
 /**
  * Asks before something that can't be undone. True for the answer that names what will happen; closing the question
  * leaves everything as it is.
  */
-export async function ask(question: string, answer = "确定"): Promise<boolean> {
+export async function ask(question: string, answer = confirmText()): Promise<boolean> {
   const dialog = openDialog(html`
     <dialog class="l-dialog l-small" role="alertdialog" aria-label="${question}" tabindex="-1">
       <div class="dlg-body"><p>${question}</p></div>
       <footer>
-        <button type="button" class="l-btn" data-close>取消</button>
+        <button type="button" class="l-btn" data-close>${cancelText()}</button>
         <button type="button" class="l-btn danger" data-confirm>${answer}</button>
       </footer>
     </dialog>`);
@@ -26,8 +27,8 @@ export async function askText(question: string, text = ""): Promise<string | nul
       <form>
         <div class="dlg-body"><label class="ui-field">${question}<input value="${text}" translate="no"></label></div>
         <footer>
-          <button type="button" class="l-btn" data-close>取消</button>
-          <button class="l-btn gold">确定</button>
+          <button type="button" class="l-btn" data-close>${cancelText()}</button>
+          <button class="l-btn gold">${confirmText()}</button>
         </footer>
       </form>
     </dialog>`);
@@ -39,6 +40,12 @@ export async function askText(question: string, text = ""): Promise<string | nul
   });
   return (await isConfirmed(dialog)) ? field.value : null;
 }
+
+const confirmText = () => translateUi(pageLanguage(), "frame.confirm");
+const cancelText = () => translateUi(pageLanguage(), "ip.action.cancel");
+
+/** A page that speaks Chinese only says so, whatever the frame around it speaks. */
+const pageLanguage = (): string => document.getElementById("l-main")?.lang || document.documentElement.lang;
 
 function isConfirmed(dialog: HTMLDialogElement): Promise<boolean> {
   dialog.addEventListener("keydown", event => {

@@ -10,6 +10,8 @@ interface BoxParts {
   staysOpen?: boolean;
   /** Its window asks before it closes. */
   isUnsaved?: boolean;
+  /** The button that closes it has the focus first, in place of a field. */
+  beginsAtClose?: boolean;
   /** The body, and a footer where there is something to confirm. */
   children: ReactNode;
 }
@@ -46,6 +48,7 @@ export function DialogBox({
   onClose,
   staysOpen,
   isUnsaved,
+  beginsAtClose,
   children,
   ...name
 }: BoxParts & AriaAttributes) {
@@ -54,10 +57,11 @@ export function DialogBox({
   useLayoutEffect(() => {
     const dialog = box.current;
     dialog?.showModal();
-    if (dialog) firstPlace(dialog).focus();
+    const close = beginsAtClose && dialog?.querySelector<HTMLElement>("header button:last-child");
+    if (dialog) (close || firstPlace(dialog)).focus();
     // Taken from the page while it is open, it would leave the focus nowhere.
     return () => dialog?.close();
-  }, []);
+  }, [beginsAtClose]);
   return (
     <dialog
       ref={box}

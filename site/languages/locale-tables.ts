@@ -1,4 +1,4 @@
-import { type LanguageTexts, textKeys } from "./text-keys";
+import { type LanguageTexts, textKeys, workshopKeys } from "./text-keys";
 
 /** The texts of one language: a map by key for the site dictionary, and one for each table with a lookup of its own. */
 export type Locale = ReadonlyMap<keyof LanguageTexts, ReadonlyMap<string, string>>;
@@ -25,8 +25,11 @@ const localeAliases = [
   ["ip.action.manual_edit", "ip.action.edit"],
 ] as const;
 
-/** Fails when a text is missing. The build does this for every language, so that no visitor ever meets a gap. */
-export function buildLocaleTables(code: string, texts: LanguageTexts): Locale {
+/**
+ * Fails when a text is missing. The build does this for every language, so that no visitor ever meets a gap. The canvas
+ * alone may have some, which `english` fills.
+ */
+export function buildLocaleTables(code: string, texts: LanguageTexts, english = texts): Locale {
   const read = (table: string, keys: readonly string[], list: readonly string[] = []) => {
     if (list.length !== keys.length || !list.every(text => text.trim()))
       throw new Error(`Locale resource mismatch: ${code}/${table}`);
@@ -39,5 +42,31 @@ export function buildLocaleTables(code: string, texts: LanguageTexts): Locale {
   const locale = new Map<keyof LanguageTexts, ReadonlyMap<string, string>>([["dictionary", dictionary]]);
   for (const table of Object.keys(tables) as (keyof typeof tables)[])
     locale.set(table, new Map(read(table, tables[table], texts[table])));
-  return locale;
+  return locale.set("workshop", buildWorkshopTexts(texts.workshop, english.workshop));
+}
+
+/** How a table is called when it lacks a text. */
+const workshopTables = {
+  canvasTexts: "",
+  productionTexts: "production",
+  workflowPanelTexts: "workflow",
+  editingTexts: "editing",
+  novelShelfTexts: "novel",
+};
+
+function buildWorkshopTexts(
+  texts: LanguageTexts["workshop"],
+  english: LanguageTexts["workshop"],
+): ReadonlyMap<string, string> {
+  const workshop = new Map<string, string>();
+  for (const [table, name] of Object.entries(workshopTables) as [keyof typeof workshopTables, string][]) {
+    const list: readonly (string | undefined)[] = texts[table];
+    for (const [index, key] of workshopKeys[table].entries()) {
+      const text = list[index];
+      const isThere = table === "productionTexts" ? text !== undefined : !!text?.trim();
+      if (name && !isThere) throw new Error(`Incomplete ${name} interface translation: ${key}`);
+      workshop.set(key, text || (name ? "" : (english[table][index] ?? "")));
+    }
+  }
+  return workshop;
 }

@@ -19,7 +19,10 @@ export async function loadLanguage(value: unknown): Promise<void> {
   const code = normalizeUiLanguage(value);
   if (uiLocaleTables.has(code)) return;
   const file = await languageFiles[code]?.();
-  if (file) uiLocaleTables.set(code, buildLocaleTables(code, file.texts));
+  if (!file) return;
+  const hasGaps = file.texts.workshop.canvasTexts.some(text => !text);
+  const english = hasGaps ? await languageFiles.en?.() : undefined;
+  uiLocaleTables.set(code, buildLocaleTables(code, file.texts, english?.texts));
 }
 
 export const isLoaded = (code: UiLanguage): boolean => uiLocaleTables.has(code);
@@ -60,6 +63,19 @@ export const navSectionText = (key: KeyOf<"navSections">, lang: string): string 
 
 /** The links at the foot of a narrow window, and names for parts of the page that show none. */
 export const navigationLabel = (key: KeyOf<"navigation">, lang: string): string => ownText("navigation", key, lang);
+
+/** For the dialog that brings in a manuscript. */
+export const importText = (key: KeyOf<"novelImport">, lang: string): string => ownText("novelImport", key, lang);
+
+/**
+ * What the workshop says, by its Chinese text, which is also the answer when there is no other. Without a language it is
+ * the page's.
+ */
+export const workshopText = (key: string, language?: string): string =>
+  uiLocaleTables
+    .get(language || document.documentElement.lang)
+    ?.get("workshop")
+    ?.get(key) || key;
 
 const ownText = <Table extends OwnTable>(table: Table, key: KeyOf<Table>, lang: string): string =>
   localeOf(lang).get(table)?.get(key) ?? key;
