@@ -30,10 +30,11 @@ function Reader({ children }: { children: ReactNode }) {
   return <KeptContext value={kept}>{children}</KeptContext>;
 }
 
-/** A value that is there again when the same reader comes back to the page. */
-export function useKept<Value>(name: string, create: () => Value): Value {
+/** A value that is there again when the same reader comes back to the page. Without a name, it goes with the page. */
+export function useKept<Value>(name: string | undefined, create: () => Value): Value {
   const kept = use(KeptContext);
   const [value] = useState(() => {
+    if (name === undefined) return create();
     if (!kept.has(name)) kept.set(name, create());
     return kept.get(name) as Value;
   });

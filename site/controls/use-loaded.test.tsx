@@ -8,28 +8,31 @@ import { type Loaded, useLoaded } from "./use-loaded";
 interface ListParts {
   owner: string | null;
   page?: number;
+  keptAs?: string;
   everyMs?: number;
   ask(request: string): Promise<string>;
   onDraw(list: Loaded<string>): void;
 }
 
-function List({ owner, page = 1, everyMs, ask, onDraw }: ListParts) {
+function List({ owner, page = 1, everyMs, keptAs, ask, onDraw }: ListParts) {
   const list = useLoaded<string>(before => ask([owner, page, before].filter(Boolean).join(" ")), owner, {
     part: page,
     everyMs,
+    keptAs,
   });
   onDraw(list);
   return <Arriving of={list}>{text => text}</Arriving>;
 }
 
 /** A list of somebody's, whose every request the test answers by hand. */
-function openList(everyMs?: number) {
+function openList({ everyMs, keptAs }: Pick<ListParts, "everyMs" | "keptAs"> = {}) {
   const asked: string[] = [];
   const answers: Later<string>[] = [];
   const screen = createScreen();
   let list!: Loaded<string>;
   const parts = {
     everyMs,
+    keptAs,
     ask(request: string) {
       const answer = later<string>();
       asked.push(request);
@@ -129,9 +132,23 @@ test("nothing is asked once the page has gone", async () => {
   expect(page.asked).toHaveLength(1);
 });
 
+test("whoever comes back finds what was there, and then what is new", async () => {
+  const page = openList({ keptAs: "list" });
+  await page.show("阿满", 2);
+  await page.come(0, "二");
+  await page.leave();
+  await page.show("阿满", 2);
+  expect([page.text(), page.list().isLoading]).toEqual(["二", false]);
+  await page.come(1, "二、三");
+  expect(page.text()).toBe("二、三");
+  await page.leave();
+  await page.show("阿满", 1);
+  expect([page.text(), page.list().isLoading]).toEqual(["二、三", true]);
+});
+
 test("a list that is asked for again and again waits for a slow answer", async () => {
   vi.useFakeTimers();
-  const page = openList(3000);
+  const page = openList({ everyMs: 3000 });
   const pass = (ms: number) => page.after(() => vi.advanceTimersByTime(ms));
   await page.show("阿满");
   await pass(9000);

@@ -1,7 +1,8 @@
-import { use, useEffect, useLayoutEffect, useState } from "react";
+import { use, useEffect, useLayoutEffect } from "react";
 import type { Told } from "../../contract/library-changes";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
+import { useKept } from "./reader";
 import { change, type Store, usePart } from "./store";
 import { WordingContext } from "./wording";
 
@@ -30,6 +31,8 @@ interface Wishes {
   shows?(told: Told): boolean;
   /** Asking has an effect: it isn't asked again when the reader comes back to the window. */
   isReadOnce?: boolean;
+  /** A name of its own, by which the reader finds it at once when they come back to the page. */
+  keptAs?: string;
 }
 
 type Key = string | number | null;
@@ -42,11 +45,11 @@ type Key = string | number | null;
 export function useLoaded<Value>(
   load: (before: Value | undefined) => Promise<Value>,
   key: Key,
-  { part = "", everyMs, shows, isReadOnce }: Wishes = {},
+  { part = "", everyMs, shows, isReadOnce, keptAs }: Wishes = {},
 ): Loaded<Value> {
   const { describe } = use(WordingContext);
   const host = useHost();
-  const [loader] = useState(() => createLoader<Value>());
+  const loader = useKept(keptAs, createLoader<Value>);
   useLayoutEffect(() => {
     Object.assign(loader, { load, describe, shows });
   });
@@ -93,6 +96,9 @@ interface Loader<Value> extends Store<State<Value>>, Pick<Loaded<Value>, "reload
 function createLoader<Value>(): Loader<Value> {
   let newest = 0;
   let isHere = false;
+  /** Which part is wanted, and of which the value is. */
+  let wanted: string | number;
+  let shown: string | number | undefined;
 
   async function ask(): Promise<void> {
     const number = ++newest;
@@ -106,6 +112,7 @@ function createLoader<Value>(): Loader<Value> {
     }
     if (number !== newest) return;
     loader.isAsking = false;
+    if ("value" in answer) shown = wanted;
     change(loader, { ...answer, isLoading: false });
   }
 
@@ -115,10 +122,11 @@ function createLoader<Value>(): Loader<Value> {
     isAsking: false,
     load: () => Promise.reject(new Error("Nothing is drawn yet.")),
     describe: String,
-    begin(key) {
+    begin(key, part) {
       const { value } = loader.state.key === key ? loader.state : nothing;
       isHere = key !== null;
-      change(loader, { key, value, failure: "", isLoading: isHere });
+      wanted = part;
+      change(loader, { key, value, failure: "", isLoading: isHere && (value === undefined || shown !== part) });
       if (isHere) void ask();
       return () => {
         newest++;

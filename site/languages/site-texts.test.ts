@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { normalizeUiLanguage, uiDirection } from "./languages";
 import { buildLocaleTables } from "./locale-tables";
-import { authText, languageFiles, loadLanguage, titleText, translateUi } from "./site-texts";
+import { authText, languageFiles, loadLanguage, realmText, titleText, translateUi } from "./site-texts";
 import { texts as chinese } from "./zh-Hans";
 
 await loadLanguage("en");
@@ -36,6 +36,14 @@ test("texts are found in the language that is asked for, and else as given", () 
   expect(authText("signup", "xx")).toBe("创建账号");
   expect(titleText("free", "en", { count: 3 })).toBe("3 free replies left today");
   expect(titleText("free", "zh-Hans")).toBe("主回复今日剩余免费  次");
+  expect(titleText("retry", "en-GB")).toBe("重新打开");
+  expect(["en_GB", "ko", "", "zh_TW", undefined].map(code => realmText("retry", code))).toEqual([
+    "Try again",
+    "Try again",
+    "Try again",
+    "重新加载",
+    "重新加载",
+  ]);
 });
 
 for (const [code, readFile] of Object.entries(languageFiles))

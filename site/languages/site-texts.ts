@@ -1,4 +1,4 @@
-import { normalizeUiLanguage, type UiLanguage } from "./languages";
+import { normalizeUiLanguage, type UiLanguage, uiLanguageCodes } from "./languages";
 import { buildLocaleTables, type Locale } from "./locale-tables";
 import type { LanguageTexts, textKeys } from "./text-keys";
 import { texts as chinese } from "./zh-Hans";
@@ -55,6 +55,16 @@ type KeyOf<Table extends OwnTable> = (typeof textKeys)[Table][number];
 /** For the title page of a world, and wherever else a world is a place to enter. */
 export const titleText = (key: KeyOf<"titlePage">, lang: string, values: TextValues = {}): string =>
   fillIn(ownText("titlePage", key, lang), values, "");
+
+/**
+ * For the map of worlds. Unlike `titleText` it takes a code in any form, and shows a language that isn't among the site's
+ * in English.
+ */
+export function realmText(key: KeyOf<"realm">, lang = "zh-Hans"): string {
+  const [language = ""] = lang.toLowerCase().split(/[-_]/);
+  const code = language.startsWith("zh") ? "zh-Hans" : (uiLanguageCodes.find(code => code === language) ?? "en");
+  return ownText("realm", key, code);
+}
 
 export const authText = (key: KeyOf<"signIn">, lang: string): string => ownText("signIn", key, lang);
 
