@@ -9,7 +9,11 @@ export interface Action<Args extends unknown[] = []> {
   notice: string;
   /** Why the last run failed, until the next one. */
   failure: string;
+  /** Takes away what it has told. */
+  clear(): void;
 }
+
+const rest = { isBusy: false, notice: "", failure: "" };
 
 /**
  * What a button does. One action can serve many buttons, such as those of a list's rows: then one of them works at a time,
@@ -18,12 +22,12 @@ export interface Action<Args extends unknown[] = []> {
 export function useAction<Args extends unknown[]>(task: (...args: Args) => Promise<unknown>): Action<Args> {
   const { describe } = use(WordingContext);
   const isRunning = useRef(false);
-  const [state, setState] = useState({ isBusy: false, notice: "", failure: "" });
+  const [state, setState] = useState(rest);
 
   async function run(...args: Args): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
-    setState({ isBusy: true, notice: "", failure: "" });
+    setState({ ...rest, isBusy: true });
     let notice = "";
     let failure = "";
     try {
@@ -36,5 +40,5 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
     setState({ isBusy: false, notice, failure });
   }
 
-  return { ...state, run };
+  return { ...state, run, clear: () => setState(({ isBusy }) => ({ ...rest, isBusy })) };
 }

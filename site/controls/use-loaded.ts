@@ -22,14 +22,14 @@ export interface Loaded<Value> {
   change(next: (value: Value) => Value): void;
 }
 
-interface Wishes {
+interface Wishes<Value> {
   /** Which part of it, such as a page's number or an order. The old part stays until the new one is there. */
   part?: string | number;
-  /** It is asked again so often while the window can be seen. */
-  everyMs?: number;
+  /** It is asked again so often while the window can be seen, perhaps only as long as the value says so. */
+  everyMs?: number | ((value: Value) => number | undefined);
   /** In the application, it is asked again when such a record has changed. */
   shows?(told: Told): boolean;
-  /** Asking has an effect: it isn't asked again when the reader comes back to the window. */
+  /** It isn't asked again when the reader comes back to the window: asking has an effect, or more has been added since. */
   isReadOnce?: boolean;
   /** A name of its own, by which the reader finds it at once when they come back to the page. */
   keptAs?: string;
@@ -45,7 +45,7 @@ type Key = string | number | null;
 export function useLoaded<Value>(
   load: (before: Value | undefined) => Promise<Value>,
   key: Key,
-  { part = "", everyMs, shows, isReadOnce, keptAs }: Wishes = {},
+  { part = "", everyMs, shows, isReadOnce, keptAs }: Wishes<Value> = {},
 ): Loaded<Value> {
   const { describe } = use(WordingContext);
   const host = useHost();
@@ -58,14 +58,15 @@ export function useLoaded<Value>(
   useEffect(() => {
     if (!isReadOnce) return followOthers(host, loader.reload, told => !!loader.shows?.(told));
   }, [host, loader, isReadOnce]);
-  useEffect(() => {
-    if (!everyMs) return;
-    const timer = setInterval(() => document.hidden || loader.isAsking || loader.reload(), everyMs);
-    return () => clearInterval(timer);
-  }, [loader, everyMs]);
-
   const state = usePart(loader, state => state);
   const { value, failure, isLoading } = state.key === key ? state : { ...nothing, isLoading: key !== null };
+  const pause = typeof everyMs === "function" ? value !== undefined && everyMs(value) : everyMs;
+  useEffect(() => {
+    if (!pause) return;
+    const timer = setInterval(() => document.hidden || loader.isAsking || loader.reload(), pause);
+    return () => clearInterval(timer);
+  }, [loader, pause]);
+
   return {
     value,
     failure,

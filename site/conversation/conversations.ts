@@ -90,6 +90,13 @@ async function findWorld(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: 
   }
 }
 
+/** Shows what is said of the world now, such as its rating. */
+export async function refreshWorld(session: PlaySession): Promise<void> {
+  const { visit } = session;
+  const answer = await findWorld(session.place).catch(() => null);
+  if (answer && session.visit === visit) change(session, { world: answer.app });
+}
+
 /** Without the list, the settings decide which model writes. */
 async function loadModels(session: PlaySession): Promise<void> {
   const { visit } = session;

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
+import { type ReactNode, useEffect, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
@@ -8,6 +8,8 @@ import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
 import { FileButton } from "../controls/file-button";
+import { type Action, useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { readDataUrl } from "../requests/uploads";
 import { mergePeople, SceneCast } from "./scene-cast";
@@ -46,54 +48,32 @@ const voices = ["alloy", "nova", "shimmer", "onyx", "echo", "fable"];
 type Answer = { items: ReplyMedia[] };
 
 /** Runs one piece of work, and tells what is being done and what came of it. */
-type Run = (working: string, work: () => Promise<string>) => Promise<void>;
+type Run = Action<[working: string, work: () => Promise<string>]>["run"];
 
 /** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
 export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
   const { title, name, types } = kinds[kind];
-  const [answer, setAnswer] = useState<MediaAnswer | null>(null);
-  const [status, setStatus] = useState("读取中…");
-  const [isBusy, setBusy] = useState(true);
   const path = `/messages/${encodeURIComponent(row.id)}`;
-
-  const load = useEffectEvent(async (isOpen: () => boolean) => {
-    try {
-      const answer = await siteApi.get<MediaAnswer>(`${path}/media`, scope);
-      if (!isOpen()) return;
-      setAnswer(answer);
-      setStatus("");
-      setBusy(false);
-    } catch (error) {
-      if (isOpen()) setStatus((error as Error).message);
-    }
-  });
-  useEffect(() => {
-    let isOpen = true;
-    void load(() => isOpen);
-    return () => {
-      isOpen = false;
-    };
-  }, []);
-
-  const run: Run = async (working, work) => {
-    if (isBusy) return;
-    setBusy(true);
-    setStatus(working);
+  const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id);
+  const answer = media.value;
+  const [working, setWorking] = useState("");
+  const action = useAction(async (working: string, work: () => Promise<string>) => {
+    setWorking(working);
     // A picture is paid for even when its window closes, so the host asks first.
     const object = (event: Event) => event.preventDefault();
     addEventListener("beforeunload", object);
     try {
-      setStatus(await work());
-    } catch (error) {
-      setStatus((error instanceof Error && error.message) || "操作失败，请重试。");
+      return await work();
+    } finally {
+      removeEventListener("beforeunload", object);
     }
-    removeEventListener("beforeunload", object);
-    setBusy(false);
-  };
+  });
+  const { run, isBusy } = action;
+  const status = isBusy ? working : action.notice || action.failure || media.failure || (answer ? "" : "读取中…");
 
   async function change(operation: string, fields: object): Promise<ReplyMedia[]> {
     const { items } = await siteApi.post<Answer>(`${path}/${operation}`, { ...scope, ...fields });
-    setAnswer(answer => answer && { ...answer, items });
+    media.change(answer => ({ ...answer, items }));
     return items;
   }
 
@@ -103,16 +83,15 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
       return "已保存到本条消息的历史。";
     });
 
-  async function attach(file: File): Promise<void> {
-    if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(file.type))
-      return setStatus("请选择支持的格式，单个文件上限为 8 MiB。");
-    await run("正在导入…", async () => {
+  const attach = (file: File) =>
+    run("正在导入…", async () => {
+      if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(file.type))
+        throw new Error("请选择支持的格式，单个文件上限为 8 MiB。");
       const address = await readDataUrl(file, "文件读取失败，请重新选择。");
       const url = address.replace(/^data:audio\/x-wav/, "data:audio/wav");
       await change("media", { action: "attach", kind, name: file.name, url });
       return "已添加到本条消息。";
     });
-  }
 
   const place = (item: ReplyMedia, placement: "illustration" | "backdrop") => {
     const enabled = !item[placement];
@@ -155,7 +134,6 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
               key={answer ? "read" : "reading"}
               {...{ answer, isResting, importButton }}
               onMake={make}
-              onFailure={setStatus}
             />
           )}
           <p role="status">{status}</p>
@@ -226,7 +204,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
 }
 
 interface FormProps {
-  answer: MediaAnswer | null;
+  answer: MediaAnswer | undefined;
   isResting: boolean;
   importButton: ReactNode;
   onMake(operation: "illustrate" | "narrate", working: string, fields: object): Promise<void>;
@@ -310,18 +288,12 @@ function PictureForm({ answer, isResting, importButton, onMake, run, path, scope
   );
 }
 
-function VoiceForm({
-  answer,
-  isResting,
-  importButton,
-  onMake,
-  onFailure,
-}: FormProps & { onFailure(text: string): void }) {
+function VoiceForm({ answer, isResting, importButton, onMake }: FormProps) {
   const [text, setText] = useState(() => startOf(answer?.scene ?? "", 12_000));
   const [voice, setVoice] = useState("");
   const [speed, setSpeed] = useState(1);
   const listId = useId();
-  const { isSpeaking, toggle } = useSystemVoice(onFailure);
+  const { isSpeaking, failure, toggle } = useSystemVoice();
   const isBlank = !text.trim();
   return (
     <>
@@ -383,12 +355,14 @@ function VoiceForm({
         )}
         {importButton}
       </div>
+      {failure && <p role="alert">{failure}</p>}
     </>
   );
 }
 
 /** Tries a text with the voice of the system, which costs nothing. */
-function useSystemVoice(onFailure: (text: string) => void) {
+function useSystemVoice() {
+  const [failure, setFailure] = useState("");
   const [isSpeaking, setSpeaking] = useState(false);
   useEffect(() => () => window.speechSynthesis?.cancel(), []);
 
@@ -403,12 +377,13 @@ function useSystemVoice(onFailure: (text: string) => void) {
     utterance.onend = () => setSpeaking(false);
     utterance.onerror = ({ error }) => {
       setSpeaking(false);
-      if (error !== "interrupted" && error !== "canceled") onFailure("本机语音不可用，请检查系统语音包。");
+      if (error !== "interrupted" && error !== "canceled") setFailure("本机语音不可用，请检查系统语音包。");
     };
     setSpeaking(true);
+    setFailure("");
     speechSynthesis.speak(utterance);
   }
-  return { isSpeaking, toggle };
+  return { isSpeaking, failure, toggle };
 }
 
 const extensions = new Map([

@@ -5,6 +5,7 @@ import { pictureAddress } from "../../src/kit/picture-address";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
+import { useAction } from "../controls/use-action";
 import { hasHtmlTags } from "../texts/prose";
 import { placeMedia } from "./conversations";
 import { type DisplayTexts, matchCgImages } from "./display-text";
@@ -181,11 +182,22 @@ interface ToolParts {
   children: ReactNode;
 }
 
-const Tool = ({ title, disabled, onClick, children }: ToolParts) => (
-  <button type="button" className="wr-btn text" title={title} disabled={disabled} onClick={() => void onClick()}>
-    {children}
-  </button>
-);
+/** Pressed twice, it works once. It stays open for the focus meanwhile. */
+function Tool({ title, disabled, onClick, children }: ToolParts) {
+  const { run, isBusy } = useAction(async () => onClick());
+  return (
+    <button
+      type="button"
+      className="wr-btn text"
+      title={title}
+      disabled={disabled}
+      aria-busy={isBusy || undefined}
+      onClick={() => void run()}
+    >
+      {children}
+    </button>
+  );
+}
 
 function Hour({ time }: { time: number }) {
   const date = new Date(time * 1000);

@@ -1,9 +1,11 @@
 import { type ReactNode, useState } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
+import { ActionButton } from "../controls/action-button";
 import { Dialog } from "../controls/dialog";
 import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
+import { useAction } from "../controls/use-action";
 import {
   exportCode,
   exportTranscript,
@@ -287,14 +289,10 @@ function ExportPage({ session, onClose }: SettingsParts) {
 
 function ImportPage({ session, onClose }: SettingsParts) {
   const [code, setCode] = useState("");
-  const [isBusy, setBusy] = useState(false);
   const alert = usePart(session, state => state.alert);
-  async function read(): Promise<void> {
-    setBusy(true);
-    const isOpen = await importCode(session, code.trim());
-    setBusy(false);
-    if (isOpen) onClose();
-  }
+  const reading = useAction(async () => {
+    if (await importCode(session, code.trim())) onClose();
+  });
   return (
     <>
       <h3 className="ui-hidden">导入聊天记录</h3>
@@ -318,9 +316,9 @@ function ImportPage({ session, onClose }: SettingsParts) {
         </label>
         {alert && <p role="alert">{alert}</p>}
         <div className="ui-actions">
-          <button type="button" className="wr-btn" disabled={!code.trim() || isBusy} onClick={() => void read()}>
+          <ActionButton action={reading} disabled={!code.trim()} busy="正在导入…">
             导入
-          </button>
+          </ActionButton>
         </div>
       </section>
     </>

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
+import { useAction } from "../controls/use-action";
 import { beginConversation, deleteConversation, openConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
 import type { PlaySession } from "../conversation/play-session";
@@ -27,6 +28,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
   const [hasDetail, setDetail] = useState(false);
   const navigate = useNavigate();
 
+  const beginning = useAction(() => beginConversation(session));
   const side = useRef<HTMLElement>(null);
   const close = useEffectEvent(onClose);
   useEffect(() => {
@@ -72,7 +74,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
           className="wr-btn text"
           onClick={() => {
             onClose();
-            void beginConversation(session);
+            void beginning.run();
           }}
         >
           <WorldIcon name="add" size={15} />

@@ -1,13 +1,18 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { exactTime } from "../../src/kit/dates";
+import { ActionButton } from "../controls/action-button";
+import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
+import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
+import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
+import { refreshWorld } from "../conversation/conversations";
 import { focusDraft } from "../conversation/draft-box";
 import { placeFields } from "../conversation/play-place";
 import { addToDraft, type PlaySession } from "../conversation/play-session";
 import { useSession } from "../requests/session";
-import { describeRequestError, siteApi } from "../requests/site-api";
+import { siteApi } from "../requests/site-api";
 import type { WidgetState } from "../texts/widget-document";
 import { type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
 
@@ -26,36 +31,34 @@ interface Cost {
 
 /** What the last reply cost, which here is known to the model's own service alone. */
 export function CostDialog({ session, message, onClose }: DialogParts & { message: string }) {
-  const [cost, setCost] = useState<Cost | null>(null);
-  const [failure, setFailure] = useState("");
-  useEffect(() => {
-    siteApi
-      .get<Cost>("/messages/cost", { id: message, ...placeFields(session.place) })
-      .then(setCost, error => setFailure(describeRequestError(error)));
-  }, [session, message]);
+  const cost = useLoaded(
+    () => siteApi.get<Cost>("/messages/cost", { id: message, ...placeFields(session.place) }),
+    message,
+  );
   const points = (value = 0) => `${value} 积分`;
   return (
     <Dialog title="消耗详情" className="l-small" onClose={onClose}>
       <div className="dlg-body">
-        {failure && <p role="alert">{failure}</p>}
-        {cost && (
-          <table>
-            <tbody>
-              {[
-                ["模型", cost.model || "-"],
-                ["输入消耗", points(cost.input_cost)],
-                ["输出消耗", points(cost.output_cost)],
-                ["合计", points(cost.points_cost)],
-                ["时间", exactTime(new Date(cost.created_at * 1000))],
-              ].map(([name, value]) => (
-                <tr key={name}>
-                  <th scope="row">{name}</th>
-                  <td>{value}</td>
-                </tr>
-              ))}
-            </tbody>
-          </table>
-        )}
+        <Arriving of={cost}>
+          {cost => (
+            <table>
+              <tbody>
+                {[
+                  ["模型", cost.model || "-"],
+                  ["输入消耗", points(cost.input_cost)],
+                  ["输出消耗", points(cost.output_cost)],
+                  ["合计", points(cost.points_cost)],
+                  ["时间", exactTime(new Date(cost.created_at * 1000))],
+                ].map(([name, value]) => (
+                  <tr key={name}>
+                    <th scope="row">{name}</th>
+                    <td>{value}</td>
+                  </tr>
+                ))}
+              </tbody>
+            </table>
+          )}
+        </Arriving>
       </div>
     </Dialog>
   );
@@ -65,20 +68,12 @@ const SCORES = Array.from({ length: 10 }, (_, index) => index + 1);
 
 export function RatingDialog({ session, onClose }: DialogParts) {
   const [score, setScore] = useState(0);
-  const [failure, setFailure] = useState("");
-  async function send(): Promise<void> {
-    try {
-      await siteApi.post("/apps/rating", { app_id: session.place.id, rating: score });
-      const { world } = session.state;
-      change(session, {
-        info: `评分成功：${score} 分`,
-        world: world && { ...world, rating_count: 1, rating_sum: score },
-      });
-      onClose();
-    } catch (error) {
-      setFailure(describeRequestError(error));
-    }
-  }
+  const rating = useAction(async () => {
+    await siteApi.post("/apps/rating", { app_id: session.place.id, rating: score });
+    change(session, { info: `评分成功：${score} 分` });
+    void refreshWorld(session);
+    onClose();
+  });
   return (
     <Dialog title="个人评分" className="l-small" onClose={onClose}>
       <div className="dlg-body">
@@ -90,12 +85,12 @@ export function RatingDialog({ session, onClose }: DialogParts) {
           ))}
         </div>
         <p className="l-muted">当前选择：{score} 分</p>
-        {failure && <p role="alert">{failure}</p>}
+        <Outcome of={rating} />
       </div>
       <footer>
-        <button type="button" className="wr-btn primary" disabled={!score} onClick={() => void send()}>
+        <ActionButton className="primary" disabled={!score} action={rating}>
           提交评分
-        </button>
+        </ActionButton>
       </footer>
     </Dialog>
   );

@@ -1,9 +1,13 @@
-import { type FormEvent, useRef, useState } from "react";
+import { useState } from "react";
 import type { TranscriptPreview } from "../../contract/play";
 import { fileName, startOf } from "../../src/story/plain-text";
+import { ActionButton } from "../controls/action-button";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
+import { Outcome } from "../controls/outcome";
 import { Tick } from "../controls/tick";
+import { type Action, useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
 import type { TranscriptImport } from "../conversation/play-edits";
 import "./transcript-files.css";
 
@@ -15,31 +19,20 @@ interface ExportProps {
 
 /** Takes the open conversation out as a text file. */
 export function Export({ getText, disabled }: ExportProps) {
-  const [isBusy, setBusy] = useState(false);
-  const [message, setMessage] = useState("");
-
-  async function run(): Promise<void> {
-    setBusy(true);
-    setMessage("");
-    try {
-      const { text, name } = await getText();
-      download(`${transcriptName(name)}.txt`, new Blob([text], { type: "text/plain;charset=utf-8" }));
-      setMessage("已生成 TXT 文件。");
-    } catch (error) {
-      setMessage((error as Error).message || "导出失败。");
-    }
-    setBusy(false);
-  }
-
+  const making = useAction(async () => {
+    const { text, name } = await getText();
+    download(`${transcriptName(name)}.txt`, new Blob([text], { type: "text/plain;charset=utf-8" }));
+    return "已生成 TXT 文件。";
+  });
   return (
     <section>
       <h3>文本文件</h3>
       <p className="s-note">导出当前会话的全部玩家输入和 AI 回复，使用 UTF-8 编码。</p>
       <div className="ui-actions">
-        <button type="button" className="wr-btn" disabled={disabled || isBusy} onClick={() => void run()}>
-          {isBusy ? "正在生成…" : "导出 TXT 文件"}
-        </button>
-        <span role="status">{message}</span>
+        <ActionButton action={making} disabled={disabled} busy="正在生成…">
+          导出 TXT 文件
+        </ActionButton>
+        <Outcome of={making} />
       </div>
     </section>
   );
@@ -54,31 +47,26 @@ interface ImportProps {
   create(data: TranscriptImport): Promise<unknown>;
 }
 
-type Choice = { file: string } & (
-  | { state: "reading" }
-  | { state: "failed"; message: string }
-  | { state: "read"; text: string; report: TranscriptPreview; requestId: string }
-);
-
 const LONGEST_FILE = 10 * 1024 * 1024;
 
 /** Makes a new conversation from a text file. */
 export function Import({ preview, create }: ImportProps) {
-  const [choice, setChoice] = useState<Choice | null>(null);
-  const [isSaving, setSaving] = useState(false);
-  /** A file that was chosen or given up meanwhile wins over the one that is still being read. */
-  const latest = useRef<File>(null);
+  /** With the id of the request that will make a conversation of it. */
+  const [choice, setChoice] = useState<{ file: File; id: string } | null>(null);
+  const transcript = useLoaded(() => read(choice?.file as File, preview), choice?.id ?? null, { isReadOnce: true });
+  const creating = useAction((name: string, confirm_partial: boolean) =>
+    create({
+      format: "txt",
+      text: transcript.value?.text ?? "",
+      name,
+      confirm_partial,
+      request_id: choice?.id ?? "",
+    }),
+  );
 
-  async function choose(file: File): Promise<void> {
-    latest.current = file;
-    setChoice({ file: file.name, state: "reading" });
-    const next = await read(file, preview);
-    if (latest.current === file) setChoice(next);
-  }
-
-  function forget(): void {
-    latest.current = null;
-    setChoice(null);
+  function choose(file: File | null): void {
+    creating.clear();
+    setChoice(file && { file, id: crypto.randomUUID() });
   }
 
   return (
@@ -93,29 +81,26 @@ export function Import({ preview, create }: ImportProps) {
         </p>
       </details>
       <div className="ui-actions">
-        <FileButton accept=".txt,text/plain" disabled={isSaving} onFile={file => void choose(file)}>
+        <FileButton accept=".txt,text/plain" disabled={creating.isBusy} onFile={choose}>
           选择 TXT 文件
         </FileButton>
         {choice && (
           <>
-            <b translate="no">{choice.file}</b>
-            <button type="button" className="wr-btn text" disabled={isSaving} onClick={forget}>
+            <b translate="no">{choice.file.name}</b>
+            <button type="button" className="wr-btn text" disabled={creating.isBusy} onClick={() => choose(null)}>
               取消导入
             </button>
           </>
         )}
       </div>
-      {choice?.state === "reading" && <p role="status">正在预览…</p>}
-      {choice?.state === "failed" && <p role="alert">{choice.message}</p>}
-      {choice?.state === "read" && (
+      {transcript.isLoading && <p role="status">正在预览…</p>}
+      {transcript.failure && <p role="alert">{transcript.failure}</p>}
+      {choice && transcript.value && (
         <ImportForm
-          key={choice.requestId}
-          report={choice.report}
-          name={nameOf(choice.file)}
-          onSaving={setSaving}
-          onCreate={(name, confirm_partial) =>
-            create({ format: "txt", text: choice.text, name, confirm_partial, request_id: choice.requestId })
-          }
+          key={choice.id}
+          report={transcript.value.report}
+          name={nameOf(choice.file.name)}
+          creating={creating}
         />
       )}
     </section>
@@ -127,15 +112,10 @@ const sample = `[USER]: 你的行动
 [AI]: 世界的回应
 #===========================================#`;
 
-async function read(file: File, preview: ImportProps["preview"]): Promise<Choice> {
-  try {
-    if (file.size > LONGEST_FILE) throw new Error("TXT 文件不能超过 10 MiB。");
-    const text = decode(await file.arrayBuffer());
-    const report = await preview(text);
-    return { file: file.name, state: "read", text, report, requestId: crypto.randomUUID() };
-  } catch (error) {
-    return { file: file.name, state: "failed", message: (error as Error).message || "无法读取 TXT 文件。" };
-  }
+async function read(file: File, preview: ImportProps["preview"]) {
+  if (file.size > LONGEST_FILE) throw new Error("TXT 文件不能超过 10 MiB。");
+  const text = decode(await file.arrayBuffer());
+  return { text, report: await preview(text) };
 }
 
 function decode(bytes: ArrayBuffer): string {
@@ -151,37 +131,21 @@ export const nameOf = (file: string): string => startOf(file.replace(/\.txt$/i, 
 interface FormProps {
   report: TranscriptPreview;
   name: string;
-  onSaving(isSaving: boolean): void;
-  onCreate(name: string, keepsPartial: boolean): Promise<unknown>;
+  creating: Action<[name: string, keepsPartial: boolean]>;
 }
 
-function ImportForm({ report, name: suggested, onSaving, onCreate }: FormProps) {
+function ImportForm({ report, name: suggested, creating }: FormProps) {
   const { count, partial, warnings, first } = report;
   const [name, setName] = useState(suggested);
   const [keepsPartial, setKeepsPartial] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState("");
   const isReady = !!name.trim() && (partial === 0 || keepsPartial);
-
-  async function submit(event: FormEvent): Promise<void> {
-    event.preventDefault();
-    if (!isReady || isBusy) return;
-    const rest = (isBusy: boolean) => {
-      setBusy(isBusy);
-      onSaving(isBusy);
-    };
-    rest(true);
-    setFailure("");
-    try {
-      await onCreate(name.trim(), keepsPartial);
-    } catch (error) {
-      setFailure((error as Error).message || "未能导入，请重试。");
-    }
-    rest(false);
-  }
-
   return (
-    <form onSubmit={event => void submit(event)}>
+    <form
+      onSubmit={event => {
+        event.preventDefault();
+        if (isReady) void creating.run(name.trim(), keepsPartial);
+      }}
+    >
       <p>已识别 {count} 轮对话。</p>
       <details>
         <summary>首轮预览</summary>
@@ -210,14 +174,14 @@ function ImportForm({ report, name: suggested, onSaving, onCreate }: FormProps) 
           maxLength={150}
           translate="no"
           value={name}
-          disabled={isBusy}
+          disabled={creating.isBusy}
           onChange={event => setName(event.target.value)}
         />
       </label>
-      {failure && <p role="alert">{failure}</p>}
+      <Outcome of={creating} />
       <div className="ui-actions">
-        <button type="submit" className="wr-btn primary" disabled={!isReady || isBusy}>
-          {isBusy ? "正在导入…" : "导入为新会话"}
+        <button type="submit" className="wr-btn primary" disabled={!isReady || creating.isBusy}>
+          {creating.isBusy ? "正在导入…" : "导入为新会话"}
         </button>
       </div>
     </form>

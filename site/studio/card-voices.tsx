@@ -1,8 +1,12 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import type { StudioVoice } from "../../contract/studio";
+import { Arriving } from "../controls/arriving";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
+import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
+import { useAction } from "../controls/use-action";
+import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { readDataUrl } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
@@ -18,22 +22,14 @@ interface MadeVoice {
 /** Voices that a service has made can be heard before they are taken. */
 type LibraryVoice = StudioVoice & { prompt?: string; preview_url?: string; charged?: boolean };
 
-const loadVoiceLibrary = async (): Promise<LibraryVoice[]> =>
-  (await siteApi.get<{ items: LibraryVoice[] }>("/my/voices")).items;
-
 /** The voice of a character card: one that is there, or one that a service makes. */
 export function CardVoices() {
   const editor = useEditor();
   const chosen = useWork(({ config }) => config.char_voice_id ?? "");
-  const [voices, setVoices] = useState<LibraryVoice[]>([]);
-  const [work, setWork] = useState<"design" | "clone" | null>(null);
+  const voices = useLoaded(() => siteApi.get<{ items: LibraryVoice[] }>("/my/voices"), "voices");
   const [trials, setTrials] = useState({ design: "", clone: "" });
   const player = useRef<HTMLAudioElement>(null);
   const choose = (id: string) => setConfigField(editor, "char_voice_id", id);
-
-  useEffect(() => {
-    loadVoiceLibrary().then(setVoices, () => {});
-  }, []);
 
   function play(address: string | undefined): void {
     if (!player.current || !address) return;
@@ -41,21 +37,16 @@ export function CardVoices() {
     player.current.play().catch(() => {});
   }
 
-  async function make(kind: "design" | "clone", notice: string, request: () => Promise<MadeVoice>): Promise<void> {
+  const [work, setWork] = useState<"design" | "clone">();
+  const making = useAction(async (kind: "design" | "clone", notice: string, request: () => Promise<MadeVoice>) => {
     setWork(kind);
-    change(editor, { error: "" });
-    try {
-      const { voice_id, trial_url = "" } = await request();
-      choose(voice_id);
-      setTrials({ ...trials, [kind]: trial_url });
-      play(trial_url);
-      loadVoiceLibrary().then(setVoices, () => {});
-      change(editor, { notice: `${notice}${voice_id}` });
-    } catch (error) {
-      tellFailure(editor, error);
-    }
-    setWork(null);
-  }
+    const { voice_id, trial_url = "" } = await request();
+    choose(voice_id);
+    setTrials(trials => ({ ...trials, [kind]: trial_url }));
+    play(trial_url);
+    void voices.reload();
+    return `${notice}${voice_id}`;
+  });
 
   const trial = (address: string) =>
     address && (
@@ -77,21 +68,22 @@ export function CardVoices() {
       <p className="l-muted">本机支持选择已安装音色。音色设计与复刻需要专用语音服务。</p>
       <div className="st-voices">
         <VoiceDesign
-          isBusy={!!work}
-          isAtWork={work === "design"}
-          onMake={request => void make("design", "音色设计成功：", request)}
+          isBusy={making.isBusy}
+          isAtWork={making.isBusy && work === "design"}
+          onMake={request => void making.run("design", "音色设计成功：", request)}
         >
           {trial(trials.design)}
         </VoiceDesign>
         <VoiceClone
-          isBusy={!!work}
-          isAtWork={work === "clone"}
-          onMake={request => void make("clone", "音色复刻成功：", request)}
+          isBusy={making.isBusy}
+          isAtWork={making.isBusy && work === "clone"}
+          onMake={request => void making.run("clone", "音色复刻成功：", request)}
         >
           {trial(trials.clone)}
         </VoiceClone>
       </div>
-      <VoiceLibrary voices={voices} onVoices={setVoices} onPlay={play} onUse={choose} />
+      <Outcome of={making} />
+      <VoiceLibrary voices={voices} onPlay={play} onUse={choose} />
       {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
       <audio ref={player} hidden />
     </Field>
@@ -109,13 +101,14 @@ interface MakingParts {
 }
 
 function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
-  const editor = useEditor();
   const [prompt, setPrompt] = useState("");
   const [preview_text, setText] = useState("");
 
   function design(): void {
-    if (!prompt.trim() || !preview_text.trim()) tellFailure(editor, new Error("请填写音色描述与试听文本"));
-    else onMake(() => siteApi.post("/voice-design", { prompt, preview_text }));
+    onMake(async () => {
+      if (!prompt.trim() || !preview_text.trim()) throw new Error("请填写音色描述与试听文本");
+      return siteApi.post("/voice-design", { prompt, preview_text });
+    });
   }
 
   return (
@@ -207,14 +200,13 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
 }
 
 interface LibraryParts {
-  voices: LibraryVoice[];
-  onVoices(voices: LibraryVoice[]): void;
+  voices: Loaded<{ items: LibraryVoice[] }>;
   onPlay(address: string): void;
   onUse(id: string): void;
 }
 
 /** The voices that the author has had made. */
-function VoiceLibrary({ voices, onVoices, onPlay, onUse }: LibraryParts) {
+function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
   const editor = useEditor();
 
   function use(id: string): void {
@@ -222,49 +214,54 @@ function VoiceLibrary({ voices, onVoices, onPlay, onUse }: LibraryParts) {
     change(editor, { notice: `已使用音色 ${id.slice(0, 20)}…` });
   }
 
-  async function remove(voice_id: string): Promise<void> {
+  const removing = useAction(async (voice_id: string) => {
     if (!(await ask("从素材库移除该音色？（已收的音色费不退）", "移除"))) return;
-    try {
-      await siteApi.post("/my/voices/delete", { voice_id });
-      onVoices(await loadVoiceLibrary());
-    } catch (error) {
-      tellFailure(editor, error);
-    }
-  }
+    await siteApi.post("/my/voices/delete", { voice_id });
+    await voices.reload();
+  });
 
   return (
     <>
-      <h3 className="st-sub">🎨 我的音色素材库（{voices.length}，永久可用）</h3>
-      {voices.length === 0 && <p className="l-muted">还没有自定义音色，用上面的「音色设计 / 快速复刻」创建一个吧～</p>}
-      <div className="st-voice-list">
-        {voices.map(({ voice_id, kind, prompt, preview_url, charged }) => (
-          <div key={voice_id} className="ui-line" title={prompt || voice_id}>
-            <span translate="no">
-              {kind === "clone" ? "🎚" : "🎨"} {voice_id.slice(0, 30)}…
-            </span>
-            <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
-            <div className="ui-actions">
-              {preview_url && (
-                <button type="button" className="l-btn text" title="试听" onClick={() => onPlay(preview_url)}>
-                  ▶
-                </button>
-              )}
-              <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
-                使用
-              </button>
-              <button
-                type="button"
-                className="l-btn text"
-                title="从素材库移除"
-                aria-label="从素材库移除"
-                onClick={() => void remove(voice_id)}
-              >
-                ✕
-              </button>
+      <h3 className="st-sub">🎨 我的音色素材库（{voices.value?.items.length ?? 0}，永久可用）</h3>
+      <Outcome of={removing} />
+      <Arriving of={voices}>
+        {({ items }) => (
+          <>
+            {items.length === 0 && (
+              <p className="l-muted">还没有自定义音色，用上面的「音色设计 / 快速复刻」创建一个吧～</p>
+            )}
+            <div className="st-voice-list">
+              {items.map(({ voice_id, kind, prompt, preview_url, charged }) => (
+                <div key={voice_id} className="ui-line" title={prompt || voice_id}>
+                  <span translate="no">
+                    {kind === "clone" ? "🎚" : "🎨"} {voice_id.slice(0, 30)}…
+                  </span>
+                  <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
+                  <div className="ui-actions">
+                    {preview_url && (
+                      <button type="button" className="l-btn text" title="试听" onClick={() => onPlay(preview_url)}>
+                        ▶
+                      </button>
+                    )}
+                    <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
+                      使用
+                    </button>
+                    <button
+                      type="button"
+                      className="l-btn text"
+                      title="从素材库移除"
+                      aria-label="从素材库移除"
+                      onClick={() => void removing.run(voice_id)}
+                    >
+                      ✕
+                    </button>
+                  </div>
+                </div>
+              ))}
             </div>
-          </div>
-        ))}
-      </div>
+          </>
+        )}
+      </Arriving>
     </>
   );
 }

@@ -4,6 +4,7 @@ import type { CatalogueWork } from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { usePart } from "../controls/store";
+import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
@@ -20,41 +21,31 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const { user } = useSession();
   const navigate = useNavigate();
   const page = useRef<HTMLElement>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState("");
   const failure = usePart(catalogue, state => state.failure);
   useFreshWorks(catalogue, user?.id);
   useScrollPlace(catalogue);
 
   /** Makes one work at a time. The author goes on in it, unless another one was opened meanwhile. */
-  async function begin(make: () => Promise<string>, failed = ""): Promise<void> {
-    setBusy(true);
-    setError("");
-    try {
-      const id = await make();
-      if (page.current) void navigate(`/studio/${id}`);
-    } catch (error) {
-      setError(failed + describeRequestError(error));
-    }
-    setBusy(false);
-  }
+  const beginning = useAction(async (make: () => Promise<string>, failed = "") => {
+    removing.clear();
+    const id = await make().catch(error => {
+      throw new Error(failed + describeRequestError(error), { cause: error });
+    });
+    if (page.current) await navigate(`/studio/${id}`);
+  });
 
-  async function deleteWork(work: CatalogueWork, card: Element | null): Promise<void> {
-    const { id, name, public_status, char_card } = work;
+  const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork, card: Element | null) => {
+    beginning.clear();
     const loss = `该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`;
     const question = `确定删除《${name}》？此操作不可恢复。`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
-    setError("");
     const neighbour = card?.nextElementSibling ?? card?.previousElementSibling;
-    try {
-      await siteApi.del(`/my/apps/${id}`, {});
-      await refreshWorks(catalogue);
-      // The focus would go with the button.
-      neighbour?.querySelector("a")?.focus({ preventScroll: true });
-    } catch (error) {
-      setError(describeRequestError(error));
-    }
-  }
+    await siteApi.del(`/my/apps/${id}`, {});
+    await refreshWorks(catalogue);
+    // The focus would go with the button.
+    neighbour?.querySelector("a")?.focus({ preventScroll: true });
+  });
+  const error = beginning.failure || removing.failure;
 
   if (!user)
     return (
@@ -80,8 +71,8 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
                   key={name}
                   type="button"
                   className="st-choice"
-                  disabled={isBusy}
-                  onClick={() => void begin(() => createStudioWork(mode, isCard))}
+                  disabled={beginning.isBusy}
+                  onClick={() => void beginning.run(() => createStudioWork(mode, isCard))}
                 >
                   <h3>{name}</h3>
                   <WorldIcon name={icon} size={22} />
@@ -101,17 +92,28 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
             {error || failure}
           </p>
           {error && (
-            <button type="button" aria-label="关闭提示" onClick={() => setError("")}>
+            <button
+              type="button"
+              aria-label="关闭提示"
+              onClick={() => {
+                beginning.clear();
+                removing.clear();
+              }}
+            >
               ✕
             </button>
           )}
         </div>
       )}
       <ConfigImport
-        isBusy={isBusy}
-        onImport={read => void begin(async () => importStudioConfig(await read()), "导入失败：")}
+        isBusy={beginning.isBusy}
+        onImport={read => void beginning.run(async () => importStudioConfig(await read()), "导入失败：")}
       />
-      <CatalogueLibrary catalogue={catalogue} userId={user.id} onDelete={(work, card) => void deleteWork(work, card)} />
+      <CatalogueLibrary
+        catalogue={catalogue}
+        userId={user.id}
+        onDelete={(work, card) => void removing.run(work, card)}
+      />
     </main>
   );
 }

@@ -3,9 +3,11 @@ import { useNavigate } from "react-router";
 import { studioRouteId } from "../../contract/guest";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { EncounterForm } from "../../contract/studio";
+import { Outcome } from "../controls/outcome";
+import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { recall, remember } from "../requests/page-memory";
-import { describeRequestError, siteApi } from "../requests/site-api";
+import { siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
 
 /** A small world to begin with: one person, whom the player meets in one of two ways. */
@@ -14,8 +16,13 @@ export function FirstEncounter() {
   const navigate = useNavigate();
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const saving = useAction(async (written: EncounterForm) => {
+    const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
+    remember(KEPT, null);
+    // The main window has opened it already.
+    if (application) application.goBack();
+    else await navigate(`/studio/${studioRouteId(id)}`);
+  });
   useEffect(() => {
     const written = readKept();
     for (const field of fieldsOf(form.current)) field.value = textOf(written[field.name]);
@@ -25,33 +32,21 @@ export function FirstEncounter() {
     const written = fieldsOf(form.current).map(({ name, value }) => [name, value]);
     remember(KEPT, JSON.stringify(Object.fromEntries(written)));
     setPreview(null);
-    setError("");
+    saving.clear();
   }
 
   /** First the author sees what each way leaves behind, then it is saved. */
-  async function submit(event: FormEvent<HTMLFormElement>): Promise<void> {
+  function submit(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
-    const written = event.currentTarget;
-    if (!preview) return setPreview(readForm(written));
-    if (isBusy) return;
-    setBusy(true);
-    setError("");
-    try {
-      const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", readForm(written));
-      remember(KEPT, null);
-      // The main window has opened it already.
-      if (application) application.goBack();
-      else await navigate(`/studio/${studioRouteId(id)}`);
-    } catch (error) {
-      setError(describeRequestError(error) || "未能保存草稿");
-      setBusy(false);
-    }
+    const written = readForm(event.currentTarget);
+    if (preview) void saving.run(written);
+    else setPreview(written);
   }
 
   return (
     <details className="st-encounter">
       <summary>写第一场相遇</summary>
-      <form ref={form} onInput={reconsider} onSubmit={event => void submit(event)}>
+      <form ref={form} onInput={reconsider} onSubmit={submit}>
         <p className="l-muted">为同一个人写下两种初遇。玩家选择的那一幕会成为这条时间线的共同经历。</p>
         <div className="st-pair">
           <Line name="title" label="作品名" most={50} face="book" />
@@ -79,13 +74,9 @@ export function FirstEncounter() {
             ))}
           </section>
         )}
-        {error && (
-          <p className="ui-error" role="alert">
-            {error}
-          </p>
-        )}
-        <button type="submit" className="l-btn gold" disabled={isBusy}>
-          {isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
+        <Outcome of={saving} />
+        <button type="submit" className="l-btn gold" disabled={saving.isBusy}>
+          {saving.isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
         </button>
       </form>
     </details>

@@ -1,6 +1,8 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { LibraryImage } from "../../contract/studio";
+import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
+import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 
 const places = { cover: "作品封面", bg: "聊天背景图", avatar: "角色卡头像" };
@@ -29,25 +31,26 @@ export function ImageLibraryButton({ target, onPick, children }: Props & { child
 }
 
 function ImageLibrary({ target, onPick, onClose }: Props & { onClose(): void }) {
-  const [images, setImages] = useState<LibraryImage[] | null>(null);
-  useEffect(() => {
-    siteApi.get<{ items: LibraryImage[] }>("/image/library").then(
-      ({ items }) => setImages(items),
-      () => setImages([]),
-    );
-  }, []);
+  const images = useLoaded(() => siteApi.get<{ items: LibraryImage[] }>("/image/library"), "library");
   return (
     <Dialog title="🖼 从图片仓库选择" className="l-wide" onClose={onClose}>
       <div className="dlg-body">
         <p className="l-muted">选择后自动填入{places[target]}。仓库里的图片来自「图片生成」模块。</p>
-        {images?.length === 0 && <p className="empty">仓库暂无图片，去「图片生成」页面生成几张吧～</p>}
-        <div className="st-library-images">
-          {images?.map(({ id, url, prompt }) => (
-            <button key={id} type="button" title={prompt} onClick={() => onPick(url)}>
-              <img src={url} alt={prompt} loading="lazy" />
-            </button>
-          ))}
-        </div>
+        <Arriving of={images}>
+          {({ items }) =>
+            items.length === 0 ? (
+              <p className="empty">仓库暂无图片，去「图片生成」页面生成几张吧～</p>
+            ) : (
+              <div className="st-library-images">
+                {items.map(({ id, url, prompt }) => (
+                  <button key={id} type="button" title={prompt} onClick={() => onPick(url)}>
+                    <img src={url} alt={prompt} loading="lazy" />
+                  </button>
+                ))}
+              </div>
+            )
+          }
+        </Arriving>
       </div>
     </Dialog>
   );

@@ -1,7 +1,8 @@
-import { type ComponentProps, type ReactNode, useState } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../controls/file-button";
+import { useAction } from "../controls/use-action";
 import { useEditor } from "./editor-context";
 import { takeFile } from "./work-media";
 
@@ -51,22 +52,23 @@ interface MediumParts extends AddressParts {
 /** A picture or a sound of the work: its address, or a file that takes its place. */
 export function MediumField({ accept, upload, onUploaded, button, children, ...address }: MediumParts) {
   const editor = useEditor();
-  const [isBusy, setBusy] = useState(false);
-
-  async function take(file: File): Promise<void> {
-    setBusy(true);
+  const taking = useAction(async (file: File) => {
     const stored = await takeFile(editor, file, upload);
-    setBusy(false);
     if (stored === undefined) return;
     address.onChange(stored);
     onUploaded?.();
-  }
+  });
 
   return (
     <>
       <div className="st-row st-file">
         <AddressInput {...address} />
-        <FileButton className="l-btn small" accept={accept} disabled={isBusy} onFile={file => void take(file)}>
+        <FileButton
+          className="l-btn small"
+          accept={accept}
+          disabled={taking.isBusy}
+          onFile={file => void taking.run(file)}
+        >
           {button}
         </FileButton>
         {children}

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
+import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
 import { useEditor, useWork } from "./editor-context";
@@ -149,24 +150,14 @@ export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): vo
 export function Share() {
   const { id } = useEditor();
   const [isOpen, setOpen] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [status, setStatus] = useState("");
-
-  async function make(): Promise<void> {
-    setBusy(true);
-    setStatus("正在校验作品和素材…");
-    try {
-      const { name, text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
-      download(name, new Blob([text], { type: "application/octet-stream" }));
-      setStatus(`已生成 ${name}`);
-    } catch (error) {
-      setStatus((error instanceof Error && error.message) || "文件生成失败，请重试。");
-    }
-    setBusy(false);
-  }
+  const making = useAction(async () => {
+    const { name, text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
+    download(name, new Blob([text], { type: "application/octet-stream" }));
+    return `已生成 ${name}`;
+  });
 
   const open = () => {
-    setStatus("");
+    making.clear();
     setOpen(true);
   };
   return (
@@ -179,14 +170,14 @@ export function Share() {
           <div className="dlg-body">
             <p>导出最近一次发布的作品及配套素材。对方可在汐屿轮回的书架导入 .ltworld 开始游玩。角色卡会进入vozi。</p>
             <p className="l-muted" role="status">
-              {status}
+              {making.isBusy ? "正在校验作品和素材…" : making.notice || making.failure}
             </p>
           </div>
           <footer>
             <button type="button" className="l-btn" onClick={() => setOpen(false)}>
               关闭
             </button>
-            <button type="button" className="l-btn gold" disabled={isBusy} onClick={() => void make()}>
+            <button type="button" className="l-btn gold" disabled={making.isBusy} onClick={() => void making.run()}>
               导出已发布版本
             </button>
           </footer>

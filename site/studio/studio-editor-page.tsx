@@ -1,10 +1,10 @@
-import { useLayoutEffect, useState } from "react";
 import { useParams } from "react-router";
 import type { DraftView } from "../../contract/studio";
+import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { readDraft } from "./kept-drafts";
-import { createEditor, type WorkEditor } from "./work-editor";
+import { createEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
 /** The desk for one work, at "/studio/" and the work's id. */
@@ -15,24 +15,20 @@ export function StudioEditorPage() {
 
 function Desk({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
-  const [editor, setEditor] = useState<WorkEditor | null>(null);
-  const [failure, setFailure] = useState("");
-  useLayoutEffect(() => {
-    let isHere = true;
-    Promise.all([siteApi.get<DraftView>(`/my/apps/${id}`), readDraft(userId, id)]).then(
-      ([work, kept]) => isHere && setEditor(createEditor(userId, work, kept)),
-      error => isHere && setFailure((error instanceof Error && error.message) || "作品加载失败，请返回列表重试"),
-    );
-    return () => {
-      isHere = false;
-    };
-  }, [id, userId]);
+  const editor = useLoaded(
+    async () => {
+      const [work, kept] = await Promise.all([siteApi.get<DraftView>(`/my/apps/${id}`), readDraft(userId, id)]);
+      return createEditor(userId, work, kept);
+    },
+    id,
+    { isReadOnce: true },
+  );
 
-  if (editor) return <WorkEditorView editor={editor} />;
-  if (!failure) return <p className="loading">加载中…</p>;
+  if (editor.value) return <WorkEditorView editor={editor.value} />;
+  if (!editor.failure) return <p className="loading">加载中…</p>;
   return (
     <main className="wr-empty">
-      <p role="alert">{failure}</p>
+      <p role="alert">{editor.failure}</p>
       <a className="l-btn" href="/studio">
         返回作品列表
       </a>
