@@ -2,6 +2,8 @@ import { type FormEvent, Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { SearchAnswer, SearchHit } from "../../contract/play";
 import { Dialog } from "../controls/dialog";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
 import { findMessage, goToMessage } from "../conversation/find-message";
 import "./session-search.css";
 
@@ -14,71 +16,55 @@ interface Props {
 
 const kinds = { title: "会话标题", query: "玩家输入", answer: "作品回复" } as const;
 
+interface Found {
+  items: SearchHit[];
+  next: number | null;
+}
+
 /** Looks for a place in all conversations with the world, and goes there. */
 export function SessionSearch({ find, select, onClose }: Props) {
-  const [found, setFound] = useState<{ text: string; items: SearchHit[]; next: number | null }>();
-  const [status, setStatus] = useState("输入关键词，按 Enter 搜索。");
-  const [isSearching, setSearching] = useState(false);
-  const [isOpening, setOpening] = useState(false);
-  /** Rises with each search, so that only the latest one shows what it finds, and none after closing. */
-  const latest = useRef(0);
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(
-    () => () => {
-      latest.current++;
+  /** Each search has a number of its own, and so has each further page of it that is asked for. */
+  const [{ text, search, page }, setSearch] = useState({ text: "", search: 0, page: 0 });
+  const found = useLoaded<Found>(
+    async before => {
+      const { items, next } = await find(text, before?.next ?? 0);
+      return { items: [...(before?.items ?? []), ...items], next };
     },
-    [],
+    search || null,
+    { part: page, isReadOnce: true },
   );
+  const { items, next } = found.value ?? { items: [], next: null };
+  const field = useRef<HTMLInputElement>(null);
 
   function submit(event: FormEvent): void {
     event.preventDefault();
     const text = field.current?.value.trim().replace(/\s+/g, " ");
-    if (text) void search(text, []);
-    else field.current?.focus();
+    if (text) {
+      opening.clear();
+      setSearch({ text, search: search + 1, page: 0 });
+    } else field.current?.focus();
   }
 
-  async function search(text: string, before: SearchHit[], offset = 0): Promise<void> {
-    const number = ++latest.current;
-    setFound({ text, items: before, next: null });
-    setSearching(true);
-    setStatus("正在搜索…");
-    try {
-      const answer = await find(text, offset);
-      if (number !== latest.current) return;
-      const items = [...before, ...answer.items];
-      setFound({ text, items, next: answer.next });
-      setStatus(items.length > 0 ? `已显示 ${items.length} 条匹配` : "暂无搜索结果");
-    } catch (error) {
-      if (number !== latest.current) return;
-      // What is there stays, and the next page can be asked for again.
-      setFound({ text, items: before, next: offset || null });
-      setStatus((error as Error).message || "搜索失败，请重试。");
-    }
-    setSearching(false);
-  }
-
-  async function open(hit: SearchHit): Promise<void> {
-    if (isOpening) return;
-    const number = latest.current;
+  const opening = useAction(async (hit: SearchHit) => {
     const { href } = location;
-    setOpening(true);
-    setStatus("正在打开会话…");
-    try {
-      const isShown = await select(hit);
-      if (number !== latest.current || href !== location.href) return;
-      if (!isShown) return onClose();
-      const message = hit.message_id ? await findMessage(hit.message_id) : null;
-      if (hit.message_id && !message) throw new Error("这条消息已变更，请重新搜索。");
-      // Behind an open dialog nothing can have the focus.
-      flushSync(onClose);
-      if (message) mark(message);
-    } catch (error) {
-      setStatus((error as Error).message || "会话已变更，请重新搜索。");
-    }
-    setOpening(false);
+    const isShown = await select(hit);
+    if (!field.current || href !== location.href) return;
+    if (!isShown) return onClose();
+    const message = hit.message_id ? await findMessage(hit.message_id) : null;
+    if (hit.message_id && !message) throw new Error("这条消息已变更，请重新搜索。");
+    // Behind an open dialog nothing can have the focus.
+    flushSync(onClose);
+    if (message) mark(message);
+  });
+
+  function describe(): string {
+    if (opening.isBusy) return "正在打开会话…";
+    if (found.isLoading) return "正在搜索…";
+    if (opening.failure || found.failure) return opening.failure || found.failure;
+    if (!found.value) return "输入关键词，按 Enter 搜索。";
+    return items.length > 0 ? `已显示 ${items.length} 条匹配` : "暂无搜索结果";
   }
 
-  const { text = "", items = [], next = null } = found ?? {};
   return (
     <Dialog title="会话搜索" className="l-search" onClose={onClose}>
       <div className="dlg-body">
@@ -103,12 +89,12 @@ export function SessionSearch({ find, select, onClose }: Props) {
             搜索
           </button>
         </form>
-        <p role="status">{status}</p>
-        <ol className="l-found" translate="no" aria-busy={isSearching}>
+        <p role="status">{describe()}</p>
+        <ol className="l-found" translate="no" aria-busy={found.isLoading}>
           {items.map((hit, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: hits are only ever added
             <li key={index}>
-              <button type="button" onClick={() => void open(hit)}>
+              <button type="button" onClick={() => void opening.run(hit)}>
                 <b>{hit.kind === "title" ? <Marked text={hit.name} term={text} /> : hit.name}</b>
                 <small>{kinds[hit.kind]}</small>
                 {hit.kind !== "title" && (
@@ -124,8 +110,8 @@ export function SessionSearch({ find, select, onClose }: Props) {
           <button
             type="button"
             className="wr-btn text"
-            disabled={isSearching}
-            onClick={() => void search(text, items, next)}
+            disabled={found.isLoading}
+            onClick={() => setSearch({ text, search, page: page + 1 })}
           >
             显示更多结果
           </button>
