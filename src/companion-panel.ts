@@ -8,6 +8,7 @@ import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
 import { applyAppearance, followAppearance } from "./kit/appearance";
 import { failureText, showStatus } from "./kit/failures";
 import { element, fill, html, type Markup } from "./kit/markup";
+import { letterProse, showTexts } from "./kit/reply-text";
 import { avatar, dropBrokenPictures, mediaUrl } from "./kit/world-ui";
 
 declare global {
@@ -151,7 +152,8 @@ async function refreshPosts(): Promise<void> {
 }
 
 function addMessage(text: string, isOwn: boolean): void {
-  addToLog(html`<p class="${isOwn && "cp-own"}" translate="no">${text}</p>`);
+  if (isOwn) addToLog(html`<p class="cp-own" translate="no">${text}</p>`);
+  else showTexts(addToLog(html`<div class="wr-prose" translate="no">${letterProse(text)}</div>`));
 }
 
 function addToLog(message: Markup): HTMLElement {

@@ -107,15 +107,21 @@ test("a reply that is broken off stays with its person, and the letter can be se
   expect(await box.inputValue()).toBe("灯油带多少合适？");
   expect(await stored()).toMatchObject({ draft: "灯油带多少合适？", replyDraft: expect.stringContaining("一碗就够") });
 
-  service.reply("一碗。\n".repeat(60));
+  service.reply(`*一碗*。\n${"一碗。\n".repeat(60)}`);
   await press("发送");
   await page.locator(".arriving").waitFor({ state: "detached" });
-  await driven.resize(780, 560);
+  // Whoever reads a long letter stays at its beginning.
+  const beginning = page.locator(".bd-letter em", { hasText: "一碗" });
+  const top = await page.locator(".bd-letters").evaluate(area => area.getBoundingClientRect().top);
+  expect(((await beginning.boundingBox())?.y ?? 0) - top).toBeLessThan(60);
   const sizes = () =>
     page.evaluate(() => {
       const [letters, stage] = [".bd-letters", "#stage"].map(name => document.querySelector(name) as Element);
       return [letters, stage].map(one => one && Math.round(one.scrollHeight - one.clientHeight - one.scrollTop));
     });
+  await page.locator(".bd-letters").press("End");
+  await expect.poll(sizes).toEqual([0, 0]);
+  await driven.resize(780, 560);
   await expect.poll(sizes).toEqual([0, 0]);
   await driven.resize(1440, 900);
 });

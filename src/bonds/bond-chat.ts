@@ -404,7 +404,7 @@ async function send(view: View, bond: Bond): Promise<void> {
   const onText = onceAFrame(() => {
     const area = section.querySelector<HTMLElement>(`[data-bond="${CSS.escape(bond.id)}"] .bd-letters`);
     const text = replyTo(bond)?.text;
-    if (area && text) showArriving(area, text);
+    if (area && text) showArriving(area, bond, text);
   });
   const sending = sendDraft(ctx, bond, { onText });
   followThread(bond);
@@ -414,7 +414,6 @@ async function send(view: View, bond: Bond): Promise<void> {
   const before = bond.messages.length;
   try {
     await sending;
-    followThread(bond);
     if (bond.messages.length > before) document.ariaNotify?.(bond.messages.at(-1)?.text ?? "");
   } finally {
     showChange(ctx.db, bond);

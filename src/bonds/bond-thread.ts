@@ -1,6 +1,6 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
-import { plainProse, showTexts } from "../kit/reply-text";
+import { letterProse, plainProse, showTexts } from "../kit/reply-text";
 import { controls, type PageResult, type PageState, pageState, paginate } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { when } from "../kit/world-ui";
@@ -47,6 +47,7 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
   const reply = !state.query.trim() && found.page === found.last ? replyTo(bond) : undefined;
   const letters = found.items.map(message => letter(bond, message, remembered.has(message.id)));
   const isEmpty = letters.length === 0 && !reply;
+  const isDone = !reply && arrivedAs(area, bond);
   redraw(
     area,
     html`${controls("chat", found)}${letters}${reply && arriving(reply.text)}${
@@ -60,7 +61,17 @@ export function drawThread(area: HTMLElement, bond: Bond): void {
   if (area.querySelector(".wr-piece")) toPlace();
   showTexts(area);
   toPlace();
+  if (isDone && state.scroll !== undefined) area.scrollTop += isDone();
   keepAtEnd(area, state);
+}
+
+/** How far a reply has moved that is being read while it becomes a letter, with the one that it answers before it. */
+function arrivedAs(area: HTMLElement, { messages }: Bond): (() => number) | undefined {
+  const arriving = area.querySelector(".arriving");
+  const place = `[data-key="${CSS.escape(messages.at(-1)?.id ?? "")}"]`;
+  if (!arriving || area.querySelector(place)) return undefined;
+  const { top } = arriving.getBoundingClientRect();
+  return () => (area.querySelector(place)?.getBoundingClientRect().top ?? top) - top;
 }
 
 /** The size for which each thread has been put into its place. */
@@ -87,14 +98,21 @@ export function rememberScroll(area: HTMLElement, bond: Bond): void {
   state.scroll = isAtEnd && page === last ? undefined : area.scrollTop;
 }
 
-/** Puts what has come of a reply where it will stand, without a look at the rest. */
-export function showArriving(area: HTMLElement, text: string): void {
-  const prose = area.querySelector(".arriving .wr-prose");
-  if (!prose) return;
+/**
+ * Puts what has come of a reply where it will stand, without a look at the rest. The thread follows until the first line
+ * is at its top: from there on somebody reads.
+ */
+export function showArriving(area: HTMLElement, bond: Bond, text: string): void {
+  const reply = area.querySelector(".arriving");
+  const prose = reply?.querySelector(".wr-prose");
+  if (!reply || !prose) return;
   const isAtEnd = area.scrollHeight - area.clientHeight - area.scrollTop <= NEAR_END;
-  redraw(prose, plainProse(text, true));
+  redraw(prose, letterProse(text, true));
   showTexts(area);
-  if (isAtEnd) area.scrollTop = area.scrollHeight;
+  if (!isAtEnd) return;
+  const firstLine = area.scrollTop + reply.getBoundingClientRect().top - area.getBoundingClientRect().top;
+  area.scrollTop = Math.min(area.scrollHeight, firstLine);
+  rememberScroll(area, bond);
 }
 
 function letter({ character }: Bond, message: BondMessage, isKept: boolean): Markup {
@@ -115,7 +133,7 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
       ${
         isOwn
           ? html`<div class="wr-hand" translate="no">${text}</div>`
-          : html`<div class="wr-prose" translate="no">${plainProse(text)}</div>`
+          : html`<div class="wr-prose" translate="no">${letterProse(text)}</div>`
       }
       <div class="bd-tools">${keep}${
         "speechSynthesis" in globalThis &&
@@ -127,7 +145,7 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
 const arriving = (text: string): Markup => html`
   <article class="bd-letter arriving" data-key="arriving">
     <header><span>正在回复</span></header>
-    <div class="wr-prose" translate="no">${text ? plainProse(text) : html`<p>正在等待回复…</p>`}</div>
+    <div class="wr-prose" translate="no">${text ? letterProse(text) : html`<p>正在等待回复…</p>`}</div>
   </article>`;
 
 const firstMeeting = ({ origin }: Bond): Markup => html`

@@ -1,12 +1,46 @@
-import type { MarkedExtension } from "marked";
+import { type MarkedExtension, Tokenizer, type Tokens } from "marked";
+import { isLanguageName } from "./text-pieces";
 
-/** Markdown was made for languages with blanks between words. So it reads what others write as it is meant. */
+const usual = Tokenizer.prototype;
+
+/** What doesn't look like an address is a stage direction: "[闻舟](低声)". */
+const isAddress = (target: string): boolean => /^(?:[a-z][a-z\d+.-]*:|\/|[!-~]*$)/i.test(target);
+
+/** Markdown was made for languages with blanks between words, and drops what it has no place for. So every word stays. */
 export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   // "[闻舟]: 你来了。" is somebody speaking. Markdown would take it for the address of a link and drop it.
   def: () => undefined,
+  fences(source) {
+    const code = usual.fences.call(this, source);
+    if (!code || isLanguageName(code.lang ?? "")) return code;
+    return { ...code, lang: "", text: `${code.lang}\n${code.text}` };
+  },
+  link(source) {
+    const link = usual.link.call(this, source);
+    if (!link || isAddress(link.href)) return link;
+    const raw = source.startsWith("!") ? "![" : "[";
+    return { type: "text", raw, text: raw, escaped: false } as unknown as Tokens.Link;
+  },
+  table(source) {
+    const table = usual.table.call(this, source);
+    // Of a row with more cells than the heading, Markdown drops the rest.
+    return table && cellsIn(table.raw) > table.header.length ? undefined : table;
+  },
   // In "**结论：**低潮" Markdown wants a blank behind the stars.
   emStrong(source) {
     const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
     return raw ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
   },
 };
+
+/** Of the longest row. */
+const cellsIn = (table: string): number =>
+  Math.max(
+    ...table.split("\n").map(
+      row =>
+        row
+          .trim()
+          .replace(/^\||(?<!\\)\|$/g, "")
+          .split(/(?<!\\)\|/).length,
+    ),
+  );

@@ -5,6 +5,8 @@ import { formatReply, showTexts, soFar, takeStates } from "./reply-text";
 const replies: [text: string, markup: string][] = [
   ["　　雾很浓。\n\n他说：「**走**吧。」\n", "<p>雾很浓。</p><p></p><p>他说：「<strong>走</strong>吧。」</p>"],
   ["## 北堤\r\n##### 北堤\n#北堤", "<h4>北堤</h4><p>##### 北堤</p><p>#北堤</p>"],
+  ["他*低声*说，3*4*5 * 6", "<p>他<em>低声</em>说，3*4*5 * 6</p>"],
+  ["```他说\n走\n```", "<pre><code>他说\n走\n</code></pre>"],
   ["1 < 2 & <未知>", "<p>1 &lt; 2 &amp; &lt;未知&gt;</p>"],
   ["前\n```css\nb{}\n```\n后", "<p>前</p><pre><code>b{}\n</code></pre><p>后</p>"],
   ["前\n```html\n<b>门</b>\n```\n```css\nb{}\n```\n```json\n{}\n```", "<p>前</p><pre><code>{}\n</code></pre>"],

@@ -2,7 +2,7 @@ import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
 import { messageWidget, type WidgetSource } from "./site-widget";
 import { languageOf } from "./text-language";
-import { type CodeBlock, cutAtCode, cutLongText, waitingPiece } from "./text-pieces";
+import { type CodeBlock, cutAtCode, cutLongText, isLanguageName, waitingPiece } from "./text-pieces";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
 export interface FormattedReply {
@@ -39,6 +39,7 @@ export function formatReply(text: string, isArriving = false): FormattedReply {
 /** How a piece of text becomes paragraphs. The code of a widget is shown by the widget. */
 const writers = {
   plain: (piece: string) => lines(piece, line => line),
+  letter: (piece: string) => lines(piece, emphasised),
   reply: (piece: string) =>
     html`${cutAtCode(piece).map(one => (typeof one === "string" ? prose(one) : code(one, false)))}`,
   widget: (piece: string) =>
@@ -93,7 +94,9 @@ export function soFar(text: string): string {
 function code({ label, body }: CodeBlock, hasWidget: boolean): Markup | false {
   const language = label.trim();
   const isWidget = /^(?:html?|css|javascript|js)$/i.test(language) || (!language && /<[a-z]/i.test(body));
-  return !(hasWidget && isWidget) && html`<pre><code>${body}</code></pre>`;
+  return (
+    !(hasWidget && isWidget) && html`<pre><code>${!isLanguageName(language) && `${language}\n`}${body}</code></pre>`
+  );
 }
 
 const markupTag =
@@ -104,6 +107,9 @@ const prose = (text: string): Markup =>
 
 /** A text without any marks. The page shows it with `showTexts`. */
 export const plainProse = (text: string, isArriving = false): Markup => inPieces(text, "plain", isArriving);
+
+/** What somebody says who may stress a word. The page shows it with `showTexts`. */
+export const letterProse = (text: string, isArriving = false): Markup => inPieces(text, "letter", isArriving);
 
 /** A paragraph for each line. An empty one widens the gap a little, as the blank line did in the source. */
 function lines(text: string, format: (line: string) => unknown): Markup {
@@ -130,8 +136,14 @@ const longWord = /[\p{Script=Latin}\d][^\s\p{Script=Han}、。，：；！？「
 /** Whichever language it is, its quotes are narrower than the Chinese ones. */
 const isForeign = (line: string): boolean => /\p{Script=Latin}/u.test(line) && !/\p{Script=Han}/u.test(line);
 
+/** Stars between figures multiply. */
+const emphasis = /\*\*([^*]{1,500})\*\*|(?<![\w*])\*(?!\s)([^*]{1,500})(?<!\s)\*(?![\w*])/;
+
 const emphasised = (line: string): unknown[] =>
-  line.split(/\*\*([^*]{1,500})\*\*/).map((part, index) => (index % 2 ? html`<strong>${part}</strong>` : part));
+  line.split(emphasis).map((part, index) => {
+    if (!part || index % 3 === 0) return part;
+    return index % 3 === 1 ? html`<strong>${part}</strong>` : html`<em>${part}</em>`;
+  });
 
 const dropped = new Set([
   "script",

@@ -14,6 +14,9 @@ const documents: [text: string, markup: string][] = [
     "<p>雾<br>散 <code>&amp;amp;</code> &lt;b&gt;\u00a0— &amp;雾; &lt;b&gt;灯&lt;/b&gt;</p>",
   ],
   ["[闻舟]: 你来了。", "<p>[闻舟]: 你来了。</p>"],
+  ["[闻舟](低声) **走**。", "<p>[闻舟](低声) <strong>走</strong>。</p>"],
+  ["```他说\n走。\n```", "<pre>他说\n走。</pre>"],
+  ["| 灯 |\n|---|\n| 亮 | 不亮 |", "<p>| 灯 |\n|---|\n| 亮 | 不亮 |</p>"],
 ];
 test.each(documents)("%j reads as %s", (text, markup) =>
   expect(documentMarkup(text, citationsOf([])).toString()).toBe(markup),
