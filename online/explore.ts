@@ -61,12 +61,19 @@ function visibleWorlds({ worlds }: Site, viewer?: User): World[] {
 function search({ site, user }: Call, fields: Fields): { apps: WorldSummary[]; total: number } {
   const words = textOf(fields.keywords).trim().toLowerCase();
   const tags = textOf(fields.tag_ids).split(",").filter(Boolean);
-  const found = ranked(site, textOf(fields.ranking), user).filter(world => {
-    const { name, summary, author_name = "", tags: worn } = worldSummary(site, world, user);
-    const isNamedSo = [name, summary, author_name].some(text => text.toLowerCase().includes(words));
-    return isNamedSo && tags.every(id => worn.some(tag => tag.id === id));
-  });
-  return { apps: pageOf(found, fields, 30).map(world => worldSummary(site, world, user)), total: found.length };
+  const found = ranked(site, textOf(fields.ranking), user)
+    .flatMap(world => entriesOf(site, world, user))
+    .filter(({ name, summary, author_name = "", tags: worn }) => {
+      const isNamedSo = [name, summary, author_name].some(text => text.toLowerCase().includes(words));
+      return isNamedSo && tags.every(id => worn.some(tag => tag.id === id));
+    });
+  return { apps: pageOf(found, fields, 30), total: found.length };
+}
+
+/** Who remembers a world by its former title finds it under that too. */
+function entriesOf(site: Site, world: World, user?: User): WorldSummary[] {
+  const entry = worldSummary(site, world, user);
+  return world.former_title ? [entry, { ...entry, name: world.former_title }] : [entry];
 }
 
 const spanOf = new Map<string, Span>([

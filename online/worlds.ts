@@ -18,6 +18,8 @@ export interface World {
   /** Shared by everybody's shelf, so nobody may change it. */
   book: Book;
   kind: "world" | "character";
+  /** Lists name the world under this title too. */
+  former_title?: string;
   author_id: string;
   is_anonymous: boolean;
   allow_derivatives: boolean;
@@ -58,6 +60,7 @@ function worldOf(content: WorldContent, startedAt: number): World {
   const world = newWorld(checked(bookOf(content)), content.author, startedAt - content.daysAgo * 86_400);
   return {
     ...world,
+    former_title: content.formerTitle,
     is_anonymous: content.isAnonymous ?? false,
     allow_derivatives: content.allowDerivatives ?? false,
     plays: { day, week, month, ever },
@@ -109,9 +112,15 @@ function freeze<Value>(value: Value): Value {
 function bookOf(content: WorldContent): Book {
   const { id, title, summary = "", cover = "", genre, tags = [], people = [], opening = "", scenes = [] } = content;
   const worn = [genre, ...tags];
+  const publishedMods = (content.mods ?? []).map((mod, place) => ({
+    ...mod,
+    id: `mod-${place + 1}`,
+    css: "",
+    is_public: 1,
+  }));
   if (content.book) {
     const book = structuredClone(content.book);
-    return { ...book, id, title, tags: [...new Set([...worn, ...(book.tags ?? [])])], ...(summary && { summary }) };
+    return { ...book, id, title, tags: [...new Set([...worn, ...(book.tags ?? [])])], publishedMods };
   }
   const characters = people.map(({ name, description }, place) => ({ id: `person-${place + 1}`, name, description }));
   const idOf = (name: string) => characters.find(one => one.name === name)?.id ?? name;
@@ -148,12 +157,7 @@ function bookOf(content: WorldContent): Book {
     characters,
     assets: [],
     suggestedActions: content.suggestions ?? [],
-    publishedMods: (content.mods ?? []).map((mod, place) => ({
-      ...mod,
-      id: `mod-${place + 1}`,
-      css: "",
-      is_public: 1,
-    })),
+    publishedMods,
     siteConfig: config,
   };
 }

@@ -1,5 +1,5 @@
 /** The picks of this week, by the ids of `worlds.ts`; up to six, of which the explore page shows three. */
 export const weekly = {
-  worlds: ["third-summer", "evening-bell", "mist-harbor", "cloud-ledger"],
-  note: "这一周，从夏天走到一百零八声钟。",
+  worlds: ["sunset-ferry", "star-terrace", "count-the-trees", "misprints", "coral-surveyor", "umbrella-shop"],
+  note: "这一周，从一班渡轮开始，到雨停结束。",
 };

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { characters } from "./characters";
+import { comments } from "./comments";
+import { people } from "./people";
+import { weekly } from "./weekly";
+import { genres, worlds } from "./worlds";
+
+const sorted = (names: Iterable<string>) => [...new Set(names)].sort();
+
+test("everybody and everything that the content names is there", () => {
+  const ids = [...worlds, ...characters].map(one => one.id);
+  expect(ids).toHaveLength(new Set(ids).size);
+  const known = new Set(people.map(one => one.id));
+  const named = [
+    ...[...worlds, ...characters].map(one => one.author),
+    ...comments.flatMap(({ by, replies = [] }) => [by, ...replies.map(reply => reply.by)]),
+    ...people.flatMap(({ following = [], friends = [], blocked = [] }) => [...following, ...friends, ...blocked]),
+  ];
+  expect(named.filter(id => !known.has(id))).toEqual([]);
+  const told = [...comments.map(one => one.world), ...weekly.worlds];
+  expect(told.filter(id => !ids.includes(id))).toEqual([]);
+});
+
+test("every genre has its worlds, and every scene of a world can be reached", () => {
+  for (const genre of genres) expect(worlds.filter(one => one.genre === genre).length).toBeGreaterThanOrEqual(4);
+  for (const { id, choices = [], scenes = [], people: met = [] } of worlds) {
+    const led = [choices, ...scenes.map(scene => scene.choices ?? [])].flat().map(([, to]) => to);
+    expect([id, sorted(led)]).toEqual([id, sorted(scenes.map(scene => scene.id))]);
+    const names = met.map(one => one.name);
+    expect(scenes.flatMap(scene => scene.meets ?? []).filter(name => !names.includes(name))).toEqual([]);
+  }
+});
