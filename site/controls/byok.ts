@@ -48,10 +48,16 @@ export interface ByokSelection {
   refresh(): Promise<void>;
 }
 
-export function useByokSelection(type: Kind = "text"): ByokSelection {
-  const { user } = useSession();
+/** What is chosen at the moment, here or in another tab. */
+export function useByokChoice(type: Kind = "text"): { on: boolean; chosen: string } {
   const on = useSyncExternalStore(followChoice, isByokEnabled);
   const chosen = useSyncExternalStore(followChoice, () => selectedByokId(type));
+  return { on, chosen };
+}
+
+export function useByokSelection(type: Kind = "text"): ByokSelection {
+  const { user } = useSession();
+  const { on, chosen } = useByokChoice(type);
   const list = useLoaded(fetchByokConfigs, on && user ? user.id : null);
   const items = list.value?.items.filter(item => (item.type || "text") === type) ?? [];
   return {

@@ -136,7 +136,8 @@ function createLoader<Value>(): Loader<Value> {
     },
     async reload() {
       if (!isHere) return;
-      if (loader.state.value === undefined) change(loader, { failure: "", isLoading: true });
+      // Whoever has read that it failed waits for it again.
+      if (loader.state.value === undefined || loader.state.failure) change(loader, { failure: "", isLoading: true });
       await ask();
     },
     change(next) {

@@ -43,7 +43,7 @@ export function worldStyleVars(world: WorldLooks): CSSProperties {
   const { accent, sky, land } = worldPaletteFor(world);
   const { id, name: title, tags = [], cover = "" } = world;
   const isPicture = /^(?:https?:\/\/|\/(?!\/))/.test(cover) && !/\.(?:mp4|webm)(?:$|[?#])/i.test(cover);
-  const own = worldPalette({ id, title, tags: tagNames(tags), cover });
+  const own = worldPalette({ id, title, tags: tagNames(tags), cover: cover.replace(/^\//, "") });
   return {
     "--l-world-accent": accent,
     "--l-world-sky": sky,

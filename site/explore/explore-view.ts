@@ -1,0 +1,93 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { exploreGenres, exploreRankings, type Genre, isPersonalRanking, type Ranking } from "./explore-choices";
+import { recallOwn, rememberOwn } from "./own-memory";
+
+/** What the explore page shows, and shows again to whoever comes back. */
+export interface ExploreView {
+  ranking: Ranking;
+  /** As it was searched, not as it is typed. */
+  query: string;
+  genre: Genre;
+  page: number;
+}
+
+const KEY = "ltxy-explore-view-v1";
+const LONGEST_QUERY = 200;
+
+/** With how far down the page was scrolled, in pixels. */
+export function readExploreView(reader = ""): ExploreView & { scroll: number } {
+  const { ranking, query, genre, page, scroll } = recallOwn(KEY, reader);
+  return {
+    ranking: exploreRankings.find(({ key }) => key === ranking)?.key ?? "recommended",
+    query: typeof query === "string" ? query.slice(0, LONGEST_QUERY) : "",
+    genre: exploreGenres.find(name => name === genre) ?? "",
+    page: within(1, Math.floor(Number(page)) || 1, 10_000),
+    scroll: within(0, Number(scroll) || 0, 100_000),
+  };
+}
+
+const within = (least: number, value: number, most: number): number => Math.min(Math.max(least, value), most);
+
+/** The view with which the page starts. Its address can open a list of the reader's own. */
+export function initialExploreView(reader = ""): ExploreView & { scroll: number } {
+  const kept = readExploreView(reader);
+  const ranking = new URLSearchParams(location.search).get("ranking");
+  if (!isPersonalRanking(ranking)) return kept;
+  return { ...kept, ranking, page: ranking === kept.ranking ? kept.page : 1 };
+}
+
+/** Before the page is left for the sign-in, which leads back to the top of the list. */
+export const keepForSignIn = (view: ExploreView, reader = ""): void =>
+  rememberOwn(KEY, reader, { ...view, page: 1, scroll: 0 });
+
+interface Place {
+  reader?: string;
+  /** Where the reader left the page. */
+  scroll: number;
+  /** Everything that stands on the page is there. */
+  isComplete: boolean;
+}
+
+/**
+ * Keeps the view and the place on the page, and brings the reader back there. That waits until everything has come, or
+ * the page would grow under their eyes.
+ */
+export function useExploreViewPersistence(view: ExploreView, { reader = "", scroll, isComplete }: Place): void {
+  const place = useRef(scroll);
+  const returning = useRef<ExploreView | null>(view);
+  const save = useEffectEvent(() => rememberOwn(KEY, reader, { ...view, scroll: place.current }));
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is saved when it changes
+  useEffect(() => save(), [view]);
+
+  // As a layout effect it ends before the next page is there, whose height moves the window.
+  useLayoutEffect(() => {
+    // The browser would move a page that isn't as long yet as it was.
+    history.scrollRestoration = "manual";
+    if (returning.current) scrollTo({ top: 0, behavior: "instant" });
+    let frame = 0;
+    const note = () => {
+      frame = 0;
+      if (returning.current) return;
+      place.current = scrollY;
+      save();
+    };
+    const noteSoon = () => {
+      frame ||= requestAnimationFrame(note);
+    };
+    addEventListener("scroll", noteSoon, { passive: true });
+    return () => {
+      removeEventListener("scroll", noteSoon);
+      cancelAnimationFrame(frame);
+      history.scrollRestoration = "auto";
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    const isSame = returning.current === view;
+    if (!returning.current || (isSame && !isComplete)) return;
+    returning.current = null;
+    // Whoever has gone on meanwhile isn't called back.
+    if (isSame && scrollY === 0) scrollTo({ top: place.current, behavior: "instant" });
+  }, [view, isComplete]);
+}

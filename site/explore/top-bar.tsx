@@ -1,0 +1,104 @@
+import { type RefObject, useState } from "react";
+import { Link } from "react-router";
+import { MobileNavButton } from "../controls/page-title";
+import { WorldIcon } from "../worlds/world-icon";
+import { exploreRankings, type Ranking } from "./explore-choices";
+
+interface BarParts {
+  ranking: Ranking;
+  onRanking(ranking: Ranking): void;
+  /** What was searched last. */
+  query: string;
+  onSearch(query: string): void;
+  search: RefObject<HTMLInputElement | null>;
+}
+
+export const TopBar = ({ ranking, onRanking, ...searching }: BarParts) => (
+  <header className="topbar">
+    <MobileNavButton />
+    <RankingTabs ranking={ranking} onChange={onRanking} />
+    <SearchForm {...searching} />
+    <Link className="wr-btn l-write" to="/studio">
+      去创作
+    </Link>
+  </header>
+);
+
+const tabs: [ranking: Ranking, name: string][] = [
+  ["recommended", "发现"],
+  ["latest", "最新"],
+  ["weekly", "排行榜"],
+];
+
+export function RankingTabs({ ranking, onChange }: { ranking: Ranking; onChange(ranking: Ranking): void }) {
+  const isTab = tabs.some(([key]) => key === ranking);
+  return (
+    <div className="l-ranks wr-tabs" role="group" aria-label="作品榜单">
+      {tabs.map(([key, name]) => (
+        <button key={key} type="button" aria-pressed={key === ranking} onClick={() => onChange(key)}>
+          {name}
+        </button>
+      ))}
+      <select
+        aria-label="作品排序"
+        value={isTab ? "" : ranking}
+        onChange={event => onChange(event.target.value as Ranking)}
+      >
+        <option value="" disabled>
+          更多
+        </option>
+        {exploreRankings
+          .filter(({ key }) => key !== "recommended" && key !== "latest")
+          .map(({ key, name }) => (
+            <option key={key} value={key}>
+              {name}
+            </option>
+          ))}
+      </select>
+    </div>
+  );
+}
+
+/** Letters are only its own business: nothing else is drawn anew while somebody types. */
+function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSearch" | "search">) {
+  const [typed, setTyped] = useState(query);
+
+  function clear(): void {
+    setTyped("");
+    // Where nothing was searched, there is nothing to show anew.
+    if (query) onSearch("");
+    else search.current?.focus();
+  }
+
+  return (
+    <form
+      className="search"
+      role="search"
+      onSubmit={event => {
+        event.preventDefault();
+        onSearch(typed);
+      }}
+    >
+      <input
+        ref={search}
+        type="text"
+        enterKeyHint="search"
+        placeholder="搜索故事与世界"
+        aria-label="搜索故事或世界"
+        aria-keyshortcuts="/ Control+k Meta+k"
+        value={typed}
+        onChange={event => setTyped(event.target.value)}
+      />
+      {typed ? (
+        <button type="button" className="wr-btn text" aria-label="清空搜索" onClick={clear}>
+          清空
+        </button>
+      ) : (
+        <kbd>/</kbd>
+      )}
+      <button type="submit" aria-label="搜索作品">
+        <WorldIcon name="search" />
+      </button>
+    </form>
+  );
+}
