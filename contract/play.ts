@@ -239,6 +239,7 @@ export interface EditRequest {
   /** For the reply that is written anew. */
   byok_id?: string;
   model?: string;
+  provider?: string;
 }
 
 export type EditAnswer =

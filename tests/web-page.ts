@@ -6,7 +6,10 @@ export interface WebPage {
   page: Page;
   /** The service, which takes orders, and whose models say what a test wants. */
   site: RunningSite;
-  /** Opens a page. With an account it is that reader's from then on; with null, a guest's. */
+  /**
+   * Opens a page. With an account it is that reader's from then on; with null, a guest's. Announcements don't open by
+   * themselves, or they would come between any two steps.
+   */
   visit(path: string, account?: string | null): Promise<void>;
   /** A second window of the same browser, or with `apart` that of somebody else. */
   another(apart?: boolean): Promise<Pick<WebPage, "page" | "visit">>;
@@ -23,6 +26,9 @@ export async function openWeb({ width = 1280, height = 800, paceMs = 0 } = {}): 
   const looks = { colorScheme: "dark", viewport: { width, height }, locale: "zh-CN" } as const;
 
   async function open(context: BrowserContext): Promise<Pick<WebPage, "page" | "visit">> {
+    await context.addInitScript(() => {
+      localStorage.setItem(`bm_ann_dismiss_${new Date().toISOString().slice(0, 10)}`, "1");
+    });
     const page = await context.newPage();
     return {
       page,

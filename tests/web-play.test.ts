@@ -13,13 +13,31 @@ test("a reader plays a world in an ordinary browser, and finds it again in anoth
   await words.fill("去丹房清点炉子");
   await words.press("Enter");
   await page.getByText("灰里埋着半枚丹药").waitFor();
+  await words.fill("把丹药包好");
+  const kept = page.waitForResponse(/conversations.unfinished/);
+  await words.blur();
+  await kept;
 
   const other = await another(true);
   await other.visit("/play/cloud-ledger", "reader@example.com");
   await other.page.getByText("灰里埋着半枚丹药").waitFor();
+  await expect.poll(() => other.page.getByPlaceholder("输入消息").inputValue()).toBe("把丹药包好");
 
   const stranger = await another(true);
   await stranger.visit("/play/cloud-ledger", "new@example.com");
   await stranger.page.getByText("账房在云上").first().waitFor();
   expect(await stranger.page.getByText("灰里埋着半枚丹药").count()).toBe(0);
+});
+
+test("a guest sees how a world begins, and goes on there after signing in", async () => {
+  const { another } = web;
+  const { page, visit } = await another(true);
+  await visit("/play/cloud-ledger");
+  await page.getByText("账房在云上").first().waitFor();
+  await page.getByRole("link", { name: "去丹房清点炉子" }).click();
+  await page.getByLabel("邮箱 / 账号").fill("new@example.com");
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.getByRole("button", { name: "登录", exact: true }).last().click();
+  await page.waitForURL(/\/play\/cloud-ledger/);
+  await expect.poll(() => page.getByPlaceholder("输入消息").inputValue()).toBe("去丹房清点炉子");
 });

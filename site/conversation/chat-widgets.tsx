@@ -39,9 +39,9 @@ export function PrivatePreviewBanner({ app, version }: { app: WorldApp; version?
         {app.char_card ? "角色卡" : "作品"}私有草稿预览{version ? ` · v${version}` : ""}
       </b>
       <p>本机草稿预览使用单独的测试会话。模型用量取决于你选择的本地或在线模型。</p>
-      <a className="wr-btn text" href={`/studio/${encodeURIComponent(app.id)}`}>
+      <Link className="wr-btn text" to={`/studio/${encodeURIComponent(app.id)}`}>
         返回编辑
-      </a>
+      </Link>
     </div>
   );
 }

@@ -4,7 +4,6 @@ import type {
   Conversation,
   MessageRow,
   MessagesAnswer,
-  ModelOffer,
   SearchAnswer,
   WorldAnswer,
   WorldApp,
@@ -54,6 +53,7 @@ export const visitEarly = (session: PlaySession, words: string): Promise<void> =
 
 async function load(session: PlaySession): Promise<void> {
   const { place } = session;
+  if (session.isGuest) return loadForGuest(session);
   const holds = sameView(session);
   const world = findWorld(place);
   // Those of a draft depend on its version.
@@ -73,6 +73,21 @@ async function load(session: PlaySession): Promise<void> {
     change(session, { world: app });
     const found = await (conversations ?? listConversations(session));
     if (holds()) await showLast(session, found, early);
+  } catch (error) {
+    if (holds()) change(session, { alert: describeRequestError(error) });
+  }
+}
+
+/** The world and how it begins. */
+async function loadForGuest(session: PlaySession): Promise<void> {
+  const { place } = session;
+  const holds = sameView(session);
+  try {
+    if (place.isPreview) throw new Error("登录有编辑权限的账号后才能查看私有草稿预览。");
+    const { app, config } = await siteApi.get<WorldAnswer>(`/apps/${place.id}`);
+    const texts = createDisplayTexts(config.regex_replaces);
+    await showable(texts, [], config.opening_statement);
+    if (holds()) change(session, { world: app, config, texts, introDone: true });
   } catch (error) {
     if (holds()) change(session, { alert: describeRequestError(error) });
   }
@@ -100,7 +115,7 @@ export async function refreshWorld(session: PlaySession): Promise<void> {
 /** Without the list, the settings decide which model writes. */
 async function loadModels(session: PlaySession): Promise<void> {
   const { visit } = session;
-  const answer = await siteApi.get<{ models: ModelOffer[] }>("/system/models").catch(() => null);
+  const answer = await siteApi.get<{ models: PlayState["models"] }>("/system/models").catch(() => null);
   if (answer && session.visit === visit) change(session, { models: answer.models });
 }
 
@@ -114,6 +129,7 @@ async function loadPreferences(session: PlaySession): Promise<void> {
       fontSize: font_size,
       autoScroll: prefs.auto_scroll === true,
       autoCopy: prefs.auto_copy === true,
+      autoMusic: prefs.auto_bgm === true,
     },
   });
 }
@@ -320,7 +336,7 @@ export async function reloadMessages(session: PlaySession): Promise<MessageRow[]
 export async function meetOthers(session: PlaySession): Promise<void> {
   const { openId, opening, world } = session.state;
   const isBusy = () => !!session.task || session.sending.has(openId) || !!session.state.editing;
-  if (!world || isBusy() || opening.state === "loading") return;
+  if (!world || session.isGuest || isBusy() || opening.state === "loading") return;
   const holds = sameView(session);
   void loadModels(session);
   void loadPreferences(session);

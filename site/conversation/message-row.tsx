@@ -7,6 +7,7 @@ import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { hasHtmlTags } from "../texts/prose";
+import { MessageCostLine } from "./chat-widgets";
 import { placeMedia } from "./conversations";
 import { type DisplayTexts, matchCgImages } from "./display-text";
 import { giveFocusBack } from "./draft-box";
@@ -127,7 +128,9 @@ export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...part
           <Hour time={created_at} />
           {row.generated && <span>🤖 AI 生成</span>}
           {model && <span translate="no">{model.split("-")[0]}</span>}
-          <span>本机会话</span>
+          {row.input_cost > 0 && <span>输入消耗 {row.input_cost} 积分</span>}
+          {row.output_cost > 0 && <span>输出消耗 {row.output_cost} 积分</span>}
+          <MessageCostLine message={row} />
           {!!row.truncated && <span>已截断</span>}
         </div>
         <div className="l-tools">

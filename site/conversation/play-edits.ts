@@ -12,7 +12,7 @@ import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { placeFields } from "./play-place";
-import { addToDraft, chosenModel, type Editing, type PlaySession, sameView } from "./play-session";
+import { addToDraft, type Editing, modelFields, type PlaySession, sameView } from "./play-session";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(session: PlaySession, { id, query }: MessageRow): Promise<void> {
@@ -51,8 +51,7 @@ export async function saveEdit(session: PlaySession): Promise<void> {
   }
   const holds = sameView(session);
   const { id, kind, text, before } = editing;
-  const model = chosenModel(session.state);
-  const body: EditRequest = { id, kind, content: text, before, ...(model && { model: model.id }) };
+  const body: EditRequest = { id, kind, content: text, before, ...modelFields(session) };
   change(session, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
   const { signal } = (session.saving = new AbortController());
   try {

@@ -1,4 +1,6 @@
+import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type {
+  ChatTurnRequest,
   Conversation,
   MessageRow,
   MessagesAnswer,
@@ -19,6 +21,8 @@ import { type UnsentLine, write } from "./unsent-line";
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {
   readonly place: PlayPlace;
+  /** Nobody has signed in: the world shows itself, and no conversation can be had. */
+  readonly isGuest: boolean;
   /** Another record each time the page starts anew, and none while it is away; an answer for an earlier one is dropped. */
   visit: object | null;
   /** The reply that is being written. */
@@ -31,6 +35,8 @@ export interface PlaySession extends Store<PlayState> {
   readonly attempts: SendAttempts;
   /** Replies are shown while they are being written. */
   isStreamed: boolean;
+  /** The reader's own model, which then writes instead of the chosen one. */
+  ownModel?: ApiConfiguration;
   /** The player has put another picture behind the story. */
   onBackdrop?: () => void;
   /** Reads the author's form while it is on the page. */
@@ -54,7 +60,7 @@ export interface PlayState {
   /** The settings of the work as they hold for the open conversation. */
   config: PlayConfig | null;
   texts: DisplayTexts;
-  models: ModelOffer[];
+  models: (ModelOffer | SiteModel)[];
   preferences: PlayerPreferences;
 
   conversations: Conversation[];
@@ -109,6 +115,8 @@ export interface PlayerPreferences {
   fontSize: number;
   autoScroll: boolean;
   autoCopy: boolean;
+  /** The music of a world begins by itself, whatever its author says. */
+  autoMusic: boolean;
 }
 
 type Opening = { state: "none" | "loading" | "ready" } | { state: "failed"; message: string };
@@ -139,7 +147,7 @@ export const newState: PlayState = {
   config: null,
   texts: createDisplayTexts([]),
   models: [],
-  preferences: { fontSize: 2, autoScroll: false, autoCopy: false },
+  preferences: { fontSize: 2, autoScroll: false, autoCopy: false, autoMusic: false },
   conversations: [],
   openId: "",
   opening: { state: "none" },
@@ -168,8 +176,9 @@ export const newState: PlayState = {
   violation: "",
 };
 
-export const createSession = (place: PlayPlace): PlaySession => ({
+export const createSession = (place: PlayPlace, isGuest = false): PlaySession => ({
   place,
+  isGuest,
   state: newState,
   listeners: new Set(),
   visit: null,
@@ -190,7 +199,7 @@ export function sameView(session: PlaySession): () => boolean {
 /** What the service keeps of them. */
 export interface PreferencesAnswer {
   font_size?: number;
-  prefs?: { auto_scroll?: boolean; auto_copy?: boolean };
+  prefs?: { auto_scroll?: boolean; auto_copy?: boolean; auto_bgm?: boolean };
 }
 
 /** They hold at once, also when the service can't keep them. */
@@ -210,9 +219,18 @@ export function chooseModel(session: PlaySession, model: string): void {
   change(session, { model });
 }
 
-/** The connection that writes, as long as there is one for the chosen model. */
-export const chosenModel = ({ model, models }: PlayState): ModelOffer | undefined =>
-  models.find(one => one.id === model) ?? models.find(one => one.model === model);
+/** The connection that writes, as long as there is one for the chosen model. Without a choice, a site has one of its own. */
+export const chosenModel = ({ model, models }: PlayState): ModelOffer | SiteModel | undefined =>
+  models.find(one => one.id === model) ??
+  models.find(one => one.model === model) ??
+  models.find(one => "is_recommend" in one && one.is_recommend);
+
+/** Who is to write, as a request says it. */
+export function modelFields({ ownModel, state }: PlaySession): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
+  if (ownModel) return { model: ownModel.model, provider: "byok", byok_id: ownModel.id };
+  const chosen = chosenModel(state);
+  return chosen ? { model: chosen.id } : {};
+}
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
 export function setDraft(session: PlaySession, draft: string): void {

@@ -15,11 +15,11 @@ import { meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { placeFields } from "./play-place";
 import {
-  chosenModel,
   endIntro,
   forgetSent,
   joined,
   keepSent,
+  modelFields,
   type PlaySession,
   type PlayState,
   type PlayTask,
@@ -197,13 +197,13 @@ async function requestReply(
   return reply;
 }
 
-function turnFields({ place, state, isStreamed }: PlaySession): ChatTurnRequest {
-  const model = chosenModel(state);
+function turnFields(session: PlaySession): ChatTurnRequest {
+  const { place, state, isStreamed } = session;
   return {
     app_id: place.id,
     conversation_id: state.openId,
     ...placeFields(place),
-    ...(model && { model: model.id }),
+    ...modelFields(session),
     memory_boost: state.memoryBoost,
     ...(state.memoryRounds > 0 && { memory_rounds: state.memoryRounds }),
     ...(Object.keys(state.params).length > 0 && { params: state.params }),

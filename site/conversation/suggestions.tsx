@@ -1,3 +1,5 @@
+import { Link, useLocation } from "react-router";
+import { signInPath } from "../requests/return-path";
 import { focusDraft } from "./draft-box";
 import type { PlaySession } from "./play-session";
 import { sendTurn } from "./play-turns";
@@ -5,18 +7,28 @@ import { sendTurn } from "./play-turns";
 /** Words to go on with, which would be the player's own. Each is sent as it stands. */
 export const Suggestions = ({ session, texts }: { session: PlaySession; texts: string[] }) => (
   <div className="wr-suggest" translate="no">
-    {texts.map(text => (
-      <button
-        type="button"
-        key={text}
-        onClick={() => {
-          // The words go, and whoever works by keyboard would be left nowhere.
-          focusDraft();
-          void sendTurn(session, text);
-        }}
-      >
-        {text}
-      </button>
-    ))}
+    {texts.map(text =>
+      session.isGuest ? (
+        <WordsAfterSignIn key={text} text={text} />
+      ) : (
+        <button
+          type="button"
+          key={text}
+          onClick={() => {
+            // The words go, and whoever works by keyboard would be left nowhere.
+            focusDraft();
+            void sendTurn(session, text);
+          }}
+        >
+          {text}
+        </button>
+      ),
+    )}
   </div>
 );
+
+/** Whoever comes back from the sign-in finds the words in the input. */
+function WordsAfterSignIn({ text }: { text: string }) {
+  const { pathname } = useLocation();
+  return <Link to={signInPath(`${pathname}?q=${encodeURIComponent(text)}`)}>{text}</Link>;
+}

@@ -1,5 +1,5 @@
 import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
-import { useLocation, useNavigate } from "react-router";
+import { useLocation, useMatch, useNavigate } from "react-router";
 import { OfReader } from "../controls/reader";
 import { navigationLabel } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -25,7 +25,8 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   const [isDrawer, setDrawer] = useDrawerState();
   const [dialog, setDialog] = useState<FrameDialog | null>(null);
   const { announcements, notices, medals } = useFrameNews(user?.id ?? null, isPictureless);
-  useAnnouncing(announcements, () => setDialog(open => open ?? "announcements"));
+  const isSigningIn = !!useMatch("/auth");
+  useAnnouncing(isSigningIn ? NONE : announcements, () => setDialog(open => open ?? "announcements"));
   usePlace();
   const isAllowed = useSignInGate();
 
@@ -82,6 +83,8 @@ export function SiteLayout({ children }: { children: ReactNode }) {
     </CosmosSurface>
   );
 }
+
+const NONE: never[] = [];
 
 /** Their code comes when one of them is opened. */
 const AnnouncementsDialog = lazy(async () => ({ default: (await import("./news-dialogs")).AnnouncementsDialog }));

@@ -1,26 +1,41 @@
 import type { ReactNode } from "react";
+import { useLocation } from "react-router";
 import type { NovelRequest } from "../../contract/novel";
-import type { PlayConfig } from "../../contract/play";
+import type { PlayConfig, WorldApp } from "../../contract/play";
 import { openNovel } from "../../src/kit/novel-editor";
 import { change, usePart } from "../controls/store";
-import { ModelUsageNote } from "../conversation/chat-widgets";
+import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox, focusDraft, giveFocusBack } from "../conversation/draft-box";
-import { addToDraft, type PlaySession } from "../conversation/play-session";
+import { addToDraft, chosenModel, type PlaySession } from "../conversation/play-session";
 import { sendTurn } from "../conversation/play-turns";
+import { pathOf } from "../requests/return-path";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import type { ReaderPreferences } from "./reader-settings";
 
-interface FootParts {
+interface ToolParts {
   session: PlaySession;
   reader: ReaderPreferences;
   config: PlayConfig;
   onMemory(): void;
 }
 
+interface FootParts extends ToolParts {
+  world: WorldApp;
+  /** The reader's own model writes. */
+  hasOwnModel: boolean;
+}
+
 /** What works on the whole conversation, and the draft. */
-export function ChatFoot({ session, reader, config, onMemory }: FootParts) {
+export function ChatFoot({ session, world, reader, config, hasOwnModel, onMemory }: FootParts) {
+  const location = useLocation();
   const { isPreview } = session.place;
   const { toolbar } = reader.value;
+  if (session.isGuest)
+    return (
+      <footer className="chat-foot">
+        <GuestPlayPrompt title={world.name} returnTo={pathOf(location)} />
+      </footer>
+    );
   return (
     <footer className="chat-foot">
       <div className="l-foot-head">
@@ -40,14 +55,24 @@ export function ChatFoot({ session, reader, config, onMemory }: FootParts) {
       {!isPreview && <Toolbar {...{ session, reader, config, onMemory }} />}
       <Word session={session} />
       <DraftBox session={session} />
+      {!hasOwnModel && <InputCost session={session} />}
     </footer>
   );
+}
+
+/** Where the models have prices: about what the typed words alone will cost. */
+function InputCost({ session }: { session: PlaySession }) {
+  const price = usePart(session, state => chosenModel(state)?.price);
+  const { length } = usePart(session, state => state.draft.trim());
+  if (typeof price !== "number") return null;
+  const cost = length && Math.max(1, Math.round(((length * 2) / 1000) * price));
+  return <p className="l-input-cost">输入粗估 {cost}pt（不含上下文、回复及额外步骤，非整轮报价）</p>;
 }
 
 /** Others have buttons of their own. */
 const OWN_PLACES = ["存档", "读档", "更多", "mod"];
 
-function Toolbar({ session, reader, config, onMemory }: FootParts) {
+function Toolbar({ session, reader, config, onMemory }: ToolParts) {
   const openId = usePart(session, state => state.openId);
   const isBusy = usePart(session, state => !!state.work);
   const memoryBoost = usePart(session, state => state.memoryBoost);

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
+import type { ByokSelection } from "../controls/byok";
 import { change, usePart } from "../controls/store";
 import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
 import { useHost } from "../requests/host";
@@ -13,6 +14,7 @@ interface HeadParts {
   world: WorldApp;
   config: PlayConfig;
   reader: ReaderPreferences;
+  ownModels: ByokSelection;
   isFull: boolean;
   isSideFolded: boolean;
   /** Lays the conversations over the story, or takes them away. */
@@ -23,9 +25,7 @@ interface HeadParts {
 
 /** What is set once an evening. */
 export function ChatHead(parts: HeadParts) {
-  const { session, world, config, reader, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
-  const models = usePart(session, state => state.models);
-  const model = usePart(session, state => chosenModel(state)?.id ?? "");
+  const { session, world, config, reader, ownModels, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
   const { streaming } = reader.value;
   const { screen } = useHost();
   return (
@@ -45,22 +45,21 @@ export function ChatHead(parts: HeadParts) {
         <small>当前世界</small>
         <b translate="no">{world.name}</b>
       </div>
-      <select aria-label="模型" value={model} onChange={event => chooseModel(session, event.target.value)}>
-        <option value="">跟随设置</option>
-        {models.map(({ id, label, price }) => (
-          <option key={id} value={id} translate="no">
-            {label}（{price}/1k）
-          </option>
-        ))}
-      </select>
-      <label className="l-stream">
-        <input
-          type="checkbox"
-          checked={streaming}
-          onChange={event => reader.change({ streaming: event.target.checked })}
-        />
-        流式
-      </label>
+      {session.isGuest ? null : ownModels.eff ? (
+        <OwnModels {...ownModels} eff={ownModels.eff} />
+      ) : (
+        <Models session={session} />
+      )}
+      {!session.isGuest && (
+        <label className="l-stream">
+          <input
+            type="checkbox"
+            checked={streaming}
+            onChange={event => reader.change({ streaming: event.target.checked })}
+          />
+          流式
+        </label>
+      )}
       {config.bgm_url && <Music session={session} config={config} />}
       <button type="button" className="wr-btn text" title="聊天设置" onClick={onSettings}>
         ⚙ 设置
@@ -82,13 +81,49 @@ export function ChatHead(parts: HeadParts) {
   );
 }
 
+function Models({ session }: { session: PlaySession }) {
+  const models = usePart(session, state => state.models);
+  const model = usePart(session, state => chosenModel(state)?.id ?? "");
+  const { application } = useHost();
+  return (
+    <select aria-label="模型" value={model} onChange={event => chooseModel(session, event.target.value)}>
+      {application && <option value="">跟随设置</option>}
+      {models.map(({ id, label, price }) => (
+        <option key={id} value={id} translate="no">
+          {label}（{price}/1k）
+        </option>
+      ))}
+    </select>
+  );
+}
+
+const OwnModels = ({ items, eff, setSel }: ByokSelection & { eff: NonNullable<ByokSelection["eff"]> }) => (
+  <select
+    aria-label="模型"
+    title="切换自定义文本模型（全球自定义模式）"
+    value={eff.id}
+    onChange={event => setSel(event.target.value)}
+  >
+    <optgroup label="🌐 我的自定义文本模型">
+      {items.map(({ id, name, model }) => (
+        <option key={id} value={id} translate="no">
+          {name || model}（{model}）
+        </option>
+      ))}
+    </optgroup>
+  </select>
+);
+
 /** The world's music. Browsers may refuse to begin before the reader has touched the page. */
-function Music({ session, config: { bgm_url, bgm_autoplay } }: Pick<HeadParts, "session" | "config">) {
+function Music({ session, config }: Pick<HeadParts, "session" | "config">) {
+  const isWanted = usePart(session, state => state.preferences.autoMusic);
+  const { bgm_url } = config;
+  const beginsAlone = isWanted || !!config.bgm_autoplay;
   const sound = useRef<HTMLAudioElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   const [isPlaying, setPlaying] = useState(false);
   useEffect(() => {
-    if (!bgm_autoplay) return;
+    if (!beginsAlone) return;
     const begin = () => void sound.current?.play().catch(() => {});
     begin();
     const touched = new AbortController();
@@ -99,7 +134,7 @@ function Music({ session, config: { bgm_url, bgm_autoplay } }: Pick<HeadParts, "
     };
     for (const kind of ["pointerdown", "keydown"]) document.addEventListener(kind, beginOnce, touched);
     return () => touched.abort();
-  }, [bgm_autoplay]);
+  }, [beginsAlone]);
   return (
     <>
       <button

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from "react";
-import type { PlayConfig } from "../../contract/play";
+import type { PlayConfig, WorldApp } from "../../contract/play";
 import { LONGEST_READER_CSS } from "../../contract/reader-settings";
 import { ActionButton } from "../controls/action-button";
+import { copy } from "../controls/copy";
 import { Dialog } from "../controls/dialog";
 import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
@@ -14,12 +15,14 @@ import {
   previewTranscript,
 } from "../conversation/play-edits";
 import { type PlaySession, setPreferences } from "../conversation/play-session";
+import { useHost } from "../requests/host";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
 import { Export, Import } from "./transcript-files";
 
 interface SettingsParts {
   session: PlaySession;
+  world: WorldApp;
   config: PlayConfig;
   reader: ReaderPreferences;
   section: Section;
@@ -33,28 +36,37 @@ interface SettingsParts {
   onClose(): void;
 }
 
-export type Section = "memory" | "params" | "custom" | "page" | "export" | "import";
+export type Section = "memory" | "params" | "custom" | "page" | "export" | "import" | "share";
 
 interface SectionEntry {
   name: Section;
   label: string;
   inPreview?: boolean;
+  /** Needs no conversation. */
+  forGuests?: boolean;
+  /** Only what has an address that others can open. */
+  isOnline?: boolean;
   Page(parts: SettingsParts): ReactNode;
 }
 
 const sections: SectionEntry[] = [
   { name: "memory", label: "记忆设定", Page: MemoryPage },
   { name: "params", label: "模型参数", inPreview: true, Page: ParamsPage },
-  { name: "custom", label: "自定义配置", inPreview: true, Page: StylePage },
-  { name: "page", label: "页面设置", inPreview: true, Page: PagePage },
+  { name: "custom", label: "自定义配置", inPreview: true, forGuests: true, Page: StylePage },
+  { name: "page", label: "页面设置", inPreview: true, forGuests: true, Page: PagePage },
   { name: "export", label: "导出记录", Page: ExportPage },
   { name: "import", label: "导入聊天记录", Page: ImportPage },
+  { name: "share", label: "分享作品", forGuests: true, isOnline: true, Page: SharePage },
 ];
 
 /** What is set for the conversation, for this work and for this window. */
 export function ChatSettings(parts: SettingsParts) {
   const { session, section, onSection, onClose } = parts;
-  const offered = sections.filter(({ inPreview }) => inPreview || !session.place.isPreview);
+  const { application } = useHost();
+  const offered = sections.filter(
+    ({ inPreview, forGuests, isOnline }) =>
+      (inPreview || !session.place.isPreview) && (forGuests || !session.isGuest) && !(isOnline && application),
+  );
   const current = offered.find(({ name }) => name === section) ?? offered[0];
   return (
     <Dialog title="⚙ 聊天设置" className="l-settings l-chat-settings" closeLabel="" onClose={onClose}>
@@ -321,6 +333,45 @@ function ImportPage({ session, onClose }: SettingsParts) {
           </ActionButton>
         </div>
       </section>
+    </>
+  );
+}
+
+function SharePage({ session, world }: SettingsParts) {
+  const address = `${location.origin}/play/${encodeURIComponent(session.place.id)}`;
+  const [word, setWord] = useState("");
+  return (
+    <>
+      <h3>分享作品</h3>
+      <label className="ui-field">
+        把作品链接发给好友，对方打开即可直接游玩。
+        <input readOnly dir="ltr" value={address} onFocus={({ target }) => target.select()} />
+      </label>
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn"
+          onClick={() =>
+            copy(address).then(
+              () => setWord("链接已复制"),
+              (error: Error) => setWord(error.message),
+            )
+          }
+        >
+          复制链接
+        </button>
+        {"share" in navigator && (
+          <button
+            type="button"
+            className="wr-btn text"
+            // Whoever closes the system's own dialog has changed their mind.
+            onClick={() => void navigator.share({ title: world.name, url: address }).catch(() => {})}
+          >
+            系统分享
+          </button>
+        )}
+        <span role="status">{word}</span>
+      </div>
     </>
   );
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { useNavigate } from "react-router";
+import { useLocation, useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
@@ -7,6 +7,7 @@ import { useAction } from "../controls/use-action";
 import { beginConversation, deleteConversation, openConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
 import type { PlaySession } from "../conversation/play-session";
+import { pathOf, signInPath } from "../requests/return-path";
 import { WorldIcon } from "../worlds/world-icon";
 
 interface SideParts {
@@ -27,6 +28,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
   const openId = usePart(session, state => state.openId);
   const [hasDetail, setDetail] = useState(false);
   const navigate = useNavigate();
+  const location = useLocation();
 
   const beginning = useAction(() => beginConversation(session));
   const side = useRef<HTMLElement>(null);
@@ -74,7 +76,8 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
           className="wr-btn text"
           onClick={() => {
             onClose();
-            void beginning.run();
+            if (session.isGuest) void navigate(signInPath(pathOf(location)));
+            else void beginning.run();
           }}
         >
           <WorldIcon name="add" size={15} />
@@ -98,15 +101,17 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
         <button type="button" aria-pressed={hasDetail} onClick={() => setDetail(!hasDetail)}>
           作品详情
         </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          data-find-session=""
-          title="会话搜索（Ctrl+Shift+F）"
-          onClick={onSearch}
-        >
-          会话搜索
-        </button>
+        {!session.isGuest && (
+          <button
+            type="button"
+            className="wr-btn text"
+            data-find-session=""
+            title="会话搜索（Ctrl+Shift+F）"
+            onClick={onSearch}
+          >
+            会话搜索
+          </button>
+        )}
       </div>
       {hasDetail && <Detail world={world} onRate={onRate} />}
       <ul className="l-sessions">

@@ -18,7 +18,7 @@ const RANDOM = 2;
 
 /** What stands on the page before the first message: how the story begins, and what could be said to it. */
 export function Opening({ session, config, texts, hasBegun }: OpeningParts) {
-  const canAnswer = usePart(session, state => !!state.openId) && !hasBegun;
+  const canAnswer = usePart(session, state => !!state.openId || session.isGuest) && !hasBegun;
   const statement = usePart(session, state => state.statement) || config.opening_statement;
   const { preset_chats, preset_type, suggested_questions } = config;
   return (
@@ -31,7 +31,7 @@ export function Opening({ session, config, texts, hasBegun }: OpeningParts) {
       {canAnswer && preset_chats.length > 0 && (
         <>
           <h3>💬 选择一段开场白</h3>
-          {preset_type === RANDOM ? (
+          {preset_type === RANDOM && !session.isGuest ? (
             <button type="button" className="wr-btn" onClick={() => void sendTurn(session, anyOf(preset_chats))}>
               🎲 随机开场
             </button>

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
-import { useNavigate, useParams, useSearchParams } from "react-router";
+import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../controls/store";
 import { beginVisit, meetOthers, openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
@@ -7,6 +7,8 @@ import { createSession, type PlaySession } from "../conversation/play-session";
 import { keep } from "../conversation/unsent-line";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
+import { pathOf, signInPath } from "../requests/return-path";
+import { useSession } from "../requests/session";
 import { StoryPlayView } from "./story-play-view";
 
 interface PageParts {
@@ -23,13 +25,18 @@ export function PlayPage({ early }: PageParts) {
 }
 
 function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: string }) {
+  // A window of the application begins before it has asked who reads: there it is always the same one.
+  const { ready, user } = useSession();
   const [session] = useState(() =>
-    early?.place.id === place.id && early.place.isPreview === place.isPreview ? early : createSession(place),
+    early?.place.id === place.id && early.place.isPreview === place.isPreview
+      ? early
+      : createSession(place, ready && !user),
   );
   const world = usePart(session, state => state.world);
   const alert = usePart(session, state => state.alert);
   const isDraftOnly = usePart(session, state => state.isDraftOnly);
   const navigate = useNavigate();
+  const location = useLocation();
   const host = useHost();
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(session, words), [session, words]);
@@ -48,11 +55,17 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   if (world) return <StoryPlayView session={session} world={world} />;
   if (!alert) return <p className="loading">加载中…</p>;
   return (
-    <main className="wr-empty">
+    <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{alert}</p>
-      <a className="wr-btn" href="/studio">
-        返回我的创作
-      </a>
+      {session.isGuest ? (
+        <Link className="wr-btn" to={signInPath(pathOf(location))}>
+          登录后继续
+        </Link>
+      ) : (
+        <Link className="wr-btn" to="/studio">
+          返回我的创作
+        </Link>
+      )}
     </main>
   );
 }

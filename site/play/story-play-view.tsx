@@ -2,6 +2,8 @@ import { type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from
 import { flushSync } from "react-dom";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
+import { useByokSelection } from "../controls/byok";
+import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
@@ -48,11 +50,22 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   const [css, setCss] = useState<string | null>(null);
   useUnsaved(css !== null && css !== reader.value.css);
   const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
+  const ownModels = useByokSelection();
+  useKeyboardViewport();
+  const isAuthored = !!(config?.custom_css || config?.bg_image || config?.bg_mobile);
+  useEffect(() => {
+    const tell = (author: boolean) => dispatchEvent(new CustomEvent("ltxy-world-theme", { detail: { author } }));
+    tell(isAuthored);
+    return () => void tell(false);
+  }, [isAuthored]);
 
   const showBackground = useEffectEvent(() => background || reader.change({ background: true }));
   useEffect(() => {
     session.isStreamed = streaming;
   }, [session, streaming]);
+  useEffect(() => {
+    session.ownModel = ownModels.eff;
+  }, [session, ownModels.eff]);
   useEffect(() => {
     session.onBackdrop = () => showBackground();
   }, [session]);
@@ -80,10 +93,12 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
 
   const pictures = usePictures(session, config);
   if (!config) return <p className="loading">加载中…</p>;
-  const isAuthored = !!(config.custom_css || config.bg_image || config.bg_mobile);
   const onOff = (isOn: boolean) => (isOn ? "on" : "off");
   return (
     <main
+      id="l-main"
+      lang="zh-Hans"
+      dir="ltr"
       className={`content l-story-shell ${isAuthored ? "l-author-theme" : "l-auto-theme"}${isFull ? " immersive-mode" : ""}`}
       data-message-actions={onOff(messageActions)}
       data-reader-background={onOff(background)}
@@ -123,7 +138,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       <section className="chat" inert={isSideOpen}>
         {session.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
         <ChatHead
-          {...{ session, world, config, reader, isFull }}
+          {...{ session, world, config, reader, ownModels, isFull }}
           isSideFolded={isFolded}
           onSide={() => setSideOpen(!isSideOpen)}
           onUnfold={() => fold(false)}
@@ -132,11 +147,15 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
         <ChatSheet css={css ?? reader.value.css} />
         <ChatSheet css={config.custom_css} root=":root:not(.high-contrast)" />
         <MessageList {...{ session, config, hasTools }} onOpen={setDialog} />
-        <ChatFoot {...{ session, reader, config }} onMemory={() => setDialog({ kind: "memory" })} />
+        <ChatFoot
+          {...{ session, world, reader, config }}
+          hasOwnModel={!!ownModels.eff}
+          onMemory={() => setDialog({ kind: "memory" })}
+        />
       </section>
       {dialog?.kind === "settings" && (
         <ChatSettings
-          {...{ session, config, reader, section, hasTools, onClose }}
+          {...{ session, world, config, reader, section, hasTools, onClose }}
           onSection={setSection}
           onTools={setTools}
           css={css ?? reader.value.css}
