@@ -11,14 +11,14 @@ import {
 } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { usePart } from "../controls/store";
-import { IntroStep } from "../play/intro-step";
-import { Opening } from "../play/opening";
 import { WorldArrival } from "../worlds/world-arrival";
 import { ArrivingReply } from "./arriving-reply";
 import { loadOlder, openConversation } from "./conversations";
+import { IntroStep } from "./intro-step";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
+import { Opening } from "./opening";
 import type { PlaySession } from "./play-session";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";

@@ -1,7 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { html, nothing } from "../../src/kit/markup";
 import { cutPlainText } from "../../src/kit/text-pieces";
-import { sampleSurface } from "../play/reader-appearance";
 import { showMessage } from "../texts/message";
 import { hasHtmlTags } from "../texts/prose";
 import type { DisplayTexts } from "./display-text";
@@ -60,4 +59,12 @@ function useShownText(text: string, texts: DisplayTexts): string {
   }, [found, text, texts]);
   if (found !== null) return found;
   return late.text === text ? late.shown : texts.quickly(text);
+}
+
+/** Given as `ref` of a message's bubble: its ground is faded later, and needs its own colour at full strength for that. */
+function sampleSurface(bubble: HTMLElement | null): void {
+  if (!bubble || bubble.classList.contains("html-msg")) return;
+  const colour = getComputedStyle(bubble).backgroundColor;
+  if (colour !== "transparent" && colour !== "rgba(0, 0, 0, 0)")
+    bubble.style.setProperty("--reader-native-fill", `rgb(from ${colour} r g b / 1)`);
 }

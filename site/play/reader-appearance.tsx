@@ -187,11 +187,3 @@ function CommandForm({ command, others, onSave, onCancel }: FormProps) {
     </form>
   );
 }
-
-/** Given as `ref` of a message's bubble: its ground is faded later, and needs its own colour at full strength for that. */
-export function sampleSurface(bubble: HTMLElement | null): void {
-  if (!bubble || bubble.classList.contains("html-msg")) return;
-  const colour = getComputedStyle(bubble).backgroundColor;
-  if (colour !== "transparent" && colour !== "rgba(0, 0, 0, 0)")
-    bubble.style.setProperty("--reader-native-fill", `rgb(from ${colour} r g b / 1)`);
-}

@@ -1,10 +1,10 @@
 import type { PlayConfig } from "../../contract/play";
 import { usePart } from "../controls/store";
-import type { DisplayTexts } from "../conversation/display-text";
-import { MessageText } from "../conversation/message-text";
-import type { PlaySession } from "../conversation/play-session";
-import { sendTurn } from "../conversation/play-turns";
-import { Suggestions } from "../conversation/suggestions";
+import type { DisplayTexts } from "./display-text";
+import { MessageText } from "./message-text";
+import type { PlaySession } from "./play-session";
+import { sendTurn } from "./play-turns";
+import { Suggestions } from "./suggestions";
 
 interface OpeningParts {
   session: PlaySession;

@@ -4,10 +4,9 @@ import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
-import { focusDraft, giveFocusBack } from "../conversation/draft-box";
-import { endIntro, type PlaySession, sameView, setDraft } from "../conversation/play-session";
 import { OwnFrame } from "../texts/own-frame";
 import { buildFormFrame } from "../texts/pre-chat-document";
+import { focusDraft, giveFocusBack } from "./draft-box";
 import {
   fieldLook,
   formText,
@@ -17,6 +16,7 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
+import { endIntro, type PlaySession, sameView, setDraft } from "./play-session";
 
 interface IntroParts {
   session: PlaySession;
