@@ -197,6 +197,7 @@ interface AssistRequest {
   /** Of the work, only members named after fields, and `form_html`, reach the model. */
   current?: Record<string, unknown>;
   context?: Record<string, unknown>;
+  provider?: "byok";
   /** Id of a model connection. */
   byok_id?: string;
   /** Name of a model or id of a connection; absent, the settings decide. */

@@ -1,9 +1,12 @@
 import type { CSSProperties, ReactNode } from "react";
 import { useLanguage } from "../languages/use-language";
+import { useHost } from "../requests/host";
 
 /** Opens the navigation where a narrow window hides it. */
 export function MobileNavButton() {
   const { t } = useLanguage();
+  const { application } = useHost();
+  if (application) return null;
   return (
     <button
       type="button"

@@ -146,7 +146,7 @@ function useSignInGate(): boolean {
 }
 
 function skipToPage(): void {
-  const page = document.querySelector<HTMLElement>(".content");
+  const page = document.querySelector<HTMLElement>("#l-main, .content");
   if (page) page.tabIndex = -1;
   page?.focus();
 }

@@ -3,6 +3,7 @@ import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import type { ByokSelection } from "../controls/byok";
+import { OwnModelSelect } from "../controls/own-models";
 import { change, usePart } from "../controls/store";
 import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
 import { useHost } from "../requests/host";
@@ -46,7 +47,7 @@ export function ChatHead(parts: HeadParts) {
         <b translate="no">{world.name}</b>
       </div>
       {session.isGuest ? null : ownModels.eff ? (
-        <OwnModels {...ownModels} eff={ownModels.eff} />
+        <OwnModelSelect {...ownModels} eff={ownModels.eff} />
       ) : (
         <Models session={session} />
       )}
@@ -96,23 +97,6 @@ function Models({ session }: { session: PlaySession }) {
     </select>
   );
 }
-
-const OwnModels = ({ items, eff, setSel }: ByokSelection & { eff: NonNullable<ByokSelection["eff"]> }) => (
-  <select
-    aria-label="模型"
-    title="切换自定义文本模型（全球自定义模式）"
-    value={eff.id}
-    onChange={event => setSel(event.target.value)}
-  >
-    <optgroup label="🌐 我的自定义文本模型">
-      {items.map(({ id, name, model }) => (
-        <option key={id} value={id} translate="no">
-          {name || model}（{model}）
-        </option>
-      ))}
-    </optgroup>
-  </select>
-);
 
 /** The world's music. Browsers may refuse to begin before the reader has touched the page. */
 function Music({ session, config }: Pick<HeadParts, "session" | "config">) {

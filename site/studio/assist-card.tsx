@@ -1,4 +1,6 @@
 import { useEffect } from "react";
+import { useByokSelection } from "../controls/byok";
+import { OwnModelSelect } from "../controls/own-models";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
@@ -101,6 +103,7 @@ export function AiModelSelect() {
   const editor = useEditor();
   const models = useWork(state => state.models);
   const model = useWork(({ assist }) => assist.model);
+  const own = useByokSelection();
   const isKnown = models.length === 0 || models.some(one => one.model === model);
   useEffect(() => {
     if (!isKnown) changeAssist(editor, { model: "" });
@@ -112,11 +115,20 @@ export function AiModelSelect() {
   }
 
   return (
-    <label className="st-with">
+    <div className="st-with">
       AI 模型：
-      <select title="AI 辅助使用的官方文本模型" value={model} onChange={event => choose(event.target.value)}>
-        <ModelOptions />
-      </select>
-    </label>
+      {own.eff ? (
+        <OwnModelSelect {...own} eff={own.eff} />
+      ) : (
+        <select
+          aria-label="AI 模型"
+          title="AI 辅助使用的官方文本模型"
+          value={model}
+          onChange={event => choose(event.target.value)}
+        >
+          <ModelOptions />
+        </select>
+      )}
+    </div>
   );
 }

@@ -27,7 +27,11 @@ async function askAssist<Answer>(editor: WorkEditor, request: () => Promise<Answ
 }
 
 /** Only a named model is sent; otherwise the settings decide. */
-const chosenModel = ({ assist: { model } }: EditorState) => (model ? { model } : {});
+function modelFields({ ownModel, state }: WorkEditor): Pick<FillRequest, "model" | "provider" | "byok_id"> {
+  if (ownModel) return { provider: "byok", byok_id: ownModel.id };
+  const { model } = state.assist;
+  return model ? { model } : {};
+}
 
 /** Writes the whole work from the author's brief. What the model leaves out stays as it is. */
 export async function aiFillAll(editor: WorkEditor): Promise<void> {
@@ -36,7 +40,7 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
     field: "all",
     info: assist.brief.trim(),
     current: { name: app.name, summary: app.summary, description: app.description, pre_prompt: settings.pre_prompt },
-    ...chosenModel(editor.state),
+    ...modelFields(editor),
   };
   const answer = await askAssist(editor, () => siteApi.post<FillAnswer>("/studio/ai-fill", request));
   if (answer?.field !== "all") return;
@@ -81,7 +85,7 @@ export const talk = (
       field,
       history,
       context: context as AssistChatRequest["context"],
-      ...chosenModel(editor.state),
+      ...modelFields(editor),
     } satisfies AssistChatRequest),
   );
 

@@ -3,12 +3,15 @@ import { useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
+import { Failure } from "../controls/outcome";
+import { PageTitleRow } from "../controls/page-title";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
 import { describeRequestError, siteApi } from "../requests/site-api";
+import { NovelWorkshopEntry } from "../works/work-pieces";
 import { WorldIcon } from "../worlds/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
@@ -20,6 +23,7 @@ import "./catalogue.css";
 export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const { user } = useSession();
   const navigate = useNavigate();
+  const { application } = useHost();
   const page = useRef<HTMLElement>(null);
   const failure = usePart(catalogue, state => state.failure);
   useFreshWorks(catalogue, user?.id);
@@ -50,16 +54,12 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   if (!user)
     return (
       <p className="empty">
-        <span>
-          请先 <a href="/auth?mode=login">登录</a>
-        </span>
+        <Failure text="请先登录" />
       </p>
     );
   return (
-    <main ref={page} className="l-studio-catalog">
-      <div className="page-title-row">
-        <h1 className="page-title">我的创作</h1>
-      </div>
+    <main ref={page} id="l-main" className="l-studio-catalog" lang="zh-Hans" dir="ltr">
+      <PageTitleRow>我的创作</PageTitleRow>
       <div className="st-begin">
         {beginnings.map(({ title, note, choices }) => (
           <section key={title}>
@@ -83,6 +83,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
                 </button>
               ))}
             </div>
+            {!application && title === beginnings[0].title && <NovelWorkshopEntry />}
           </section>
         ))}
       </div>

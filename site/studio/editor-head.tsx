@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { askText } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
+import { MobileNavButton } from "../controls/page-title";
 import { type Application, useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
@@ -30,6 +31,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   }, []);
   return (
     <header className="st-head">
+      <MobileNavButton />
       <button type="button" className="l-btn text" onClick={onLeave}>
         ← 返回作品列表
       </button>

@@ -1,5 +1,5 @@
-import type { ModelOffer } from "../../contract/play";
 import { useWork } from "./editor-context";
+import type { EditorState } from "./work-editor";
 
 interface Props {
   /** One that is no longer connected stays, so that the author sees it. */
@@ -16,7 +16,11 @@ export const PartModelOptions = ({ chosen }: Props) => (
   <Options chosen={chosen} unchosen="跟随作品模型" labelOf={({ label }) => label} />
 );
 
-function Options({ chosen = "", unchosen, labelOf }: Props & { unchosen: string; labelOf(model: ModelOffer): string }) {
+function Options({
+  chosen = "",
+  unchosen,
+  labelOf,
+}: Props & { unchosen: string; labelOf(model: EditorState["models"][number]): string }) {
   const models = useWork(state => state.models);
   const isKnown = !chosen || models.some(({ model }) => model === chosen);
   return (

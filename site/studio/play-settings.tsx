@@ -1,11 +1,52 @@
 import type { CompletionParams, QuickCommand } from "../../contract/site-config";
+import { copy } from "../controls/copy";
+import { Outcome } from "../controls/outcome";
 import { Tick } from "../controls/tick";
+import { useAction } from "../controls/use-action";
+import { useHost } from "../requests/host";
 import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { modPermissionLevels } from "./studio-choices";
 import { setAppField, setConfigField } from "./work-editor";
+
+/** What readers can do for the work, and where they find it. Only a site has readers. */
+function Readers() {
+  const editor = useEditor();
+  const goal = useWork(({ app }) => app.tip_goal);
+  const path = useWork(({ app }) => (app.char_card && app.status === "published" ? "/xiyu?character=" : "/play/"));
+  const { application } = useHost();
+  const copying = useAction(async (address: string) => {
+    await copy(address);
+    return "已复制作品链接";
+  });
+  if (application) return null;
+  const address = `${location.origin}${path}${encodeURIComponent(editor.id)}`;
+  return (
+    <>
+      <Field id="tip-goal" name="打赏目标积分" note="（0 表示不显示目标进度）">
+        <NumberInput
+          id="tip-goal"
+          className="st-short"
+          min={0}
+          step={100}
+          value={goal}
+          onChange={value => setAppField(editor, "tip_goal", Math.max(0, value ?? 0))}
+        />
+      </Field>
+      <Field id="work-link" name="作品链接" note="（未发布作品仅作者可访问）">
+        <div className="st-link">
+          <input id="work-link" readOnly dir="ltr" value={address} onFocus={({ target }) => target.select()} />
+          <button type="button" className="l-btn" onClick={() => void copying.run(address)}>
+            复制
+          </button>
+          <Outcome of={copying} />
+        </div>
+      </Field>
+    </>
+  );
+}
 
 /** What players may add to the work and say in it, and how much of it is remembered. */
 export function PlayRules() {
@@ -14,6 +55,7 @@ export function PlayRules() {
   return (
     <>
       <Permissions />
+      <Readers />
       <ConfigList
         member="banned_words"
         name="屏蔽词"

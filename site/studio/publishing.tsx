@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { Link } from "react-router";
 import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
@@ -16,7 +17,7 @@ export function PublishDestinationNote() {
       <WorldIcon name={isCard ? "chat" : "compass"} />
       <b>发布去向：{isCard ? "vozi" : "汐屿轮回"}</b>
       <span>{isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。"}</span>
-      <a href={isCard ? "/xiyu" : "/"}>返回软件</a>
+      <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>
     </aside>
   );
 }

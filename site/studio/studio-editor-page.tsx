@@ -1,4 +1,4 @@
-import { useParams } from "react-router";
+import { Link, useParams } from "react-router";
 import type { DraftView } from "../../contract/studio";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
@@ -29,9 +29,9 @@ function Desk({ id }: { id: string }) {
   return (
     <main className="wr-empty">
       <p role="alert">{editor.failure}</p>
-      <a className="l-btn" href="/studio">
+      <Link className="l-btn" to="/studio">
         返回作品列表
-      </a>
+      </Link>
     </main>
   );
 }

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
 import { ask } from "../controls/ask";
+import { useByokSelection } from "../controls/byok";
 import { change, usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
 import { AssistWords, TakeBack } from "./assist-card";
@@ -17,10 +18,11 @@ import { WorldTab } from "./world-tab";
 import "../../src/kit/writing-desk.css";
 import "./studio.css";
 import { idOfRoute } from "../../contract/guest";
-import type { ModelOffer } from "../../contract/play";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
+import { pathOf } from "../requests/return-path";
 import {
+  type EditorState,
   hasChanges,
   meetOthers,
   rememberDraft,
@@ -49,13 +51,18 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   useDraftKeeping(editor);
   useNewestWork(editor);
   const host = useHost();
+  const { eff: ownModel } = useByokSelection();
+  useEffect(() => {
+    editor.ownModel = ownModel;
+  }, [editor, ownModel]);
+  useLinks(editor, path => void leave(path));
   useEffect(() => {
     siteApi.get<{ items: TagGroup[] }>("/explore/tag-groups").then(
       ({ items }) => change(editor, { tagGroups: items }),
       () => {},
     );
     const loadModels = () =>
-      void siteApi.get<{ models: ModelOffer[] }>("/system/models").then(
+      void siteApi.get<Pick<EditorState, "models">>("/system/models").then(
         ({ models }) => change(editor, { models }),
         () => {},
       );
@@ -63,10 +70,10 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     return followOthers(host, loadModels, ({ id }) => id === "connections");
   }, [host, editor]);
 
-  async function leave(): Promise<void> {
+  async function leave(path = "/studio"): Promise<void> {
     void rememberDraft(editor);
     const question = "当前修改尚未保存，已尝试保留本机草稿。确定离开编辑器？";
-    if (!hasChanges(editor.state) || (await ask(question, "离开"))) void navigate("/studio");
+    if (!hasChanges(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
 
   /** The preview plays what is saved. */
@@ -77,7 +84,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const parts = { onPublish: () => setPublishOpen(true), onPreview: () => void openDraftPreview() };
   return (
     <EditorContext value={editor}>
-      <main className="l-studio-editor">
+      <main id="l-main" className="l-studio-editor" lang="zh-Hans" dir="ltr">
         <PublishDestinationNote />
         <EditorHead {...parts} onLeave={() => void leave()} />
         <div className="st-bar">
@@ -97,6 +104,29 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
       </main>
     </EditorContext>
   );
+}
+
+/** A site has links around the desk. One that would take unsaved work away asks first. */
+function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
+  const { application } = useHost();
+  const ask = useEffectEvent(leave);
+  useEffect(() => {
+    if (application) return;
+    const listen = (event: MouseEvent) => {
+      const link = (event.target as Element).closest<HTMLAnchorElement>("a[href]");
+      const isPlain = event.button === 0 && !(event.metaKey || event.ctrlKey || event.shiftKey || event.altKey);
+      if (!link || !isPlain || event.defaultPrevented || !hasChanges(editor.state)) return;
+      const { origin, pathname, search } = link;
+      // The browser itself asks before it goes to another site.
+      if (link.hasAttribute("download") || link.target === "_blank" || origin !== location.origin) return;
+      if (pathname === location.pathname && search === location.search) return;
+      event.preventDefault();
+      event.stopPropagation();
+      ask(pathOf(link));
+    };
+    addEventListener("click", listen, true);
+    return () => removeEventListener("click", listen, true);
+  }, [application, editor]);
 }
 
 const PAUSE_MS = 350;

@@ -1,4 +1,5 @@
 import { isSameTree } from "../../contract/clone-tree";
+import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type { ModelOffer } from "../../contract/play";
 import { type CgImage, type FormField, readSiteConfig } from "../../contract/site-config";
 import type {
@@ -26,6 +27,8 @@ export interface WorkEditor extends Store<EditorState> {
   readonly draftKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
   exchange: Promise<unknown>;
+  /** The author's own model, which then helps instead of the chosen one. */
+  ownModel?: ApiConfiguration;
 }
 
 export interface EditorState {
@@ -44,7 +47,7 @@ export interface EditorState {
   replaced: Replaced[];
   notice: string;
   error: string;
-  models: ModelOffer[];
+  models: (ModelOffer | SiteModel)[];
   tagGroups: TagGroup[];
   /** Of CG images that are added. */
   cgStyle: CgStyle;
@@ -181,9 +184,10 @@ const membersOf = <Fields extends object>(fields: Fields, names: object): Partia
 const writable = ({ name, summary, description, cover, lang, audience, collection, tags, ...app }: StudioApp) => ({
   ...{ name, summary, description, cover, lang, audience, collection, tags },
   ...{ is_anonymous: app.is_anonymous, mod_permission: app.mod_permission, disable_css_mod: app.disable_css_mod },
+  tip_goal: app.tip_goal,
 });
 
-type SavedFields = Omit<WorkChange, "config" | "expected_version" | "tip_goal">;
+type SavedFields = Omit<WorkChange, "config" | "expected_version">;
 
 /** The same as a save sends it. */
 export function appSnapshotFields(app: StudioApp): SavedFields {

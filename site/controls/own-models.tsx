@@ -1,0 +1,23 @@
+import type { ByokSelection } from "./byok";
+
+interface Props extends ByokSelection {
+  eff: NonNullable<ByokSelection["eff"]>;
+}
+
+/** Which of the reader's own models writes. It stands in the place of the site's while one is in use. */
+export const OwnModelSelect = ({ items, eff, setSel }: Props) => (
+  <select
+    aria-label="模型"
+    title="切换自定义文本模型（全球自定义模式）"
+    value={eff.id}
+    onChange={event => setSel(event.target.value)}
+  >
+    <optgroup label="🌐 我的自定义文本模型">
+      {items.map(({ id, name, model }) => (
+        <option key={id} value={id} translate="no">
+          {name || model}（{model}）
+        </option>
+      ))}
+    </optgroup>
+  </select>
+);
