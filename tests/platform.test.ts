@@ -297,9 +297,9 @@ test("a message box gives the button, and Escape or closing stand for cancel", a
   ];
   for (const [act, expected] of cases) {
     const answer = platform.ask({ message: "删除《<b>雨夜</b>》？", buttons: ["取消", "删除"], cancel: 0 });
-    await until(async () => (await boxes()[0]?.page.evaluate("document.hasFocus()")) === true);
+    const asks = "document.hasFocus() && document.body?.innerText.includes('删除《<b>雨夜</b>》？')";
+    await until(async () => (await boxes()[0]?.page.evaluate(asks)) === true);
     const box = boxes()[0] as OpenWindow;
-    expect(await box.page.evaluate("document.body.innerText")).toContain("删除《<b>雨夜</b>》？");
     await act(box);
     expect(await answer).toBe(expected);
   }
