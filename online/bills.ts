@@ -1,4 +1,5 @@
 import { ServiceRefusal } from "../src/service/service-request";
+import { today } from "./growth";
 import { bookPoints, type ModelCall } from "./ledger";
 import type { CallPurpose } from "./libraries";
 import { levelOf, type User } from "./people";
@@ -24,19 +25,35 @@ export const FREE_IN_ALL = 30;
 /** From here on a refresh by card takes none. */
 const REFRESHES_FREELY = 15;
 
-export function freeRepliesUsed(
-  { replies }: Site,
-  user: User,
-  appId: string,
-): { used_app: number; used_total: number } {
-  const today = dayOf(Date.now() / 1000);
-  const free = [...replies.values()].filter(
-    one => one.reply_free && one.user_id === user.id && dayOf(one.created_at) === today,
-  );
-  return { used_app: free.filter(one => one.app_id === appId).length, used_total: free.length };
+/** The free replies that somebody has had on a day, by world. */
+export interface FreeReplies {
+  day: string;
+  worlds: Map<string, number>;
 }
 
-const dayOf = (seconds: number): string => new Date(seconds * 1000).toISOString().slice(0, 10);
+export function freeRepliesUsed(site: Site, user: User, appId: string): { used_app: number; used_total: number } {
+  const { worlds } = freeRepliesOf(site, user.id);
+  return { used_app: worlds.get(appId) ?? 0, used_total: [...worlds.values()].reduce((sum, one) => sum + one, 0) };
+}
+
+function freeRepliesOf({ freeReplies }: Site, userId: string): FreeReplies {
+  const known = freeReplies.get(userId);
+  if (known?.day === today()) return known;
+  const fresh = { day: today(), worlds: new Map<string, number>() };
+  freeReplies.set(userId, fresh);
+  return fresh;
+}
+
+/** Remembers what a reply has cost. */
+export function keepCost(site: Site, messageId: string, cost: ReplyCost): void {
+  site.replies.set(messageId, cost);
+  if (cost.reply_free) countFree(site, cost.user_id, cost.app_id);
+}
+
+export function countFree(site: Site, userId: string, appId: string, count = 1): void {
+  const { worlds } = freeRepliesOf(site, userId);
+  worlds.set(appId, (worlds.get(appId) ?? 0) + count);
+}
 
 /** What becomes of the cost of one request. */
 export interface Bill {

@@ -8,7 +8,7 @@ import { pageOf, readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { handOn, libraryOf, studioOf } from "./libraries";
 import { notify } from "./notices";
-import { refuseBanned, type User } from "./people";
+import { findPerson, refuseBanned, type User } from "./people";
 import { type Call, notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { favouritesOf, findWorld, isNamed, likesOf, type Span, toggle, type World, worldSummary } from "./worlds";
@@ -41,8 +41,7 @@ export const explore: Table = {
     "POST /apps/favorite": ({ site, user }, { app_id }) => toggle(findWorld(site, app_id).favourites.users, user.id),
     "POST /apps/like": ({ site, user }, { app_id }) => toggle(findWorld(site, app_id).likes.users, user.id),
     "POST /user/follow": ({ site, user }, { target_id }) => {
-      const target = site.people.users.get(textOf(target_id));
-      if (!target) throw new ServiceRefusal("没有找到这位用户。", 400);
+      const target = findPerson(site.people, target_id);
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
       toggle(user.following, target.id);
     },

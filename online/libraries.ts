@@ -14,6 +14,7 @@ import { whenPublished } from "../src/service/replica-studio-publish";
 import type { GuestSession, ServiceContext } from "../src/service/service-request";
 import { createModelCalls } from "../src/shell/model-calls";
 import { latestBooks } from "../src/story/world-engine";
+import { earlierSaves, earlierWorks } from "./beginnings";
 import { genres } from "./content/worlds";
 import type { ModelCall } from "./ledger";
 import { connectionsFor, keyOf, speechUnits } from "./models";
@@ -59,7 +60,15 @@ function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
     reduceMotion: false,
     autoBackup: false,
   };
-  const db: Library = { books: [], saves: [], bonds: [], drafts: [], office: {}, settings };
+  const db: Library = {
+    books: [],
+    drafts: [],
+    ...(kind === "works" && earlierWorks(site, user)),
+    saves: kind === "shelf" ? earlierSaves(site, user) : [],
+    bonds: [],
+    office: {},
+    settings,
+  };
   if (kind === "works") whenPublished(db, () => handInNewest(site, user, db));
   return {
     kind,
@@ -144,13 +153,11 @@ interface Asking {
   onCall?(call: ModelCall, purpose: CallPurpose): void;
 }
 
-const unstoppable = new AbortController().signal;
-
 /** Lets the application's local service answer a request. */
 export async function handOn(
   { site, user, method, path, query, body }: Call & { user: User },
   { holding, session, bookId }: Place,
-  { onEvent = () => {}, signal = unstoppable, onCall }: Asking = {},
+  { onEvent = () => {}, signal = new AbortController().signal, onCall }: Asking = {},
 ): Promise<unknown> {
   const media = site.guestMedia;
   const request = {
@@ -164,6 +171,18 @@ export async function handOn(
   const ctx = contextOf(site, user, holding, bookId, onCall);
   return media.send(await dispatch(ctx, request, session)).value;
 }
+
+/**
+ * Models for what belongs to no conversation, such as a chapter. `connectionId` is the id of one of the site's models or of
+ * the reader's own. Each call is noted in the ledger; its price is its caller's affair.
+ */
+export const modelsFor = (
+  site: Site,
+  user: User,
+  workId: string,
+  onCall?: Asking["onCall"],
+): Pick<ServiceContext["api"], "chat" | "generateMessageMedia"> =>
+  contextOf(site, user, libraryOf(site, user, "works"), workId, onCall).api;
 
 export function contextOf(
   site: Site,

@@ -10,6 +10,7 @@ import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
 import { mediumReply } from "../desktop/guest/medium-reply";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { findMessage } from "../src/service/replica-play-data";
+import type { Table } from "./service";
 import type { Site } from "./site";
 
 const types = new Map([
@@ -44,7 +45,12 @@ interface Folders {
 }
 
 /** Everything outside "/api": files, and what lies in the service's memory. */
-export function createPages(site: Site, folders: Folders): (request: SchemeRequest) => Promise<SchemeReply> {
+export function createPages(
+  site: Site,
+  folders: Folders,
+  tables: Table[],
+): (request: SchemeRequest) => Promise<SchemeReply> {
+  const others = tables.flatMap(table => Object.entries(table.files ?? {}));
   const frames = createFrames(1024);
   const compressed = new Map<string, Promise<Buffer>>();
 
@@ -55,6 +61,8 @@ export function createPages(site: Site, folders: Folders): (request: SchemeReque
     if (!isGet) return failure(405, "不支持的请求。");
     if (path.startsWith("/__frames/")) return frames.show(path.slice("/__frames/".length));
     if (path === "/__scene-image") return sceneImage(site, request.url.searchParams);
+    const other = others.find(([beginning]) => path.startsWith(beginning));
+    if (other) return other[1](site, request.url) ?? notThere();
     const name = nameOfStoredMedium(path);
     if (name) {
       const medium = mediumReply(site.media.textOf(name), request.headers.range);

@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
+import { textOf } from "../contract/loose-values";
 import { levelOfExp } from "../contract/member-levels";
 import type { Person, SiteUser, UserSettings } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
@@ -16,6 +17,10 @@ export interface User extends Omit<SiteUser, "level"> {
   created_at: number;
   /** Who invited them. */
   invited_by?: string;
+  /** Has begun some world. */
+  has_played: boolean;
+  /** The last day on which they came, and the worlds that they then played. */
+  today: { day: string; worlds: Set<string> };
   ban?: Ban;
   settings: UserSettings;
   /** Ids of others. */
@@ -52,6 +57,7 @@ export async function createPeople(content: PersonContent[], startedAt: number):
     content.map(async ({ password, daysHere = 0, ban, settings, following, friends, blocked, ...person }) => ({
       ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
       ...person,
+      has_played: (person.exp ?? 0) > 0,
       ...(password && { password: await hashPassword(password) }),
       ...(ban && { ban: ban.days === undefined ? {} : { until: startedAt + ban.days * 86_400 } }),
       settings: { ...firstSettings(), ...settings },
@@ -78,6 +84,8 @@ const newUser = (id: string, name: string, email: string, created_at: number): U
   stardust: 0,
   shells: 0,
   fym: 0,
+  has_played: false,
+  today: { day: "", worlds: new Set() },
   title_key: "t1",
   frame_key: "f1",
   name_effect: "fx_0",
@@ -123,6 +131,13 @@ export const personView = (user: User): Person => ({
   level: levelOf(user),
   avatar: user.avatar,
 });
+
+/** Somebody whom a reader has named. */
+export function findPerson({ users }: People, id: unknown): User {
+  const user = users.get(textOf(id).trim());
+  if (!user) throw new ServiceRefusal("没有找到这位用户。", 400);
+  return user;
+}
 
 export function userOfToken({ users, tokens }: People, token: string): User | undefined {
   const id = tokens.get(token);

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { StreamEvent } from "../contract/guest";
+import type { Experience, Notice, SignedIn, SiteUser } from "../contract/online";
 import type { Conversation, MessagesAnswer } from "../contract/play";
-import type { DraftView } from "../contract/studio";
+import type { CatalogueWork, DraftView } from "../contract/studio";
 import { decide } from "./reviews";
 import { type RunningSite, startSite, type Visitor } from "./start";
 
@@ -127,9 +128,47 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   decide(site.site, revision?.id ?? "", true, "写得很静。");
   expect(await other.get(search)).toMatchObject({ total: 1, apps: [{ id, author_name: "林舟" }] });
   const conversation = await begin(other, id);
-  expect(await reader.get("/user/notifications")).toMatchObject({ unread: 1, items: [{ content: "写得很静。" }] });
+  const { items } = await reader.get<{ items: Notice[] }>("/user/notifications");
+  expect(items[0]).toMatchObject({ content: "写得很静。", is_read: false });
 
   await reader.del(`/my/apps/${id}`);
   expect(await other.get(search)).toMatchObject({ total: 0 });
   expect((await messages(other, conversation.id)).statement).toBe("第一页是空的。");
+});
+
+test("a reader finds everything again that they had before, and its author what readers made of it", async () => {
+  const { items } = await reader.get<{ items: Experience[] }>("/experiences/recent");
+  const kept = ["umbrella-shop", "mist-harbor", "star-terrace"];
+  expect(items.map(one => one.id).filter(id => kept.includes(id))).toEqual(kept);
+  const [{ id } = { id: "" }] = (await reader.get<{ items: Conversation[] }>("/apps/conversations?app_id=mist-harbor"))
+    .items;
+  expect((await messages(reader, id)).items.at(-1)?.answer).toContain("今晚还有四十分钟");
+  await say(reader, { app_id: "mist-harbor", conversation_id: id, query: "请闻舟撑船去白礁" });
+  expect((await messages(reader, id)).items.at(-1)?.answer).toContain("谁来点灯，谁就是掌灯人");
+  expect(await reader.get("/apps/free-chat-info?app_id=umbrella-shop")).toMatchObject({ per_app: 10, used_app: 10 });
+
+  const { apps } = await reader.get<{ apps: CatalogueWork[] }>("/my/apps");
+  const own = apps.find(app => app.name === "外婆的收音机只收昨天");
+  expect(own).toMatchObject({ status: "published", creator_id: "reader", play_count: 1090 });
+  expect(await other.get("/experiences/recent")).toEqual({ items: expect.not.arrayContaining(items) });
+});
+
+test("an invited friend who plays, and a day on the site, let a reader grow", async () => {
+  const exp = async (visitor: Visitor) => (await visitor.get<{ user: SiteUser }>("/auth/me")).user.exp;
+  const before = await exp(reader);
+  const { token, user } = await site.guest.post<SignedIn>("/auth/register", {
+    email: "friend@example.com",
+    password: "long-enough",
+    name: "受邀的人",
+    ref: "reader",
+    age_verified: true,
+  });
+  expect(user).toMatchObject({ points: 1000, exp: 10 });
+  const friend = site.visitor(token);
+  const { id } = await begin(friend, "beach-seven");
+  for (const query of ["打开瓶子，读完那张纸", "把左脚的鞋放进浮筒，寄过去"])
+    await say(friend, { app_id: "beach-seven", conversation_id: id, query });
+  expect(await exp(friend)).toBe(11);
+  // Level 45 gets 15 per cent more.
+  expect(await exp(reader)).toBe(before + 58);
 });

@@ -8,6 +8,7 @@ import {
   FREE_IN_ALL,
   FREE_IN_WORLD,
   freeRepliesUsed,
+  keepCost,
   noteCall,
   openBill,
   propsOf,
@@ -15,9 +16,10 @@ import {
   settle,
 } from "./bills";
 import { refuseForcedWords } from "./forced-words";
+import { notePlayed } from "./growth";
 import { handOn, libraryOf, type Place, placeOf } from "./libraries";
 import { checkChoice, offeredModels } from "./models";
-import { levelOf, refuseBanned } from "./people";
+import { levelOf, refuseBanned, type User } from "./people";
 import { type Call, notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { authorOf, countPlay, favouritesOf, ratingOf, type World } from "./worlds";
@@ -199,8 +201,8 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
     // A request that came before is answered with what it cost then.
     const known = bill.calls.length === 0 ? site.replies.get(id) : undefined;
     const cost = known ?? settle(site, user, bill, bookId, hasWorkflow);
-    if (!known) site.replies.set(id, cost);
-    if (!known && !fields.regenerate) notePlay(site, place, id);
+    if (!known) keepCost(site, id, cost);
+    if (!known && !fields.regenerate) notePlay(site, user, place, id);
     call.onEvent({
       event,
       data: { ...(data as object), ...costView(cost), cost: cost.total_cost, free: cost.reply_free },
@@ -216,9 +218,11 @@ function hasPaidSteps({ holding, bookId }: Place): boolean {
 }
 
 /** A world counts as played with the first reply of a conversation. */
-function notePlay(site: Site, { holding, bookId }: Place, messageId: string): void {
+function notePlay(site: Site, user: User, { holding, bookId }: Place, messageId: string): void {
   const world = holding.kind === "shelf" ? site.worlds.get(bookId) : undefined;
-  if (world && findMessage(holding.db.saves, messageId)?.index === 1) countPlay(world);
+  if (!world || findMessage(holding.db.saves, messageId)?.index !== 1) return;
+  countPlay(world);
+  notePlayed(site, user, world);
 }
 
 const costView = (cost: ReplyCost | undefined) =>
@@ -255,7 +259,7 @@ async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
   const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
   if (bill.calls.length > 0 && isRecord(answer)) {
     const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
-    site.replies.set(id, settle(site, user, bill, place.bookId, hasPaidSteps(place)));
+    keepCost(site, id, settle(site, user, bill, place.bookId, hasPaidSteps(place)));
   }
   return answer;
 }

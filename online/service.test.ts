@@ -27,11 +27,12 @@ for (const [what, path, init, status, msg] of refusals)
   });
 
 test("what a page asks again is done once, also while the first is still running", async () => {
+  const { total } = await reader.get("/feedback");
   const body = { category: "建议", content: "想要夜间海图。", request_id: crypto.randomUUID() };
   const [first, second] = await Promise.all([reader.post("/feedback", body), reader.post("/feedback", body)]);
   expect(second).toEqual(first);
   expect(await reader.post("/feedback", body)).toEqual(first);
-  expect(await reader.get("/feedback")).toMatchObject({ total: 1 });
+  expect(await reader.get("/feedback")).toMatchObject({ total: Number(total) + 1 });
   expect(await reader.post("/feedback", { ...body, request_id: crypto.randomUUID() })).not.toEqual(first);
 
   const { state, status, body: text } = await reader.get<Record<string, unknown>>(`/operations/${body.request_id}`);

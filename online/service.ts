@@ -22,7 +22,25 @@
 // error. Who calls `onEvent` streams. Fixed words in a path come before names, whichever table they stand in.
 //
 // Add records:   what lives as long as the service is one member of `Site` (`site.ts`), which its own module makes from
-// plain data in `content/`.
+// plain data in `content/`. A time in the content is told in hours or days before the start.
+//
+// What stands ready for every table:
+//
+//     people.ts      findPerson(people, id), refuseBanned(user) before anything is written, userView, personView
+//     fields.ts      readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
+//     ledger.ts      spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
+//     bills.ts       propsOf, changeProps: what is in somebody's bag
+//     play.ts        paid(call, fields, place): lets the local service answer, and books what its models have cost
+//     libraries.ts   libraryOf: a reader's shelf and own works; modelsFor: a model outside any conversation
+//     media.ts       readUpload(data address), addressOf(media, data address); media in answers go through `guestMedia`
+//     notices.ts     notify(site.notices, to, kind, …)
+//     growth.ts      experience, and `today()`
+//     reviews.ts     handIn, decide: the way of a world onto everybody's shelf
+//     models.ts      what is offered, and readers' own models
+//     forced-words.ts refuseForcedWords(site, user, …texts)
+//
+// A repeated `request_id` is answered from what it led to before, and `/operations/<request_id>` tells of it; no table has
+// to do anything for that. What is to go on when its reader leaves, such as a job, is started and not awaited.
 import type { StreamEvent } from "../contract/guest";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import { failure } from "../desktop/guest/envelope";
@@ -64,6 +82,8 @@ export interface Table {
   /** Guests are refused. */
   users?: Routes<UserCall>;
   administrators?: Routes<UserCall>;
+  /** What lies outside "/api", by how its path begins. Such an address is asked without a token; nothing is a 404. */
+  files?: Record<string, (site: Site, url: URL) => SchemeReply | undefined>;
 }
 
 interface Route {
@@ -71,7 +91,7 @@ interface Route {
   line: string;
   method: string;
   segments: string[];
-  for: keyof Table;
+  for: Exclude<keyof Table, "files">;
   answer: Answer<UserCall>;
 }
 

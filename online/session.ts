@@ -3,6 +3,7 @@ import { type Fields, textOf } from "../contract/loose-values";
 import { type SignedIn, type Ticket, ticketCategories } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import { pageOf, readWords } from "./fields";
+import { noteVisit, welcome } from "./growth";
 import { noticesOf } from "./notices";
 import { findOperation } from "./outcomes";
 import { refuseBanned, register, signIn, userView } from "./people";
@@ -14,6 +15,7 @@ export const session: Table = {
   everybody: {
     "POST /auth/login": async ({ site }, { account, password }): Promise<SignedIn> => {
       const { token, user } = await signIn(site.people, textOf(account), textOf(password));
+      noteVisit(user);
       return { token, user: userView(user) };
     },
     "POST /auth/register": registerReader,
@@ -21,7 +23,10 @@ export const session: Table = {
     "GET /system/announcements": ({ site }) => ({ items: site.announcements }),
   },
   users: {
-    "GET /auth/me": ({ user }) => ({ user: userView(user) }),
+    "GET /auth/me": ({ user }) => {
+      noteVisit(user);
+      return { user: userView(user) };
+    },
     "GET /operations/:id": async ({ site, user }, { id }) => {
       const operation = await findOperation(site.outcomes, user.id, textOf(id));
       if (!operation) throw notFound();
@@ -55,6 +60,7 @@ async function registerReader({ site }: Call, fields: Fields): Promise<SignedIn>
   if (fields.age_verified !== true) throw new Error("请先确认已年满 16 周岁并同意用户协议。");
   const name = readWords(fields.name, 20, 2);
   const { token, user } = await register(site.people, { email, password, name, invited_by: textOf(fields.ref) });
+  welcome(site, user);
   return { token, user: userView(user) };
 }
 

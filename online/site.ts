@@ -1,12 +1,15 @@
 import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
 import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
-import type { ReplyCost } from "./bills";
+import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
 import { announcements } from "./content/announcements";
 import { comments } from "./content/comments";
+import { conversations } from "./content/conversations";
 import { forcedWords } from "./content/forced-words";
 import { contact, look } from "./content/look";
 import { models } from "./content/models";
+import { notices } from "./content/notices";
 import { people } from "./content/people";
+import { tickets } from "./content/tickets";
 import { weekly } from "./content/weekly";
 import { type Report, type StoredComment, weekOf } from "./explore";
 import { createLedger, type Ledger } from "./ledger";
@@ -58,6 +61,8 @@ export interface Site {
   ledger: Ledger;
   /** By message id. */
   replies: Map<string, ReplyCost>;
+  /** By user. */
+  freeReplies: Map<string, FreeReplies>;
   /** What is in somebody's bag, by user and prop. */
   props: Map<string, Map<string, number>>;
 }
@@ -78,10 +83,18 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
   const startedAt = Math.floor(Date.now() / 1000);
   const media = createMedia();
   const worlds = createWorlds(startedAt);
-  return {
+  const at = (hoursAgo: number) => startedAt - Math.round(hoursAgo * 3600);
+  const site: Site = {
     startedAt,
     people: await createPeople(people, startedAt),
-    notices: new Map(),
+    notices: new Map(
+      people.map(({ id }) => [
+        id,
+        notices.flatMap(({ to, title, content, hoursAgo, isRead: is_read = false }, place) =>
+          to === id ? [{ id: `notice-${place + 1}`, title, content, is_read, created_at: at(hoursAgo) }] : [],
+        ),
+      ]),
+    ),
     outcomes: new Map(),
     orders: createOrders(),
     announcements: announcements.map(({ title, content, isImportant = false }, place) => ({
@@ -92,7 +105,16 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     })),
     look: structuredClone(look),
     contact: { ...contact },
-    tickets: [],
+    tickets: tickets.map(({ by, category, content, contact = "", hoursAgo, reply = "", isClosed }, place) => ({
+      id: `ticket-${place + 1}`,
+      user_id: by,
+      category,
+      content,
+      contact,
+      status: isClosed ? "closed" : reply ? "resolved" : "pending",
+      reply,
+      created_at: at(hoursAgo),
+    })),
 
     media,
     guestMedia: createGuestMedia(media, text => text.startsWith("data:")),
@@ -102,7 +124,6 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     comments: comments.flatMap(
       ({ world, by, text, rating = 0, isAnonymous = false, hoursAgo, replies = [] }, place) => {
         const id = `comment-${place + 1}`;
-        const at = (hours: number) => startedAt - Math.round(hours * 3600);
         const comment = { app_id: world, user_id: by, content: text, rating, is_anonymous: isAnonymous };
         return [
           { ...comment, id, created_at: at(hoursAgo) },
@@ -132,6 +153,10 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     configurations: new Map(),
     ledger: createLedger(),
     replies: new Map(),
+    freeReplies: new Map(),
     props: new Map(),
   };
+  for (const { reader, world, isFreeNoMore } of conversations)
+    if (isFreeNoMore) countFree(site, reader, world, FREE_IN_WORLD);
+  return site;
 }

@@ -29,6 +29,8 @@ export interface RunningSite {
   /** With the password that all accounts of the content share, when none is given. */
   signIn(email: string, password?: string): Promise<Visitor>;
   guest: Visitor;
+  /** Somebody who has signed in elsewhere. */
+  visitor(token: string): Visitor;
   /** For a line such as "POST /feedback", or a real path. Gives what ends the order. */
   order(line: string, order: Order): () => void;
   /** Requests from now on, oldest first. */
@@ -54,7 +56,7 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
   const models = await startModelService({ paceMs });
   const site = await createSite({ baseUrl: models.url, key: "" });
   const api = createApi(site, tables);
-  const showPage = createPages(site, { pages: join(root, "dist-site"), application: root });
+  const showPage = createPages(site, { pages: join(root, "dist-site"), application: root }, tables);
   const server = await listen(async request => {
     if (!request.url.pathname.startsWith("/api/")) return showPage(request).catch(() => failure(400, "请求无法处理。"));
     return compressAnswer(await api(request), request);
@@ -65,6 +67,7 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
     site,
     models,
     guest,
+    visitor: token => visitor(server.address, token),
     async signIn(account, password = people[0]?.password) {
       const { token, user } = await guest.post<SignedIn>("/auth/login", { account, password });
       return { ...visitor(server.address, token), user };

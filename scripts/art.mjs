@@ -1,6 +1,8 @@
 // Draws the pictures under assets/:  npm run art              all of them
 //                                    npm run art dunes sea    some
 //                                    npm run art -- --draft dunes    small and quick, into the temporary folder
+// Those of the browser edition's worlds:  npm run art covers    all of them
+//                                         npm run art covers sunset-ferry    one
 import { readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -8,7 +10,9 @@ import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 import sharp from "sharp";
 import { findBrowser } from "../desktop/platform/find-browser.js";
+import { covers } from "./art/covers.mjs";
 import { draw } from "./art/draw.mjs";
+import { encode, webm } from "./art/film.mjs";
 
 const SCENES = [
   "mist-harbor",
@@ -21,24 +25,26 @@ const SCENES = [
   "jacket-river",
   "sea",
 ];
+const FRAMES = 60;
+const FRAMES_A_SECOND = 12;
 const ICON_SIZES = [16, 24, 32, 48, 64, 256];
 
 const assets = fileURLToPath(new URL("../assets/", import.meta.url));
+const coversFolder = fileURLToPath(new URL("../site/web/public/assets/covers/", import.meta.url));
 const names = process.argv.slice(2).filter(name => !name.startsWith("--"));
 const wanted = names.length ? names : [...SCENES, "app"];
 
-if (wanted.includes("app")) await drawIcon();
-await drawScenes(wanted.filter(name => name !== "app"));
+if (wanted[0] === "covers") await drawCovers(wanted.length > 1 ? wanted.slice(1) : Object.keys(covers));
+else {
+  if (wanted.includes("app")) await drawIcon();
+  await drawScenes(wanted.filter(name => name !== "app"));
+}
 
 /** @param {string[]} scenes */
 async function drawScenes(scenes) {
   if (!scenes.length) return;
   const isDraft = process.argv.includes("--draft");
-  const browser = await chromium.launch({
-    executablePath: findBrowser() ?? undefined,
-    args: ["--use-gl=angle", "--use-angle=swiftshader", "--enable-unsafe-swiftshader", "--ignore-gpu-blocklist"],
-    chromiumSandbox: process.getuid?.() !== 0,
-  });
+  const browser = await openBrowser();
   const page = await browser.newPage();
   for (const name of scenes) {
     // The picture behind the stage is wider, and so dark that stronger compression would show.
@@ -52,13 +58,60 @@ async function drawScenes(scenes) {
       samples: isDraft ? 1 : 2,
     });
     const file = path.join(isDraft ? tmpdir() : assets, name);
-    const drawn = sharp(Buffer.from(picture.slice(picture.indexOf(",") + 1), "base64"));
+    const drawn = sharp(bytesOf(picture));
     const packing = { quality: isSea ? 96 : 92, effort: 6, smartSubsample: true };
     await drawn.clone().webp(packing).toFile(`${file}.webp`);
     // Covers are mostly shown small, and a picture takes memory by its own size.
     if (!isSea) await drawn.clone().resize({ width: 800 }).webp(packing).toFile(`${file}-half.webp`);
     console.log(`${file}.webp`);
   }
+  await browser.close();
+}
+
+function openBrowser() {
+  return chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    args: ["--use-gl=angle", "--use-angle=swiftshader", "--enable-unsafe-swiftshader", "--ignore-gpu-blocklist"],
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
+}
+
+/** @param {string} dataAddress */
+function bytesOf(dataAddress) {
+  return Buffer.from(dataAddress.slice(dataAddress.indexOf(",") + 1), "base64");
+}
+
+/** A film gets a still picture too, which is seen until it plays. @param {string[]} names */
+async function drawCovers(names) {
+  const browser = await openBrowser();
+  const waiting = [...names];
+  const drawNext = async () => {
+    for (let name = waiting.shift(); name; name = waiting.shift()) {
+      const cover = covers[name];
+      if (!cover) throw new Error(`There is no cover "${name}".`);
+      const page = await browser.newPage();
+      const picture = { ...cover, source: await readScene(cover.scene) };
+      const still = await page.evaluate(draw, { ...picture, width: 800, height: 600, samples: 2 });
+      await sharp(bytesOf(still))
+        .webp({ quality: 82, effort: 6, smartSubsample: true })
+        .toFile(`${coversFolder}${name}.webp`);
+      if (cover.isFilm) {
+        const frames = [];
+        for (let frame = 0; frame < FRAMES; frame++)
+          frames.push(
+            await page.evaluate(draw, { ...picture, width: 480, height: 360, samples: 1, time: frame / FRAMES }),
+          );
+        // Only a page that was loaded over a safe connection may encode.
+        await page.route("https://art.example/", route => route.fulfill({ contentType: "text/html", body: "" }));
+        await page.goto("https://art.example/");
+        const film = await page.evaluate(encode, { frames, framesASecond: FRAMES_A_SECOND });
+        await writeFile(`${coversFolder}${name}.webm`, webm(film, FRAMES_A_SECOND));
+      }
+      await page.close();
+      console.log(name);
+    }
+  };
+  await Promise.all([drawNext(), drawNext(), drawNext()]);
   await browser.close();
 }
 

@@ -76,6 +76,7 @@ export const comments: CommentContent[] = [
   { world: "evening-bell", by: "reader", text: "数钟声数到忘了破案。", rating: 8, hoursAgo: 12 },
   { world: "misprints", by: "zhiliao", text: "把三年的错字抄出来那一下，我在地铁上哭了。", rating: 10, hoursAgo: 20 },
   { world: "count-the-trees", by: "tangli", text: "我也八岁过，我也会数到一千。", rating: 10, hoursAgo: 90 },
+  { world: "yesterday-radio", by: "tangli", text: "我把后半句唱完了！", rating: 10, hoursAgo: 20 },
   { world: "earth-warranty", by: "guoba", text: "五颗星已点。", rating: 10, hoursAgo: 5 },
   {
     world: "third-summer",

@@ -1,9 +1,11 @@
 /**
  * Runs inside the browser. Draws tile by tile, so that a slow renderer is never asked for too much at once.
- * @param {{ source: string, width: number, height: number, samples: number }} picture
+ * @param {{ source: string, width: number, height: number, samples: number, ink?: number[], seed?: number, view?: number[],
+ *   time?: number }}
+ *   picture
  * @returns {string} a PNG as a data address
  */
-export function draw({ source, width, height, samples }) {
+export function draw({ source, width, height, samples, ink = [0, 1], seed = 0, view = [1, 0, 0], time = 0 }) {
   const size = 160;
   const tile = Object.assign(document.createElement("canvas"), { width: size, height: size });
   const gl = tile.getContext("webgl2", { preserveDrawingBuffer: true, antialias: false });
@@ -31,6 +33,10 @@ export function draw({ source, width, height, samples }) {
   gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0);
   gl.uniform2f(gl.getUniformLocation(program, "uRes"), width, height);
   gl.uniform1f(gl.getUniformLocation(program, "uAA"), samples);
+  gl.uniform2fv(gl.getUniformLocation(program, "uInk"), ink);
+  gl.uniform1f(gl.getUniformLocation(program, "uSeed"), seed);
+  gl.uniform1f(gl.getUniformLocation(program, "uTime"), time);
+  gl.uniform3fv(gl.getUniformLocation(program, "uView"), view);
   for (let y = 0; y < height; y += size)
     for (let x = 0; x < width; x += size) {
       gl.uniform2f(gl.getUniformLocation(program, "uOff"), x, height - y - size);

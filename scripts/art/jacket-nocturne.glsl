@@ -83,7 +83,7 @@ vec2 pic(vec2 p, vec2 px) {
   c.x = mix(c.x, .58, .60 * mist);
   c.y *= 1. - .55 * far * exp(-abs(p.y - HZ) * 60.) * step(p.y, HZ);
   // last rain
-  vec2 r = p * vec2(52., 3.2) + vec2(p.y * 5., 0.);
+  vec2 r = p * vec2(52., 3.2) + vec2(p.y * 5., uTime * 31.);
   float rn = step(.86, h2(floor(r))) * ss(.5, .2, abs(fract(r.x) - .5) * 6.) * ss(.0, .5, fract(r.y)) *
              ss(1., .5, fract(r.y));
   c.x += rn * .022;

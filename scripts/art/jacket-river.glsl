@@ -1,5 +1,5 @@
 const float HZ = -.24, FO = 1.5;
-const vec2 RAFT = vec2(-.20, -.47);
+#define RAFT vec2(-.20 + .006 * sin(6.2832 * uTime), -.47)
 float karst(vec2 q, int i) {
   float k = float(i);
   float x = q.x + .060 * (fbm(q * vec2(5., 3.) + k * 5., 5) - .5) +

@@ -3,9 +3,13 @@ precision highp float;
 uniform vec2 uRes;
 uniform vec2 uOff;
 uniform float uAA;
+uniform float uSeed; // another lie of the land, in the same style
+uniform vec2 uInk;   // how far the inks are turned, and their strength; the lamp stays warm
+uniform float uTime; // 0 to 1, for pictures that move, whose end is their beginning
 out vec4 oCol;
-float h1(float n) { return fract(sin(n * 127.1) * 43758.5453); }
+float h1(float n) { return fract(sin((n + uSeed) * 127.1) * 43758.5453); }
 float h2(vec2 p) {
+  p += uSeed;
   vec3 a = fract(vec3(p.xyx) * .1031);
   a += dot(a, a.yzx + 33.33);
   return fract((a.x + a.y) * a.z);
@@ -49,12 +53,18 @@ float seg(vec2 p, vec2 a, vec2 b) {
   return length(q - d * sat(dot(q, d) / dot(d, d)));
 }
 float cover(float d, float w) { return 1. - ss(-w, w, d); }
+// a colour with another hue and the same brightness
+vec3 turned(vec3 k) {
+  float g = dot(k, vec3(.299, .587, .114)), c = cos(uInk.x), s = sin(uInk.x);
+  vec2 i = vec2(dot(k, vec3(.596, -.274, -.322)), dot(k, vec3(.211, -.523, .312))) * mat2(c, s, -s, c) * uInk.y;
+  return uInk == vec2(0, 1) ? k : g + vec3(.956, -.272, -1.106) * i.x + vec3(.621, -.647, 1.703) * i.y;
+}
 // four inks from dark to light; l is lightness 0..1
 vec3 inks(float l, vec3 a, vec3 b, vec3 c, vec3 d) {
   l = sat(l);
-  return l < .33   ? mix(a, b, ss(0., 1., l / .33))
-         : l < .66 ? mix(b, c, (l - .33) / .33)
-                   : mix(c, d, (l - .66) / .34);
+  return turned(l < .33   ? mix(a, b, ss(0., 1., l / .33))
+                : l < .66 ? mix(b, c, (l - .33) / .33)
+                          : mix(c, d, (l - .66) / .34));
 }
 float stars(vec2 p, float dens, float size) {
   float s = 0.;

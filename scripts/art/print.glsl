@@ -1,10 +1,11 @@
+uniform vec3 uView; // scale, mirrored when it is negative, and centre
 void main() {
   vec2 fc = gl_FragCoord.xy + uOff;
   vec3 acc = vec3(0);
   for (float i = 0.; i < uAA; i++)
     for (float j = 0.; j < uAA; j++) {
       vec2 f = fc - .5 + (vec2(i, j) + .5) / uAA;
-      vec2 p = (f * 2. - uRes) / uRes.y;
+      vec2 p = (f * 2. - uRes) / uRes.y * vec2(uView.x, abs(uView.x)) + uView.yz;
       acc += clamp(grade(pic(p, f)), 0., 1.6);
     }
   vec3 c = acc / (uAA * uAA);

@@ -6,7 +6,8 @@ vec2 slope(vec2 w, float t, float amp) {
   for (int i = 0; i < 6; i++) {
     float fade = 1. / (1. + pow(t * f * .016, 2.));
     vec2 d = vec2(cos(float(i) * 2.1 + .4), sin(float(i) * 2.1 + .4));
-    vec2 u = w * f + d * 3.;
+    float turn = 6.2832 * uTime, at = float(i) * 1.7;
+    vec2 u = w * f + d * 3. + .55 * (vec2(cos(turn + at), sin(turn + at)) - vec2(cos(at), sin(at)));
     float e = .02;
     float c = vn(u);
     s += a * fade * vec2(vn(u + vec2(e, 0)) - c, vn(u + vec2(0, e)) - c) / e * .55;

@@ -1,0 +1,62 @@
+import type { Draft, Library, Save, Turn } from "../contract/library";
+import { freshSave } from "../src/service/replica-play-saves";
+import { shelfEntry } from "../src/service/replica-studio-drafts";
+import { advance, availableChoices, extend } from "../src/story/world-engine";
+import { latestTurn } from "../src/story/world-scene";
+import { type ConversationContent, conversations } from "./content/conversations";
+import type { User } from "./people";
+import type { Site } from "./site";
+import type { World } from "./worlds";
+
+/** What lies in somebody's libraries at the start. It is made when the library is opened, with the same ids each time. */
+
+export function earlierSaves({ worlds, startedAt }: Site, user: User): Save[] {
+  return conversations.flatMap((content, place) => {
+    const world = content.reader === user.id ? worlds.get(content.world) : undefined;
+    return world ? [playedSave(content, world, `earlier-${place + 1}`, startedAt)] : [];
+  });
+}
+
+const MINUTES_A_TURN = 3;
+
+function playedSave(
+  { name, hoursAgo, turns }: ConversationContent,
+  { book }: World,
+  id: string,
+  startedAt: number,
+): Save {
+  const save: Save = { ...freshSave(book, name), id, replicaIntro: true };
+  for (const [action, reply] of turns) {
+    const choice = availableChoices(save).find(({ label }) => label === action);
+    const turn = choice ? advance(save, choice) : extend(save, action, reply ?? "", "model", latestTurn(save).id);
+    turn.replicaQuery = action;
+  }
+  const last = (startedAt - hoursAgo * 3600) * 1000;
+  const timeOf = (place: number) =>
+    new Date(last - (save.turns.length - 1 - place) * MINUTES_A_TURN * 60_000).toISOString();
+  save.turns = save.turns.map((turn, place): Turn => ({ ...turn, id: `${id}-${place}`, createdAt: timeOf(place) }));
+  return { ...save, createdAt: timeOf(0), updatedAt: timeOf(save.turns.length - 1) };
+}
+
+/** The worlds of an author, as if the studio had made and published them. */
+export function earlierWorks({ worlds }: Site, user: User): Pick<Library, "books" | "drafts"> {
+  const own = [...worlds.values()].filter(world => world.author_id === user.id && world.kind === "world");
+  return {
+    books: own.map(({ book }) => structuredClone(book)),
+    drafts: own
+      .sort((a, b) => b.published_at - a.published_at)
+      .map(({ book, published_at }): Draft => {
+        const { replicaStudio, ...entry } = shelfEntry(structuredClone(book));
+        return {
+          ...entry,
+          updatedAt: new Date(published_at * 1000).toISOString(),
+          replicaStudio: {
+            ...replicaStudio,
+            shelfBacked: false,
+            createdAt: published_at,
+            releases: [String(book.version)],
+          },
+        };
+      }),
+  };
+}

@@ -1,0 +1,68 @@
+/**
+ * What readers have played before the start. `reader` and `world` are ids of `people.ts` and of a world or character.
+ * A turn is what the reader did, and what came of it: an author's choice is taken by its label and needs no reply.
+ */
+export interface ConversationContent {
+  reader: string;
+  world: string;
+  name: string;
+  /** The last turn. */
+  hoursAgo: number;
+  turns: [action: string, reply?: string][];
+  /** Today's free replies in this world are used up. */
+  isFreeNoMore?: boolean;
+}
+
+export const conversations: ConversationContent[] = [
+  {
+    reader: "reader",
+    world: "mist-harbor",
+    name: "第二周目",
+    hoursAgo: 3,
+    turns: [
+      ["先翻邮局的退信簿"],
+      ["带着渡票去北堤"],
+      [
+        "问闻舟，第五班船上一次开是什么时候",
+        "闻舟把缆绳在掌心里绕了两圈。\n\n「去年冬天。」他说，「开出去的时候十二个人，回来的时候，船是空的，灯是亮的。」\n\n他看了看你手里的信，又看了看潮水。「今晚还有四十分钟。你要问，就在路上问。」",
+      ],
+    ],
+  },
+  {
+    reader: "reader",
+    world: "umbrella-shop",
+    name: "那把只剩下柄的伞",
+    hoursAgo: 1,
+    isFreeNoMore: true,
+    turns: [
+      ["讲那场没有带伞的雨"],
+      [
+        "告诉陆师傅，那天站台上还有一个人",
+        "锉刀停了。\n\n「那人带伞了没有？」他问。你说带了，是一把红的。\n\n陆师傅没有回头看墙。他把刚削好的伞柄翻过来，在底下刻了一道很浅的线。「那就不是你没带伞，」他说，「是你走得太快。」",
+      ],
+      [
+        "问他，现在回去还来不来得及",
+        "他听了听屋顶。雨小了一些，变成一粒一粒的。\n\n「雨没停，铺子就没关。」他把凳子往里挪了挪，给你让出门口，「去吧，柄先放在我这儿。」",
+      ],
+    ],
+  },
+  {
+    reader: "reader",
+    world: "star-terrace",
+    name: "第九年冬至",
+    hoursAgo: 26,
+    turns: [["去问师父，它叫什么"], ["把灯朝南边移一移"]],
+  },
+  {
+    reader: "reader",
+    world: "lamp-keeper",
+    name: "雾最大的那晚",
+    hoursAgo: 8,
+    turns: [
+      ["顺着灯找来的。", "灯熄了三十年了。\n\n（她把火柴盒推过来，里面只剩一根。）\n\n你看见的是哪一盏？"],
+      ["一盏很小的，好像在水面上。", "……那不是灯。\n\n那是有人在等船。坐下吧，外面的雾还要走两个钟头。"],
+    ],
+  },
+  { reader: "luyao", world: "mist-harbor", name: "左边那条路", hoursAgo: 50, turns: [["循着潮尺，去找水文站"]] },
+  { reader: "tangli", world: "count-the-trees", name: "从狗开始", hoursAgo: 91, turns: [["让狗带路"]] },
+];

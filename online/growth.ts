@@ -1,0 +1,60 @@
+import { bookPoints } from "./ledger";
+import { notify } from "./notices";
+import { levelOf, type User } from "./people";
+import type { Site } from "./site";
+import type { World } from "./worlds";
+
+/** What readers and authors do on the site gives them experience. */
+
+const FOR_A_VISIT = 10;
+const FOR_A_WORLD = 1;
+const MOST_WORLDS_A_DAY = 10;
+export const FOR_AN_INVITED_FRIEND = 50;
+const PLAYS_FOR_ITS_AUTHOR = 100;
+
+/** Per cent, by every ten levels. */
+const boosts = [0, 0, 5, 10, 15, 20, 25, 30, 40, 50];
+
+export const boostOf = (user: User): number => boosts[Math.floor((levelOf(user) - 1) / 10)] ?? 0;
+
+function grow(user: User, experience: number): void {
+  user.exp += Math.round((experience * (100 + boostOf(user))) / 100);
+}
+
+/** The day of a time, in UTC. */
+export const dayOf = (seconds: number): string => new Date(seconds * 1000).toISOString().slice(0, 10);
+export const today = (): string => dayOf(Date.now() / 1000);
+
+/** Whoever comes back on another day has visited again. */
+export function noteVisit(user: User): void {
+  if (user.today.day === today()) return;
+  user.today = { day: today(), worlds: new Set() };
+  grow(user, FOR_A_VISIT);
+}
+
+/** Somebody has begun to play a world. */
+export function notePlayed(site: Site, user: User, world: World): void {
+  noteVisit(user);
+  const { worlds } = user.today;
+  if (!worlds.has(world.id) && worlds.size < MOST_WORLDS_A_DAY) grow(user, FOR_A_WORLD);
+  worlds.add(world.id);
+  const author = site.people.users.get(world.author_id);
+  if (author && author !== user && world.plays.ever % PLAYS_FOR_ITS_AUTHOR === 0) grow(author, 1);
+  if (user.has_played) return;
+  user.has_played = true;
+  const friend = site.people.users.get(user.invited_by ?? "");
+  if (!friend) return;
+  grow(friend, FOR_AN_INVITED_FRIEND);
+  notify(site.notices, friend, "referral", {
+    title: `${user.name}玩了第一个世界`,
+    content: `你邀请的好友已经启程，你获得 ${FOR_AN_INVITED_FRIEND} 点经验。`,
+  });
+}
+
+const WELCOME_POINTS = 1000;
+
+/** What everybody gets who registers. */
+export function welcome(site: Site, user: User): void {
+  bookPoints(site.ledger, user, WELCOME_POINTS, "register_gift");
+  noteVisit(user);
+}
