@@ -117,6 +117,10 @@ export interface NewWork {
   audience?: string;
   char_avatar?: string;
   char_voice_id?: string;
+  /** Of the person on a card, who is called like the card when it is absent. */
+  char_name?: string;
+  /** What the person remembers of the first meeting. */
+  initial_memory?: string;
 }
 
 /** The body of PUT "/my/apps/<id>". What is absent stays as it is. */

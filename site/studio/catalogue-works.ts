@@ -107,10 +107,13 @@ export async function importStudioConfig(text: string): Promise<string> {
   if (source.cover !== undefined && typeof source.cover !== "string") throw new Error("封面地址有误。");
 
   const char_card = source.char_card === true || source.char_card === 1;
+  const { char_name, char_avatar, initial_memory } = source;
+  if (char_card && char_avatar) config.char_avatar = textOf(char_avatar);
   const { id } = await siteApi.post<{ id: string }>("/my/apps", {
     name: textOf(source.name) || (char_card ? "导入的角色卡" : "导入的作品"),
     mode: source.mode === "advanced" ? "advanced" : "chat",
     char_card,
+    ...(char_card && { char_name: textOf(char_name), initial_memory: textOf(initial_memory) }),
   } satisfies NewWork);
   const { name, summary, description, cover } = source as WorkChange;
   try {

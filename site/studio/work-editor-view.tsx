@@ -136,7 +136,8 @@ function useNewestWork(editor: WorkEditor): void {
   const host = useHost();
   useEffect(() => {
     const look = () => void meetOthers(editor).catch(error => tellFailure(editor, error));
-    return followOthers(host, look, ({ kind, id }) => kind === "drafts" && id === idOfRoute(editor.id));
+    // The draft, and what of it stands on the shelf.
+    return followOthers(host, look, ({ id }) => id === idOfRoute(editor.id));
   }, [host, editor]);
 }
 

@@ -1,4 +1,4 @@
-import type { Bond, Book, Character, Draft, StoryNode } from "../../contract/library";
+import type { Bond, Book, Character, Draft, SiteConfig, StoryNode } from "../../contract/library";
 import { isRecord } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import { openDialog, whileResting } from "../kit/dialogs";
@@ -7,7 +7,8 @@ import { fill, html, type Markup, runActs } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { systemVoices } from "../kit/system-voices";
 import { bookArt, button } from "../kit/world-ui";
-import { commitBook } from "../library/publishing";
+import { countChange } from "../service/replica-studio-drafts";
+import { noteRelease, publishEdition } from "../service/replica-studio-publish";
 import { nextVersion, portableWorld, readAsset } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig, newCard } from "../story/character-card";
@@ -175,6 +176,8 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   const say = (text: string, isFailure?: boolean) => showStatus(status, text, isFailure);
   let changes = 0;
   let timer: number | undefined;
+  /** The studio's record, in which the changes since the last save have been counted. */
+  let counted: Draft["replicaStudio"];
 
   const showFace = () =>
     fill(face, html`${bookArt(book)}<h3 class="bd-slip" translate="no"><span>${leadOf(book).name}</span></h3>`);
@@ -183,12 +186,18 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   async function save(): Promise<void> {
     clearTimeout(timer);
     const saved = changes;
+    counted = undefined;
     try {
+      needDraft();
       await ctx.save(ctx.db.drafts);
       if (saved === changes) say("草稿已保存");
     } catch (error) {
       say(failureText(error), true);
     }
+  }
+
+  function needDraft(): void {
+    if (!ctx.db.drafts.includes(draft)) throw new Error("作品不存在或已删除。");
   }
 
   /** What stands in the other fields gives way to what another window has stored. */
@@ -203,17 +212,22 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     showFace();
   }
 
-  function changed(): void {
+  /** `settings` are those of the studio that say the same as what has changed. */
+  function changed(settings: SiteConfig = {}): void {
     const { siteConfig } = book;
-    if (isRecord(siteConfig)) {
-      siteConfig.opening_statement = greetingOf(book).text;
-      siteConfig.pre_prompt = leadOf(book).description;
-      siteConfig.suggested_questions = [...(book.suggestedActions ?? [])];
-      // What has been read of it is known by its identity.
-      book.siteConfig = { ...siteConfig };
-    }
+    // What has been read of it is known by its identity.
+    if (isRecord(siteConfig))
+      book.siteConfig = {
+        ...siteConfig,
+        opening_statement: greetingOf(book).text,
+        pre_prompt: leadOf(book).description,
+        suggested_questions: [...(book.suggestedActions ?? [])],
+        ...settings,
+      };
     changes++;
     draft.updatedAt = stamp();
+    noteRelease(ctx.db, draft);
+    counted = countChange(draft, counted);
     say("正在保存…");
     clearTimeout(timer);
     timer = window.setTimeout(() => void save(), AUTOSAVE_MS);
@@ -229,7 +243,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       book.cover = data;
       leadOf(book).avatar = data;
       showFace();
-      changed();
+      changed({ char_avatar: data });
     } catch (error) {
       say(failureText(error), true);
     }
@@ -242,8 +256,9 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     for (const one of buttons) one.disabled = true;
     clearTimeout(timer);
     changes++;
-    meetNewBook();
     try {
+      needDraft();
+      meetNewBook();
       await ctx.save(ctx.db.drafts);
       say(await work());
     } catch (error) {
@@ -269,7 +284,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     },
     async publish() {
       const { world, isOnShelf } = edition(ctx.db.books, book);
-      if (!isOnShelf) await commitBook(ctx, world);
+      await publishEdition(ctx, draft, world);
       book.version = world.version;
       await ctx.save(draft, "book");
       return isOnShelf ? "这个版本已在角色卡库中。" : "已发布到vozi → 角色卡库。";
@@ -305,11 +320,12 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       meetNewBook();
       voices.value = value;
       leadOf(book).voiceURI = voices.value;
-      changed();
+      changed({ char_voice_id: voices.value });
     } else if ((target as HTMLInputElement).type === "file") void choosePicture(target as HTMLInputElement);
   });
   const listVoices = () => fill(voices, voiceOptions(leadOf(book).voiceURI));
   const listening = new AbortController();
+  addEventListener("focus", () => meetNewBook(), { signal: listening.signal });
   globalThis.speechSynthesis?.addEventListener("voiceschanged", listVoices, { signal: listening.signal });
   box.addEventListener("close", () => {
     listening.abort();

@@ -8,6 +8,7 @@ import { openingWidget, openSiteWidget } from "../kit/site-widget";
 import { redraw } from "../kit/world-redraw";
 import { titleOf } from "../kit/world-titles";
 import { ensureStudioDraft } from "../service/replica-studio-drafts";
+import { noteRelease } from "../service/replica-studio-publish";
 import { portableWorld, readAsset } from "../story/author-model";
 import { publicSiteConfig } from "../story/author-site-schema";
 import { fileName, startOf } from "../story/plain-text";
@@ -47,7 +48,7 @@ import { desk, editor as editorView, isOrdinary, nodeTitle, personName } from ".
 import { preview } from "./playtest";
 import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
 import { readerPreview } from "./reader-playtest";
-import { changeSiteRow, updateSiteField } from "./site-form";
+import { changeSiteRow, siteRow, siteRowName, updateSiteField } from "./site-form";
 import { websiteAssistant } from "./website-assistant";
 import { writeWorld } from "./world-files";
 import { entryWords, lists, rulesAction } from "./world-rules";
@@ -70,6 +71,8 @@ interface Workshop {
 
 const shops = new WeakMap<HTMLElement, Workshop>();
 
+const GONE = "作品不存在或已删除。";
+
 /** What stands there already is brought up to date: somebody may be writing in it. */
 function isPresent(shop: Workshop, { root, db }: PageContext): boolean {
   if (shop.section.parentNode !== root) return false;
@@ -88,10 +91,11 @@ function isPresent(shop: Workshop, { root, db }: PageContext): boolean {
 export function create(ctx: PageContext): void {
   const known = shops.get(ctx.root);
   if (known && isPresent(known, ctx)) {
-    render(known);
+    // Half a word would be lost. What is new is drawn when it is whole.
+    if (!known.isComposing) render(known);
     return;
   }
-  if (known?.editor && !ctx.db.drafts.includes(known.editor.draft)) ctx.toast("作品不存在或已删除。");
+  if (known && isGone(known)) ctx.toast(GONE);
   for (const box of document.querySelectorAll<HTMLDialogElement>(".la-floating")) box.close();
   const shop: Workshop = { ctx, section: ctx.root, saves: 0, isComposing: false };
   shops.set(ctx.root, shop);
@@ -103,6 +107,11 @@ export function create(ctx: PageContext): void {
     shop.isComposing = false;
     onInput(shop, event);
   });
+  const openFold = ({ target }: Event) => {
+    showRow(shop, target as HTMLElement);
+    showValues(target as HTMLElement, true);
+  };
+  shop.section.addEventListener("toggle", openFold, { capture: true });
   shop.section.addEventListener("keydown", event => stepByKey(shop.section, event));
   shop.section.addEventListener("change", event => void onChange(shop, event.target as HTMLInputElement));
   const onReturn = () => (shop.section.isConnected ? showNewBook(shop) : removeEventListener("focus", onReturn));
@@ -119,6 +128,9 @@ function showNewBook(shop: Workshop): void {
   if (editor && editor.draft.book !== editor.book) render(shop);
 }
 
+/** The studio has deleted the work since the page was drawn. */
+const isGone = ({ ctx, editor }: Workshop): boolean => !!editor && !ctx.db.drafts.includes(editor.draft);
+
 function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
   const { book } = draft;
   const archived = book.siteConfig ? undefined : siteConfig(book);
@@ -129,7 +141,7 @@ function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
 function render(shop: Workshop): void {
   const { ctx, section, editor } = shop;
   const { db } = ctx;
-  if (editor) meetNewBook(editor);
+  const isNew = !!editor && meetNewBook(editor);
   const status = section.querySelector(".st-state [role=status]")?.textContent;
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
@@ -138,7 +150,8 @@ function render(shop: Workshop): void {
     section,
     editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : desk(db.drafts, db.books, ctx.icon),
   );
-  showValues(section);
+  for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(shop, row);
+  showValues(section, isNew);
   if (editor) showNames(section, editor.draft.book);
   showNode(section);
   if (editor && status) say(shop, status);
@@ -149,11 +162,22 @@ function render(shop: Workshop): void {
   db.settings.authorEditor = editor ? { draftId: editor.draft.id, tab: editor.tab, node: editor.nodeId } : undefined;
 }
 
-/** What was typed stays in a field when its markup changes; the book has the last word. */
-function showValues(section: HTMLElement): void {
+/** The settings of a row are drawn while it is open. */
+function showRow({ editor }: Workshop, row: HTMLElement): void {
+  const { row: id } = row.dataset;
+  const place = row.lastElementChild;
+  if (editor && id && place && row.hasAttribute("open")) redraw(place, siteRow(editor.draft.book, id));
+}
+
+/**
+ * What was typed stays in a field when its markup changes; the book has the last word. But for a book of another window it
+ * says the same as the field in which somebody writes, without the comma or the line that has just been begun.
+ */
+function showValues(section: HTMLElement, isNewBook: boolean): void {
   for (const field of section.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
     ":is(input, textarea):is([data-path], [data-check])",
   )) {
+    if (field === document.activeElement && !isNewBook) continue;
     if (field.type === "checkbox") (field as HTMLInputElement).checked = (field as HTMLInputElement).defaultChecked;
     else if (field.value !== field.defaultValue) field.value = field.defaultValue;
   }
@@ -199,7 +223,9 @@ function setText(label: Element | null, text: string): void {
 function changed(shop: Workshop, { isDrawn = false, isStep = true } = {}): void {
   const { editor, section } = shop;
   if (!editor) return;
+  if (isGone(shop)) throw new Error(GONE);
   if (isStep) recordStep(editor);
+  noteRelease(shop.ctx.db, editor.draft);
   touchDraft(editor);
   if (isDrawn) render(shop);
   for (const direction of ["undo", "redo"] as const) {
@@ -213,7 +239,7 @@ function changed(shop: Workshop, { isDrawn = false, isStep = true } = {}): void 
 }
 
 async function save(shop: Workshop, number: number): Promise<void> {
-  if (shop.editor) shop.editor.raised = undefined;
+  if (shop.editor) shop.editor.counted = undefined;
   try {
     await shop.ctx.save(shop.ctx.db.drafts);
     if (number === shop.saves) say(shop, "草稿已保存");
@@ -251,15 +277,29 @@ function onInput(shop: Workshop, event: Event): void {
   if ("search" in field.dataset) filterEntries(section, editor.draft.book, field.value);
   const path = field.dataset.path;
   if (!path) return;
+  if (isGone(shop)) {
+    shop.ctx.refresh();
+    return;
+  }
   const isNew = meetNewBook(editor);
   const { book } = editor.draft;
   if (path.startsWith("site.")) updateSiteField(book, path.slice("site.".length), field);
   else if (!writeField(book, path, field)) return;
   const name = path.split(".").at(-1);
   if (name === "title" || name === "name") showNames(section, book);
-  // These stand elsewhere too: as the heading of a row, or as what a picture is used for.
-  const isNamed = /^site\..+\.(?:name|label|command)$/.test(path) || bindings.includes(name as never);
-  changed(shop, { isDrawn: isNew || isNamed || name === "ending" });
+  // What a picture is used for stands elsewhere too.
+  const isElsewhere = bindings.includes(name as never) || !showHeading(section, book, path);
+  changed(shop, { isDrawn: isNew || isElsewhere || name === "ending" });
+}
+
+/** The heading of a row follows its name. False when it has to be drawn: without a name it has another form. */
+function showHeading(section: HTMLElement, book: Book, path: string): boolean {
+  const [, id] = /^site\.(\w+\.\d+)\.(?:name|label|command)$/.exec(path) ?? [];
+  if (!id) return true;
+  const name = siteRowName(book, id);
+  const heading = section.querySelector(`[data-row="${id}"] > summary > span`);
+  if (name) setText(heading, name);
+  return !!name && !!heading;
 }
 
 /** False when what the field edits has gone. */
@@ -394,7 +434,7 @@ function actsOf(shop: Workshop) {
   const siteRow = (action: "add" | "up" | "down") =>
     edit((book, id) => {
       const row = changeSiteRow(book, action, id);
-      if (row) requestAnimationFrame(() => openRow(shop.section, row));
+      if (row) requestAnimationFrame(() => openRow(shop, row));
     });
   const step = (direction: "undo" | "redo") =>
     withEditor(editor => {
@@ -596,10 +636,11 @@ function writeIn(section: HTMLElement, path: string): void {
 }
 
 /** Shows a new or moved row, ready to be written in. */
-function openRow(section: HTMLElement, id: string): void {
-  const row = section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(id)}"]`);
+function openRow(shop: Workshop, id: string): void {
+  const row = shop.section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(id)}"]`);
   if (!row) return;
   row.open = true;
+  showRow(shop, row);
   row.querySelector<HTMLElement>("input, textarea")?.focus();
 }
 

@@ -134,6 +134,21 @@ test("settings of the studio keep their types, the opening and the identity form
   ]);
 });
 
+test("a hand-written story keeps its narrator when its prompt, opening and suggestions are typed", () => {
+  const { book } = starterDraft();
+  book.narration = { mode: "choice", memoryBudget: 20 };
+  updateSiteField(book, "pre_prompt", text("冷静的旁白。"));
+  updateSiteField(book, "opening_statement", text("雾起。"));
+  updateSiteField(book, "suggested_questions", text("等船\n回家"));
+  applyProposal(book, { pre_prompt: "更冷静的旁白。" });
+  expect(book).toMatchObject({
+    narration: { mode: "choice", memoryBudget: 20, style: "更冷静的旁白。" },
+    nodes: [{ text: "雾起。" }, {}, {}],
+    suggestedActions: ["等船", "回家"],
+  });
+  expect(book.siteConfig).toBeUndefined();
+});
+
 test("conditions of every older form are edited as values", () => {
   const choice: Choice = { label: "登船", to: "boat", requires: ["票"], effects: { 票: false } };
   const rules = rulesText(choice);

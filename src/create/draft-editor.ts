@@ -1,5 +1,6 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
+import { countChange } from "../service/replica-studio-drafts";
 import { editorSnapshot } from "../story/author-model";
 import type { ValidationReport } from "../story/package-world";
 import { stamp } from "../story/world-engine";
@@ -21,8 +22,8 @@ export interface DraftEditor {
   last: Book;
   /** The draft's book when it was last looked at; another window can put a new one in its place. */
   book: Book;
-  /** The studio's record that this burst of changes has raised already. */
-  raised?: Draft["replicaStudio"];
+  /** The studio's record, in which this burst of changes has been counted already. */
+  counted?: Draft["replicaStudio"];
 }
 
 const MOST_STEPS = 30;
@@ -62,9 +63,7 @@ export function touchDraft(editor: DraftEditor): void {
   // What has been read of it is known by its identity.
   if (draft.book.siteConfig) draft.book.siteConfig = { ...draft.book.siteConfig };
   editor.report = null;
-  if (!draft.replicaStudio || draft.replicaStudio === editor.raised) return;
-  draft.replicaStudio = { ...draft.replicaStudio, version: (draft.replicaStudio.version ?? 1) + 1 };
-  editor.raised = draft.replicaStudio;
+  editor.counted = countChange(draft, editor.counted);
 }
 
 /** Goes one step back or forth. False when there is none. */

@@ -5,8 +5,8 @@ import { whileResting } from "../kit/dialogs";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
-import { commitBook } from "../library/publishing";
 import { studioRequest } from "../service/replica-studio";
+import { publishEdition } from "../service/replica-studio-publish";
 import { nextVersion, portableWorld } from "../story/author-model";
 import { uid, validateWorld } from "../story/package-world";
 import { latestBooks, stamp } from "../story/world-engine";
@@ -37,7 +37,7 @@ export async function publishDraft(ctx: PageContext, editor: DraftEditor): Promi
   if (draft.replicaStudio) {
     await publishTracked(ctx, editor);
     ctx.toast("已发布至本地书架。");
-  } else ctx.toast((await commitBook(ctx, world)) ? "已发布至本地书架。" : "这个版本已发布。");
+  } else ctx.toast((await publishEdition(ctx, draft, world)) ? "已发布至本地书架。" : "这个版本已发布。");
   return true;
 }
 

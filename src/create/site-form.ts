@@ -1,8 +1,8 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
-import { html, type Markup } from "../kit/markup";
-import { syncSiteIdentity } from "../story/website-config";
+import { html, type Markup, nothing } from "../kit/markup";
+import { changeStory, storySettings, syncSiteIdentity } from "../story/website-config";
 import { openingOf } from "../story/world-engine";
 import { act, deskField, deskLabel, deskTick, type Option, section, select } from "./desk-fields";
 
@@ -188,7 +188,7 @@ function field(path: string, { label, kind, options = [], range, isRead }: Field
   if (kind === "tick") return html`<div class="st-field" data-key="${path}">${deskTick(path, label, value)}</div>`;
   if (kind === "choice")
     return html`<div class="st-field" data-key="${path}">${deskLabel(label, path)}${select(path, value, options)}</div>`;
-  const shown = Array.isArray(value) ? value.map(textOf).join("\n") : textOf(value);
+  const shown = Array.isArray(value) ? value.map(textOf).join(kind === "text" ? "，" : "\n") : textOf(value);
   const form = kind === "number" ? "number" : kind === "text" ? "line" : isRead ? "book" : "hand";
   return deskField(path, label, shown, {
     kind: /^site\.form_/.test(path) ? "code" : form,
@@ -197,8 +197,10 @@ function field(path: string, { label, kind, options = [], range, isRead }: Field
   });
 }
 
-const setting = (book: Book, name: SettingName): Markup =>
-  field(`site.${name}`, settings[name], valueAt(configOf(book), name));
+function setting(book: Book, name: SettingName): Markup {
+  const own: Fields = { ...storySettings(book) };
+  return field(`site.${name}`, settings[name], valueAt(configOf(book), name) ?? own[name]);
+}
 
 const several = (book: Book, ...names: SettingName[]): Markup => html`${names.map(name => setting(book, name))}`;
 
@@ -248,25 +250,43 @@ export const siteInteraction = (book: Book): Markup => html`
 
 export const siteAutomation = (book: Book): Markup => html`${rows(book, "workflow")}${rows(book, "knowledge_base")}`;
 
+const headingOf = ({ name, label, command }: Fields): string =>
+  [name, label, command].map(textOf).find(text => text.trim()) ?? "";
+
+/** Of a row, by the path of one of its fields; empty when it has none. */
+export function siteRowName(book: Book, path: string): string {
+  const [group = "", index] = path.split(".");
+  return headingOf(rowsOf(configOf(book), group)[Number(index)] ?? {});
+}
+
+/** Of a row only the heading is drawn; the rest follows when it is opened, or thousands of fields would slow each letter. */
 function rows(book: Book, group: GroupName): Markup {
-  const { title, unit, fields } = groups[group];
+  const { title, unit } = groups[group];
   const listed = rowsOf(configOf(book), group);
   const rowMarkup = (row: Fields, index: number) => {
-    const name = [row.name, row.label, row.command].map(textOf).find(text => text.trim());
     const id = `${group}.${index}`;
+    const name = headingOf(row);
     const heading = name ? html`<span translate="no">${name}</span>` : `第 ${index + 1} ${unit}`;
-    return html`
-      <details class="la-fold" data-key="${id}" data-row="${id}">
-        <summary>${heading}</summary>
-        ${fields.map(one => field(`site.${id}.${one.key}`, one, row[one.key] ?? (one.key === "keywords" ? row.keys : undefined)))}
-        <div class="st-end ui-actions">
-          ${group === "workflow" && index > 0 && act("site-up", "上移", id)}
-          ${group === "workflow" && index < listed.length - 1 && act("site-down", "下移", id)}
-          ${act("site-remove", `移除${unit}`, id)}
-        </div>
-      </details>`;
+    return html`<details class="la-fold" data-key="${id}" data-row="${id}"><summary>${heading}</summary><div></div></details>`;
   };
   return html`${section(html`${title}<small>${listed.length}</small>`, "", act("site-add", `添加${unit}`, group, "small"))}${listed.map(rowMarkup)}`;
+}
+
+/** What stands in an open row; `id` is its group and its place in it. */
+export function siteRow(book: Book, id: string): Markup {
+  const [group = "", place] = id.split(".");
+  const index = Number(place);
+  const listed = rowsOf(configOf(book), group);
+  const row = listed[index];
+  if (!isGroup(group) || !row) return nothing;
+  const { unit, fields } = groups[group];
+  return html`
+    ${fields.map(one => field(`site.${id}.${one.key}`, one, row[one.key] ?? (one.key === "keywords" ? row.keys : undefined)))}
+    <div class="st-end ui-actions">
+      ${group === "workflow" && index > 0 && act("site-up", "上移", id)}
+      ${group === "workflow" && index < listed.length - 1 && act("site-down", "下移", id)}
+      ${act("site-remove", `移除${unit}`, id)}
+    </div>`;
 }
 
 /** What a control of the form holds. */
@@ -278,13 +298,17 @@ interface SiteControl {
 
 /** Writes one value. `path` is that of the control without "site.". */
 export function updateSiteField(book: Book, path: string, input: SiteControl): void {
-  const config = (book.siteConfig = configOf(book));
   const [owner = "", index = "", key = ""] = path.split(".");
   const isRow = isGroup(owner);
   const rule = isRow
     ? (groups[owner].fields as FieldRule[]).find(one => one.key === key)
     : settings[path as SettingName];
   if (!rule) return;
+  if (!isRecord(book.siteConfig) && Object.hasOwn(storySettings(book), path)) {
+    changeStory(book, { [path]: readValue(rule, input, path) });
+    return;
+  }
+  const config = (book.siteConfig = configOf(book));
   let target: Fields | undefined = config;
   if (isRow) target = rowsOf(config, owner)[Number(index)];
   else if (owner === "completion_params") target = config[owner] = isRecord(config[owner]) ? config[owner] : {};

@@ -8,6 +8,7 @@ import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { startOf, withoutFence } from "../story/plain-text";
+import { changeStory } from "../story/website-config";
 import { websiteConfig } from "../story/website-export";
 import { openingOf } from "../story/world-engine";
 
@@ -73,10 +74,15 @@ const worldRow = ({ name, keywords, content }: Fields): Fields => ({
   probability: 100,
 });
 
-export function applyProposal(book: Book, { name, summary, world, suggested, opening, ...texts }: Proposal): void {
-  const config = (book.siteConfig = isRecord(book.siteConfig) ? book.siteConfig : {});
+export function applyProposal(book: Book, found: Proposal): void {
+  const { name, summary, world, suggested, opening, pre_prompt, ...texts } = found;
   if (name) book.title = name;
   if (summary) book.summary = summary;
+  if (!isRecord(book.siteConfig) && !world && Object.keys(texts).length === 0) {
+    changeStory(book, { opening_statement: opening, pre_prompt, suggested_questions: suggested });
+    return;
+  }
+  const config = (book.siteConfig = isRecord(book.siteConfig) ? book.siteConfig : {});
   if (world) config.world_book = [...(Array.isArray(config.world_book) ? config.world_book : []), ...world];
   if (suggested) {
     config.suggested_questions = suggested;
@@ -87,8 +93,9 @@ export function applyProposal(book: Book, { name, summary, world, suggested, ope
     const node = openingOf(book);
     if (node) node.text = opening;
   }
+  if (pre_prompt) config.pre_prompt = pre_prompt;
   if (texts.description) config.source_description = texts.description;
-  for (const key of ["pre_prompt", "pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
+  for (const key of ["pre_text", "post_text"] as const) if (texts[key]) config[key] = texts[key];
 }
 
 function describe(found: Proposal): string {

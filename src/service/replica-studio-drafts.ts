@@ -14,7 +14,7 @@ import { importCardConfig } from "../story/character-card";
 import { uid, validAssetURL } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
-import { openingText, ordinaryDraft, syncSiteIdentity } from "../story/website-config";
+import { changeStory, openingText, ordinaryDraft, syncSiteIdentity } from "../story/website-config";
 import { latestBooks, openingOf, stamp } from "../story/world-engine";
 import {
   hasShortPrompt,
@@ -65,6 +65,16 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
   return made;
 }
 
+/**
+ * Counts a change that another editor than the studio's has made, once for all changes of a burst: `counted` is what the
+ * one before has given.
+ */
+export function countChange(draft: Draft, counted?: StudioRecord): StudioRecord | undefined {
+  const { replicaStudio: studio } = draft;
+  if (studio && studio !== counted) draft.replicaStudio = { ...studio, version: (studio.version ?? 1) + 1 };
+  return draft.replicaStudio;
+}
+
 /** New works stand before the older ones. */
 export async function putFirst(drafts: Draft[], draft: Draft, writes: Writes): Promise<void> {
   drafts.unshift(draft);
@@ -104,7 +114,9 @@ export function makeDraft(body: Fields): Draft {
   const isCharacter = isCard(body.char_card);
   const name = startOf(textOf(body.name).trim() || (isCharacter ? "未命名角色卡" : "未命名作品"), 50);
   const draft = isCharacter
-    ? importCardConfig(JSON.stringify({ name, char_card: true, config: {} }))
+    ? importCardConfig(
+        JSON.stringify({ name, char_card: true, config: {}, ...textsIn(body, ["char_name", "initial_memory"]) }),
+      )
     : ordinaryDraft(mode);
   const { book } = draft;
   book.title = name;
@@ -266,8 +278,7 @@ function applyConfig(book: Book, config: StudioConfig, changed: Set<string>, pre
   const isConfigured = siteConfig(book) !== null;
   if ([...changed].some(key => isConfigured || !nativeKeys.includes(key)))
     book.siteConfig = { ...config, ...mediaInLibraryForm(config) };
-  else if (changed.has("pre_prompt"))
-    book.narration = { ...book.narration, mode: book.narration?.mode || "mixed", style: config.pre_prompt };
+  else if (changed.has("pre_prompt")) changeStory(book, { pre_prompt: config.pre_prompt });
 
   if (changed.has("suggested_questions"))
     book.suggestedActions = config.suggested_questions.filter(text => textOf(text).trim());
@@ -299,6 +310,8 @@ function changeLead(book: Book, config: StudioConfig, oldTitle: string): void {
   if (!lead) return;
   if (["", oldTitle, "未命名角色"].includes(lead.name)) lead.name = book.title;
   lead.description = config.pre_prompt || config.source_description || book.summary || "";
+  // The narrator is told the style.
+  book.narration = { ...book.narration, style: lead.description };
   const avatar = libraryPath(textOf(config.char_avatar));
   if (isImageReference(avatar)) lead.avatar = avatar;
   else delete lead.avatar;

@@ -1,14 +1,16 @@
 import { cloneTree } from "../../contract/clone-tree";
-import type { Book, Draft, Library, StudioJob, StudioRecord } from "../../contract/library";
+import type { Book, Draft, Library, StudioJob } from "../../contract/library";
 import { validBook } from "../../contract/library-check";
 import type { Fields } from "../../contract/loose-values";
 import { type PublishAnswer, SHORTEST_PROMPT } from "../../contract/studio";
 import { failureText } from "../kit/failures";
 import type { PageContext, Writes } from "../kit/page-context";
+import { commitBook } from "../library/publishing";
 import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
 import { latestBooks, openingOf } from "../story/world-engine";
+import { unixSeconds } from "./replica-play-data";
 import { now, replicaDraft } from "./replica-studio-drafts";
 import { studioDraftView } from "./replica-studio-views";
 
@@ -81,7 +83,7 @@ function release({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job:
     publishedVersion: job.version,
     lastRevisionId: job.id,
     scheduled: null,
-    releases: [...(replicaStudio?.releases ?? []), String(version)],
+    releases: [...releasesOf(db, draft), String(version)],
   };
   // Another editor may be open on this very book.
   book.version = version;
@@ -92,6 +94,44 @@ function release({ db }: Pick<Context, "db">, writes: Writes, draft: Draft, job:
     draft.replicaStudio = replicaStudio;
   };
   return writes.saveOrUndo(undo, [db.books, "length"], [draft, "book", "replicaStudio"]);
+}
+
+/** Versions on the shelf that are the work's own. Of one that was published without the studio all are. */
+function releasesOf({ books }: Pick<Library, "books">, { book, replicaStudio }: Draft): string[] {
+  const { releases, shelfBacked, publishedVersion } = replicaStudio ?? {};
+  if (releases || shelfBacked || publishedVersion === null) return releases ?? [];
+  return books.filter(({ id }) => id === book.id).map(({ version }) => String(version));
+}
+
+/**
+ * Puts an edition of a draft onto the shelf as it is, and lets the studio know of it. False when it stands there already.
+ * The studio's own works go out through `publish`.
+ */
+export async function publishEdition(ctx: Context, draft: Draft, edition: Book): Promise<boolean> {
+  const { updatedAt } = draft;
+  const { version = 1 } = draft.replicaStudio ?? {};
+  const isNew = await commitBook(ctx, edition);
+  const { db } = ctx;
+  const isWrittenOn = draft.updatedAt !== updatedAt;
+  await ctx.writes.change(draft, {
+    replicaStudio: {
+      createdAt: unixSeconds(updatedAt),
+      ...draft.replicaStudio,
+      version: draft.replicaStudio?.version ?? (isWrittenOn ? version + 1 : version),
+      publishedVersion: version,
+      scheduled: null,
+      releases: [...new Set([...releasesOf(db, draft), String(edition.version)])],
+    },
+  });
+  return isNew;
+}
+
+/** Lets the studio know of a work that was published before it took note of such ones. */
+export function noteRelease(db: Pick<Library, "books">, draft: Draft): void {
+  if (draft.replicaStudio) return;
+  const releases = releasesOf(db, draft);
+  if (releases.length > 0)
+    draft.replicaStudio = { createdAt: unixSeconds(draft.updatedAt), version: 1, publishedVersion: 1, releases };
 }
 
 function shelfVersion(books: Book[], book: Book): Book["version"] {
@@ -179,7 +219,7 @@ export async function withdraw(ctx: Context, writes: Writes, id: string): Promis
   const draft = replicaDraft(ctx, id);
   const isOnShelf = db.books.some(book => book.id === draft?.book.id);
   if (!draft || (draft.replicaStudio?.shelfBacked && isOnShelf)) throw new Error("请在书架管理这部作品。");
-  const releases = new Set((draft.replicaStudio as StudioRecord | undefined)?.releases);
+  const releases = new Set(releasesOf(db, draft));
   const returnBooks = takeOut(db.books, book => book.id === draft.book.id && releases.has(String(book.version)));
   const returnDraft = takeOut(db.drafts, one => one === draft);
   const undo = () => {

@@ -17,7 +17,8 @@ import { publicSiteConfig } from "../story/author-site-schema";
 import { isCharacterCard } from "../story/book-kind";
 import { safeImage } from "../story/package-world";
 import { siteConfig } from "../story/site-story";
-import { latestBooks, openingOf } from "../story/world-engine";
+import { storySettings } from "../story/website-config";
+import { latestBooks } from "../story/world-engine";
 import { identityForm, unixSeconds } from "./replica-play-data";
 
 // What the studio's pages see of a draft. It is made anew with each request, and nothing of it is stored.
@@ -69,7 +70,10 @@ function studioApp(
   const edition = shelf.editions.get(book.id);
   const saves = shelf.saves.get(book.id) ?? [];
   const version = studio.version ?? 1;
-  const publishedVersion = studio.publishedVersion ?? (shelf.versions.has(editionKey(book)) ? 1 : null);
+  // What was once published isn't out any more when it has left the shelf.
+  const publishedVersion = edition
+    ? (studio.publishedVersion ?? (shelf.versions.has(editionKey(book)) ? 1 : null))
+    : null;
   const isBooked = studio.scheduled?.version === version;
   const cover = book.assets?.find(asset => asset.id === book.motionCover)?.data || book.cover || config.source_cover;
   return {
@@ -98,7 +102,7 @@ function studioApp(
     age_rating: 0,
     draft_version: version,
     published_version: publishedVersion,
-    status: isBooked ? "approved_scheduled" : publishedVersion === version && edition ? "published" : "draft",
+    status: isBooked ? "approved_scheduled" : publishedVersion === version ? "published" : "draft",
     public_status: publishedVersion === null ? "draft" : "published",
     pending_version: null,
     review_revision_id: null,
@@ -145,11 +149,9 @@ export function originalConfig(book: Book): StudioConfig {
     memory_limit: book.narration?.memoryBudget || 6,
     memory_type: 1,
     preset_type: 1,
+    ...storySettings(book),
     ...(stored ? (publicSiteConfig(stored) as Partial<StudioConfig>) : nativeConfig(book)),
   };
-  config.pre_prompt ??= book.narration?.style || book.instructions || "";
-  config.opening_statement ??= openingOf(book)?.text ?? "";
-  if (!stored?.suggested_questions) config.suggested_questions = [...(book.suggestedActions ?? [])];
   const lead = isCharacterCard(book) ? book.characters[0] : undefined;
   if (lead) {
     config.char_avatar ??= lead.avatar ?? "";

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Draft } from "../../contract/library";
 import type { CatalogueWork, DraftView, PublishAnswer } from "../../contract/studio";
 import { smallBook, smallSave } from "../story/fixtures";
+import { publishEdition } from "./replica-studio-publish";
 import { testService } from "./test-service";
 
 beforeEach(() => void vi.useFakeTimers({ now: Date.parse("2026-03-01T08:00:00Z") }));
@@ -142,6 +143,39 @@ test("publishes the next free version, and takes back only what it has published
   await service.ask(`DELETE /my/apps/${id}`);
   expect(service.db.books.map(book => book.version)).toEqual(["1.0.2"]);
   expect(service.db.drafts).toEqual([]);
+});
+
+test("a work that was published without the studio goes off the shelf with its draft, and one uninstalled can still go", async () => {
+  const book = smallBook();
+  const draft: Draft = { id: book.id, updatedAt: "", mode: "simple", book };
+  const service = testService({ drafts: [draft], books: [smallBook({ version: "0.9" })] });
+  expect(await publishEdition(service.ctx, draft, smallBook())).toBe(true);
+  const view = () => service.ask<DraftView>("GET /my/apps/harbour");
+  expect(await view()).toMatchObject({ app: { status: "published", draft_version: 1 } });
+  expect(draft.replicaStudio?.releases).toEqual(["0.9", "1.0.0"]);
+  await service.ask("DELETE /my/apps/harbour");
+  expect([service.db.books, service.db.drafts]).toEqual([[], []]);
+
+  service.db.books.push(smallBook());
+  await view();
+  service.db.books = [];
+  expect(await view()).toMatchObject({ app: { status: "draft", public_status: "draft", shelf_backed: false } });
+  await service.ask("POST /my/apps/harbour/publish");
+  expect(service.db.books).toHaveLength(1);
+  service.db.books = [];
+  await service.ask("DELETE /my/apps/harbour");
+  expect(service.db.drafts).toEqual([]);
+});
+
+test("whoever stands on an imported card keeps name and memory, and the narrator hears of a new persona", async () => {
+  const service = testService();
+  const card = { name: "闻舟 · 角色卡", char_card: true, char_name: "闻舟", initial_memory: "灯塔下的约定。" };
+  const { id } = await service.ask<{ id: string }>("POST /my/apps", card);
+  await service.ask(`PUT /my/apps/${id}`, { config: { pre_prompt: "他从不说自己的名字。" } });
+  expect(service.db.drafts[0]?.book).toMatchObject({
+    characters: [{ name: "闻舟", shared: "灯塔下的约定。", description: "他从不说自己的名字。" }],
+    narration: { style: "他从不说自己的名字。" },
+  });
 });
 
 test("a half-wired story is neither published nor booked, and keeps nobody else from saving", async () => {

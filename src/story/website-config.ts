@@ -77,6 +77,28 @@ function parse(text: string): unknown {
   }
 }
 
+interface StorySettings {
+  opening_statement: string;
+  pre_prompt: string;
+  suggested_questions: string[];
+}
+
+/** What a hand-written story says itself of the web studio's settings. */
+export const storySettings = (book: Book): StorySettings => ({
+  opening_statement: openingOf(book)?.text ?? "",
+  pre_prompt: book.narration?.style || book.instructions || "",
+  suggested_questions: [...(book.suggestedActions ?? [])],
+});
+
+/** Changes them in the story. With settings of the web studio it would have another narrator. */
+export function changeStory(book: Book, change: Partial<StorySettings>): void {
+  const { opening_statement: text, pre_prompt: style, suggested_questions: actions } = change;
+  const opening = openingOf(book);
+  if (text !== undefined && opening) opening.text = text;
+  if (style !== undefined) book.narration = { ...book.narration, mode: book.narration?.mode || "mixed", style };
+  if (actions) book.suggestedActions = [...actions];
+}
+
 /** What a reader sees first: the greeting, else the first of several, else the summary. */
 export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "summary">): string {
   const [first] = textOf(config.ai_opening_statements)

@@ -1,7 +1,7 @@
 import type { Draft } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { publicSiteConfig } from "./author-site-schema";
-import { openingOf } from "./world-engine";
+import { storySettings } from "./website-config";
 
 /** A work as the web studio writes it. Members stand in the order in which its files have them. */
 interface WebsiteConfig {
@@ -20,9 +20,7 @@ interface WebsiteConfig {
 
 export function websiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): WebsiteConfig {
   const config = publicSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
-  config.opening_statement ??= openingOf(book)?.text ?? "";
-  config.pre_prompt ??= book.narration?.style || book.instructions || "";
-  config.suggested_questions ??= [...(book.suggestedActions ?? [])];
+  for (const [key, value] of Object.entries(storySettings(book))) config[key] ??= value;
   return {
     name: book.title,
     summary: book.summary ?? "",
