@@ -24,9 +24,8 @@ export function atomicWrite(filename: string, contents: string | Uint8Array): vo
 }
 
 /** The same for a large file, whose contents come piece by piece. */
-export async function atomicWritePieces(filename: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
-  const temporary = temporaryBeside(filename);
-  try {
+export const atomicWritePieces = (filename: string, write: (file: FileHandle) => Promise<void>): Promise<void> =>
+  atomicMake(filename, async temporary => {
     const file = await open(temporary, "wx");
     try {
       await write(file);
@@ -34,6 +33,13 @@ export async function atomicWritePieces(filename: string, write: (file: FileHand
     } finally {
       await file.close();
     }
+  });
+
+/** The same for a file that somebody else writes whole, and onto the disk. */
+export async function atomicMake(filename: string, make: (temporary: string) => Promise<void>): Promise<void> {
+  const temporary = temporaryBeside(filename);
+  try {
+    await make(temporary);
     await rename(temporary, filename);
   } finally {
     await rm(temporary, { force: true });

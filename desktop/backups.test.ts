@@ -237,6 +237,50 @@ test("a backup of the first form is read", async () => {
   expect(store.get()?.books).toEqual(old.books);
 });
 
+test("of a backup with more than a library has, the library is restored", async () => {
+  const library = smallLibrary({ books: [smallBook()] });
+  writeFileSync(path, sealed({ ...library, plugins: [{ id: "a".repeat(300) }] }, 1));
+  await backups.restore((await backups.preview())?.token);
+  expect(store.get()).toMatchObject(library);
+  expect((await store.load())?.library).not.toHaveProperty("plugins");
+});
+
+test("a library too large for a backup keeps one copy of its file for each reason, and comes back from it", async () => {
+  const recovery = createRecovery({ appRoot: folder, dataFolder: folder }, 100_000);
+  const names = () => readdirSync(join(folder, "recovery")).sort();
+  const point = async (library: Library) => {
+    store.save(library);
+    await store.freeze(stored => recovery("每日", stored));
+  };
+  await point(smallLibrary());
+  const [small] = names();
+  store.setSecret("key", "ciphertext of a key");
+  const full = fullLibrary();
+  await point(full);
+  // Without pictures it is a matter of the records.
+  const many = smallLibrary({
+    saves: Array.from({ length: 30 }, (_, id) => smallSave(["雾".repeat(3000)], { id: `${id}` })),
+  });
+  await point(many);
+  await point(full);
+  const [first, copy = "", ...others] = names();
+  expect([first, others]).toEqual([small, []]);
+  expect(readFileSync(join(folder, "recovery", copy)).includes("ciphertext")).toBe(false);
+
+  chosen = join(folder, "recovery", copy);
+  store.save(smallLibrary());
+  const preview = await backups.preview();
+  expect(preview).toMatchObject({ name: copy, books: 2, saves: 2 });
+  await backups.restore(preview?.token);
+  expect(store.get()?.books).toEqual(full.books);
+  expect(store.get()?.office.schedules).toEqual([{ id: "daily", enabled: false }]);
+  expect(JSON.stringify(store.get())).not.toContain("secret");
+  expect(store.secret("key")).toBe("ciphertext of a key");
+
+  writeFileSync(chosen, readFileSync(chosen).subarray(0, 20_000));
+  await expect(backups.preview()).rejects.toThrow("备份完整性校验失败。");
+});
+
 test("a picture that a backup holds without using it can be saved later", async () => {
   const unused = smallBook({ cover: picture("B") });
   writeFileSync(path, sealed({ worlds: [smallBook(), unused], library: { ...smallLibrary(), books: [0] } }));

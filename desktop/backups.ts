@@ -13,10 +13,11 @@ import { atomicWritePieces, removeRemains } from "./atomic-write";
 import type { ChannelRegistry } from "./channels";
 import { limitedBytes, selectOpen, selectSave } from "./files";
 import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from "./large-json";
+import { isLibraryCopy, sealOf } from "./library-copy";
 import type { Desktop } from "./platform/types";
 import { sha256 } from "./sha256";
 import { embedForBackup, type MediaPlaces } from "./site-catalog";
-import type { FrozenLibrary, LibraryStore, NewLibrary } from "./storage";
+import { type FrozenLibrary, type LibraryStore, type NewLibrary, readCopy } from "./storage";
 
 const FORMAT = "lanting-personal-backup";
 const MAX_BACKUP_BYTES = 512 * 1024 * 1024;
@@ -70,7 +71,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       const path = await selectSave(desktop, `澜庭汐屿-${utcDate()}.ltbackup`, ["ltbackup"]);
       if (!path) return null;
       await removeRemains(dirname(path), ".ltbackup");
-      await library.freeze(frozen => writeBackup(path, frozen, places, scope));
+      await library.freeze(frozen => writeBackup(path, frozen, places, { scope }));
       return path;
     },
 
@@ -135,14 +136,28 @@ export async function recoveryPoints(dataFolder: string): Promise<RecoveryPoint[
   return points.sort((a, b) => b.time.getTime() - a.time.getTime());
 }
 
-const readBackup = async (path: string): Promise<BackupContents> =>
-  parseBackup(await limitedBytes(path, MAX_BACKUP_BYTES));
+async function readBackup(path: string): Promise<BackupContents> {
+  if (await isLibraryCopy(path).catch(() => false)) return readLibraryCopy(path);
+  return parseBackup(await limitedBytes(path, MAX_BACKUP_BYTES));
+}
+
+async function readLibraryCopy(path: string): Promise<BackupContents> {
+  try {
+    const [sha256, { library, texts }] = [await sealOf(path), await readCopy(path)];
+    validate(library);
+    return { sha256, library: withoutFileGrants(toMarks(library)), texts };
+  } catch (cause) {
+    throw new Error("备份完整性校验失败。", { cause });
+  }
+}
 
 /** The library of a backup on its way into the store. */
 function restored({ library, texts }: BackupContents, catalogRevision: string): NewLibrary {
   switchOffSchedules(library);
   library.settings.siteCatalogRevision = catalogRevision;
-  return { library: toReferences(library), texts };
+  // The store has no place for anything else.
+  const { books, saves, bonds, drafts, office, settings } = library;
+  return { library: toReferences({ books, saves, bonds, drafts, office, settings }), texts };
 }
 
 /** Nothing shall start to work or write letters by itself on another day, or on another machine. */
@@ -151,12 +166,25 @@ function switchOffSchedules({ office, bonds }: Library): void {
   for (const { mail } of bonds) if (isRecord(mail)) mail.enabled = false;
 }
 
-export function createRecovery(places: MediaPlaces): Recovery {
+/** A library that is too large for a backup file has a copy of its own file in that place, one for each reason. */
+export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Recovery {
   const folder = join(places.dataFolder, "recovery");
   const namesFrom = async (start: string, end: string) =>
     (await readdir(folder)).filter(name => name.startsWith(start) && name.endsWith(end)).sort();
   /** What another program holds open goes with a later snapshot. */
   const remove = (names: string[]) => Promise.all(names.map(name => rm(join(folder, name)).catch(console.warn)));
+
+  async function writePoint(path: string, data: FrozenLibrary): Promise<boolean> {
+    try {
+      if (data.textSize() > most) throw new TooLarge();
+      await writeBackup(path, data, places, { most });
+      return false;
+    } catch (error) {
+      if (!(error instanceof TooLarge)) throw error;
+      await data.copy(path);
+      return true;
+    }
+  }
 
   return async (reason, data, keep = 7) => {
     await mkdir(folder, { recursive: true }).catch(cause => {
@@ -165,21 +193,38 @@ export function createRecovery(places: MediaPlaces): Recovery {
     // Left behind when the process was killed.
     await remove(await namesFrom(`.${reason}-`, ".tmp"));
     const written = `${reason}-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`;
-    await writeBackup(join(folder, written), data, places);
+    const isCopy = await writePoint(join(folder, written), data);
     // Where the clock has been set back, the new one isn't the last by name, and still it is the way back.
     const others = (await namesFrom(`${reason}-`, ".ltbackup")).filter(name => name !== written).reverse();
-    await remove(others.slice(keep - 1));
+    const copies = isCopy
+      ? await Promise.all(others.map(name => isLibraryCopy(join(folder, name)).catch(() => false)))
+      : [];
+    await remove(others.filter((_, at) => at >= keep - 1 || copies[at]));
   };
 }
 
-async function writeBackup(path: string, frozen: FrozenLibrary, places: MediaPlaces, scope?: BackupScope) {
+class TooLarge extends Error {
+  override message = "备份超过 512 MiB，请缩小备份范围。";
+}
+
+interface BackupLimits {
+  scope?: BackupScope;
+  /** In bytes. */
+  most?: number;
+}
+
+async function writeBackup(path: string, frozen: FrozenLibrary, places: MediaPlaces, limits: BackupLimits) {
   const stored = { value: toMarks(frozen.read()), textOf: (name: string) => inJson(frozen.text(name)) };
-  const scoped = { ...stored, value: backupScope(stored.value, scope) };
-  await exportBackup(await embedForBackup(scoped, places), path);
+  const scoped = { ...stored, value: backupScope(stored.value, limits.scope) };
+  await exportBackup(await embedForBackup(scoped, places), path, limits.most);
 }
 
 /** Writes the library as a backup file. Between its pieces the host answers others. */
-export async function exportBackup({ value, textOf }: Marked<Library>, path: string): Promise<void> {
+export async function exportBackup(
+  { value, textOf }: Marked<Library>,
+  path: string,
+  most = MAX_BACKUP_BYTES,
+): Promise<void> {
   validate(value);
   const payload = await compact(withoutFileGrants(value));
   const start = `{"format":"${FORMAT}","version":2,"createdAt":"${new Date().toISOString()}","sha256":"`;
@@ -189,7 +234,7 @@ export async function exportBackup({ value, textOf }: Marked<Library>, path: str
     await atomicWritePieces(path, async file => {
       const write = async (piece: Uint8Array) => {
         size += piece.length;
-        if (size > MAX_BACKUP_BYTES) throw new Error("备份超过 512 MiB，请缩小备份范围。");
+        if (size > most) throw new TooLarge();
         await file.writeFile(piece);
       };
       await write(Buffer.from(`${start}${"0".repeat(64)}","data":`));

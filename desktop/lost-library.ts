@@ -60,7 +60,7 @@ export async function offerRecovery(parts: OfferParts): Promise<void> {
   const cancel = problem ? 0 : 1;
   if ((await ask({ message, detail, buttons: [other, "恢复资料"], cancel })) === 0) return;
   try {
-    if (problem) library.keepCopy(join(dataFolder, keptName()));
+    if (problem) await library.keepCopy(join(dataFolder, keptName()));
     await restoreNewest(library, points, catalogRevision);
   } catch (error) {
     tell("恢复点未能恢复", `${(error as Error).message}\n恢复点还在资料目录的 recovery 文件夹里。`);

@@ -23,7 +23,7 @@ export function openTexts(database: Database): TextTable {
   const names = new Set<string>();
   const refresh = () => {
     names.clear();
-    for (const { k } of database.prepare("SELECT k FROM long_texts").all()) names.add(k);
+    for (const name of textNames(database)) names.add(name);
   };
   refresh();
   return {
@@ -40,6 +40,16 @@ export function openTexts(database: Database): TextTable {
     refresh,
   };
 }
+
+export const textNames = (database: Database): string[] =>
+  database
+    .prepare("SELECT k FROM long_texts")
+    .all()
+    .map(({ k }) => k);
+
+/** In bytes. */
+export const sizeOfTexts = (database: Database): number =>
+  Number(database.prepare("SELECT SUM(OCTET_LENGTH(v)) AS size FROM long_texts").get().size);
 
 /** Gives long texts in UTF-8. */
 export function textReader(database: Database): (name: string) => Buffer {

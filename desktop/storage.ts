@@ -16,6 +16,7 @@ import {
 import { findProblem, validate } from "../contract/library-check";
 import { foldTexts, MISSING_TEXT, renameTexts, unfoldTexts } from "../contract/long-texts";
 import { isRecord } from "../contract/loose-values";
+import { copyLibrary } from "./library-copy";
 import { sha256 } from "./sha256";
 import {
   closeDatabase,
@@ -29,7 +30,7 @@ import {
   readNumber,
 } from "./storage-database";
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
-import { checkRoom, openTexts, type TextTable, textReader } from "./storage-texts";
+import { checkRoom, openTexts, sizeOfTexts, type TextTable, textNames, textReader } from "./storage-texts";
 
 /** What a page loads: later it saves only what it has changed since this revision. */
 interface LoadedLibrary {
@@ -45,6 +46,10 @@ export interface FrozenLibrary {
   read(): Library;
   /** A long text in UTF-8. */
   text(name: string): Buffer;
+  /** Bytes of all long texts. */
+  textSize(): number;
+  /** Writes the file once more, without the keys, under another name. It holds what has been saved since as well. */
+  copy(target: string): Promise<void>;
 }
 
 /** A library on its way into the store, with its long texts in UTF-8 under their SHA-256. */
@@ -61,7 +66,7 @@ export interface LibraryStore {
   /** What is wrong with the stored record, by the check that every save passes. */
   problem(): string | null;
   /** Writes the whole file once more, under another name. */
-  keepCopy(path: string): void;
+  keepCopy(target: string): Promise<void>;
   /** To look at, not to change. */
   settings(): Settings | null;
   /** One long text by its name; null when nothing refers to it any more. */
@@ -170,7 +175,12 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     if (!library) return null;
     const reader = use(() => openSnapshot(path));
     try {
-      const run = work({ read: () => cloneTree(library), text: textReader(reader) });
+      const run = work({
+        read: () => cloneTree(library),
+        text: textReader(reader),
+        textSize: () => sizeOfTexts(reader),
+        copy: target => copyLibrary(path, target, { withKeys: false }),
+      });
       running.add(run);
       return await run.finally(() => running.delete(run));
     } catch (cause) {
@@ -229,7 +239,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       if ([...stored.uses.keys()].some(isMissing)) return MISSING_TEXT;
       return stored.library && findProblem(stored.library);
     },
-    keepCopy: copy => use(() => void database.prepare("VACUUM INTO ?").run(copy)),
+    keepCopy: target => copyLibrary(path, target, { withKeys: true }),
     settings: () => stored.library?.settings ?? null,
     text: name => use(() => (texts.names.has(name) ? texts.read(name) : null)),
     save,
@@ -255,13 +265,31 @@ function readOrRefuse<Result>(path: string, read: () => Result): Result {
   }
 }
 
-function readStored(database: Database, texts: TextTable): StoredLibrary {
+function readStored(database: Database, texts: Pick<TextTable, "add">): StoredLibrary {
   if (readNumber(database, "user_version") >= WITH_LONG_TEXTS) return readRows(database);
   return readRows(database, library => {
     const folded = foldLibrary(library);
     for (const [name, text] of folded.texts) texts.add(name, text);
     return folded.library;
   });
+}
+
+/** The library in a copy of the file. Between the long texts the host answers others. */
+export async function readCopy(path: string): Promise<NewLibrary> {
+  const database = openSnapshot(path);
+  try {
+    const texts = new Map<string, Uint8Array>();
+    const read = textReader(database);
+    for (const name of textNames(database)) {
+      texts.set(name, read(name));
+      await pause();
+    }
+    const { library } = readStored(database, { add: (name, text) => texts.set(name, Buffer.from(text)) });
+    if (!library) throw new Error(MISSING_TEXT);
+    return { library, texts };
+  } finally {
+    database.close();
+  }
 }
 
 function openSecrets(database: Database, use: <Result>(work: () => Result) => Result) {

@@ -1,5 +1,5 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { buildFonts } from "./fonts.mjs";
@@ -27,8 +27,8 @@ await buildClassicScript("novel-editor", "LtxyNovel");
 await buildSite();
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
 // A thread starts from a file.
-for (const name of ["script-worker.js", "script-guest.js"])
-  cpSync(join(root, "desktop", "office", name), join(out, "desktop", name));
+for (const path of ["library-copier.js", "office/script-worker.js", "office/script-guest.js"])
+  cpSync(join(root, "desktop", path), join(out, "desktop", basename(path)));
 
 // Library records name these pictures at run time.
 const assets = join(out, "assets");

@@ -1,0 +1,37 @@
+import { createHash } from "node:crypto";
+import { createReadStream, statfsSync, statSync } from "node:fs";
+import { open } from "node:fs/promises";
+import { dirname } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { Worker } from "node:worker_threads";
+import { atomicMake } from "./atomic-write";
+import { DISK_IS_FULL } from "./storage-database";
+
+/** Writes the library file once more, under another name. A thread does it: each gigabyte takes seconds. */
+export function copyLibrary(from: string, target: string, { withKeys }: { withKeys: boolean }): Promise<void> {
+  const { bavail, bsize } = statfsSync(dirname(target));
+  if (statSync(from).size > bavail * bsize) throw new Error(DISK_IS_FULL);
+  return atomicMake(target, async to => {
+    const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData: { from, to, withKeys } });
+    await new Promise((done, failed) => worker.once("error", failed).once("exit", done));
+  });
+}
+
+const FIRST_BYTES = "SQLite format 3\0";
+
+/** Tells such a copy from a backup file, which has the same kind of name. */
+export async function isLibraryCopy(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(FIRST_BYTES.length), 0, FIRST_BYTES.length, 0);
+    return buffer.toString("latin1") === FIRST_BYTES;
+  } finally {
+    await file.close();
+  }
+}
+
+export async function sealOf(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  await pipeline(createReadStream(path), hash);
+  return hash.digest("hex");
+}
