@@ -57,6 +57,17 @@ test("a sheet has its name, and cells without content cost their neighbours noth
   expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
 });
 
+test("a long text that thousands of cells cite isn't written out for each", async () => {
+  const row = `<row>${`<c r="A1" t="s"><v>0</v></c>`.repeat(2000)}</row>`;
+  const sheets = [1, 2].map(number => [
+    `xl/worksheets/sheet${number}.xml`,
+    `<worksheet><sheetData>${row}</sheetData></worksheet>`,
+  ]);
+  const shared = { "xl/sharedStrings.xml": `<sst><si><t>${"潮".repeat(10_000)}</t></si></sst>` };
+  const book = await archive({ ...shared, ...Object.fromEntries(sheets) });
+  await expect(extract(book, "a.xlsx")).rejects.toThrow("Office 内容过大或无效");
+});
+
 const plain: [what: string, bytes: Buffer, name: string, text: string | RegExp][] = [
   ["UTF-16 with its mark", Buffer.from("\ufeff潮", "utf16le"), "a.TXT", "潮"],
   ["UTF-8 with its mark", Buffer.from("\ufeff潮"), "a.md", "潮"],

@@ -1,6 +1,6 @@
 import { extname, posix } from "node:path";
 import { SaxesParser, type SaxesTagPlain } from "saxes";
-import { readParts } from "./office-archive";
+import { LARGEST_TOTAL, readParts } from "./office-archive";
 
 /** Extensions of the files that the office can read. */
 export const formats = [
@@ -92,9 +92,12 @@ async function readSheets(bytes: Buffer): Promise<string> {
   const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml"));
   const names = await readSheetNames(parts);
   const sheets: string[] = [];
+  const room = { left: LARGEST_TOTAL };
   for (const [member, xml] of inNaturalOrder(parts))
     if (member.includes("worksheets/"))
-      sheets.push([`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared))].join("\n"));
+      sheets.push(
+        [`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared, room))].join("\n"),
+      );
   return sheets.join("\n");
 }
 
@@ -129,8 +132,8 @@ async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, s
   return names;
 }
 
-/** A row a line, its cells as "A1=…". Cells without content are left out. */
-async function readRows(xml: Buffer, shared: string[]): Promise<string[]> {
+/** A row a line, its cells as "A1=…". Cells without content are left out. Thousands of them may cite one long text. */
+async function readRows(xml: Buffer, shared: string[], room: { left: number }): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
   let cell = { reference: "", type: "", value: "", inline: "" };
@@ -150,6 +153,8 @@ async function readRows(xml: Buffer, shared: string[]): Promise<string[]> {
       if (name !== "c" || isSelfClosing) return;
       const { reference, type, value, inline } = cell;
       const content = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+      room.left -= reference.length + content.length + 2;
+      if (room.left < 0) throw new Error("Office 内容过大或无效");
       cells.push(`${reference}=${content}`);
     },
   });

@@ -48,3 +48,11 @@ test.each(decks)("slides for %s", async (_what, text, slides) => {
   const shown = (await extract(await make("pptx", text), "a.pptx")).split(/\n?第 \d+ 页\n/).slice(1);
   expect(shown.map(slide => slide.replace(/潮+(\n潮+)*/, "潮"))).toEqual(slides);
 });
+
+test("what no table or presentation can be made of holds nobody up", async () => {
+  const stuck = `|${" ".repeat(199_000)}雾`;
+  const started = performance.now();
+  expect(tableRows(stuck)).toEqual([["雾"]]);
+  expect(performance.now() - started).toBeLessThan(1000);
+  await expect(makeDocument("pptx", "# 潮\n".repeat(40_000), "")).rejects.toThrow("请导出为 DOCX。");
+});

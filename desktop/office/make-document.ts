@@ -11,7 +11,7 @@ export async function makeDocument(format: string, text: string, title: string):
 /** Rows of Markdown tables and lines with tabs, a list of cells each. */
 export function tableRows(text: string): string[][] {
   return linesOf(text)
-    .filter(line => line.trim() && !/^\s*\|?[\s:|-]+\|\s*$/.test(line))
+    .filter(line => line.trim() && !/^\|?[\s:|-]+\|$/.test(line.trim()))
     .map(line => {
       const row = line.trim();
       if (!row.startsWith("|")) return line.split("\t");
@@ -59,6 +59,8 @@ async function makeWordDocument(text: string, title: string): Promise<Uint8Array
   return Packer.toBuffer(new Document({ title, sections: [{ children }] }));
 }
 
+/** Each takes the host more time than the one before. */
+const MOST_SLIDES = 2000;
 const SLIDE_LINES = 8;
 const SLIDE_LINE_SIGNS = 42;
 const FONT = "Microsoft YaHei";
@@ -69,8 +71,11 @@ async function makePresentation(text: string, title: string): Promise<Uint8Array
   deck.layout = "LAYOUT_WIDE";
   deck.title = title;
   deck.author = "澜庭办公";
-  for (const { heading, body } of sectionsOf(text, title))
-    for (const [page, lines] of pagesOf(body).entries()) {
+  const sections = sectionsOf(text, title).map(({ heading, body }) => ({ heading, pages: pagesOf(body) }));
+  const count = sections.reduce((sum, { pages }) => sum + pages.length, 0);
+  if (count > MOST_SLIDES) throw new Error(`这份成果会排成 ${count} 页幻灯片，超过 ${MOST_SLIDES} 页，请导出为 DOCX。`);
+  for (const { heading, pages } of sections)
+    for (const [page, lines] of pages.entries()) {
       const slide = deck.addSlide();
       slide.background = { color: "F7FAFA" };
       slide.addText(page ? `${heading}（续）` : heading, {

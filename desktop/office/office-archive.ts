@@ -10,7 +10,7 @@ const CENTRAL_HEADER = 0x02014b50;
 const LOCAL_HEADER = 0x04034b50;
 const MOST_ENTRIES = 4096;
 const LARGEST_MEMBER = 8 * 1024 * 1024;
-const LARGEST_TOTAL = 24 * 1024 * 1024;
+export const LARGEST_TOTAL = 24 * 1024 * 1024;
 const LARGEST_CHUNK = 1024 * 1024;
 /** The end record, with the longest comment that can follow it. */
 const END_REGION = 22 + 65_535;

@@ -56,6 +56,12 @@ test("a script has no files, no network, no timers and none of the host's object
   expect(report.rows[0]?.error).toBe("none");
 });
 
+test("a report of values that refuse to become text is cut, and ends nothing", async () => {
+  const report = JSON.stringify({ rows: [{ name: { toString: 1, valueOf: 1 }, status: "passed" }], logs: [] });
+  const forged = `JSON.stringify = () => ${JSON.stringify(report)}; test("一", () => {});`;
+  expect(await run(suite(forged))).toMatchObject({ rows: [{ name: "", status: "passed" }] });
+});
+
 test("an endless loop ends on time, a hungry one too, and both can be cancelled", async () => {
   const start = Date.now();
   expect(await run(suite(`test("一", () => { for (;;); });`), { seconds: 1 })).toMatchObject({ status: "timeout" });

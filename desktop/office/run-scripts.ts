@@ -68,4 +68,6 @@ function readRow(row: unknown): ScriptReport["rows"][number] {
   };
 }
 
-const text = (value: unknown, most: number): string => String(value ?? "").slice(0, most);
+/** Other values can refuse to become one. */
+const text = (value: unknown, most: number): string =>
+  typeof value === "string" || typeof value === "number" ? String(value).slice(0, most) : "";
