@@ -364,7 +364,8 @@ export interface OfficeActions {
   chooseSources(data: InWorkspace): ChosenSource[];
   /** In the order of the tokens. */
   refreshSources(data: InWorkspace & { tokens: string[] }): FreshSource[];
-  applyRevision(data: InWorkspace & { token: string; text: string }): WrittenRevision | null;
+  /** The caller names the revision, and so knows the way back before the file changes. */
+  applyRevision(data: InWorkspace & { id: string; token: string; text: string }): WrittenRevision | null;
   restoreRevision(data: InWorkspace & { revisionId: string }): WrittenRevision | null;
   gitInfo(data: InWorkspace): GitInformation;
   searchProject(data: InWorkspace & { query: string }): ProjectSearch;
@@ -423,7 +424,7 @@ export interface WrittenRevision {
   /** By which the file's earlier bytes can be brought back. */
   id: string;
   name: string;
-  /** SHA-256 of the bytes written. */
+  /** SHA-256 of the bytes written; empty until they are. */
   hash: string;
 }
 

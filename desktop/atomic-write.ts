@@ -49,17 +49,14 @@ export async function atomicMake(filename: string, make: (temporary: string) => 
 /** A file that is still being written has changed a moment ago. */
 const ABANDONED_MS = 60_000;
 
-/** Removes what killed writes of such files have left in a folder. What can't be removed harms nobody. */
-export async function removeRemains(folder: string, extension: string): Promise<void> {
-  const isRemains = (name: string) => name.startsWith(".") && TEMPORARY.test(name) && name.includes(`${extension}.`);
-  for (const name of (await readdir(folder).catch(() => [])).filter(isRemains)) {
+/** Removes what killed writes have left in a folder, by its names. What can't be removed harms nobody. */
+export async function removeRemains(folder: string, isRemains: RegExp): Promise<void> {
+  for (const name of (await readdir(folder).catch(() => [])).filter(name => isRemains.test(name))) {
     const path = join(folder, name);
     const { mtimeMs = Infinity } = (await stat(path).catch(() => null)) ?? {};
     if (mtimeMs < Date.now() - ABANDONED_MS) await rm(path).catch(console.warn);
   }
 }
-
-const TEMPORARY = /\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
 function temporaryBeside(filename: string): string {
   const end = `.${randomUUID()}.tmp`;

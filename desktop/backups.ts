@@ -24,6 +24,8 @@ const MAX_BACKUP_BYTES = 512 * 1024 * 1024;
 /** In UTF-16 code units: the store holds each section of the library as one text, in which long texts don't count. */
 const LONGEST_SECTION = constants.MAX_STRING_LENGTH;
 
+const REMAINS = /^\..*\.ltbackup\.[0-9a-f-]{36}\.tmp$/;
+
 type Section = "books" | "saves" | "drafts";
 
 /** A library in which something may stand for each book snapshot, such as its number in a list. */
@@ -70,7 +72,7 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       if (!library.settings()) throw new Error("资料库未就绪。");
       const path = await selectSave(desktop, `澜庭汐屿-${utcDate()}.ltbackup`, ["ltbackup"]);
       if (!path) return null;
-      await removeRemains(dirname(path), ".ltbackup");
+      await removeRemains(dirname(path), REMAINS);
       await library.freeze(frozen => writeBackup(path, frozen, places, { scope }));
       return path;
     },

@@ -135,7 +135,7 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
   await app.screenshot("office-write-back");
   await submit();
   await agree("将审阅过的全部正文写回此文件？", "应用修订");
-  await act("restore-file").waitFor();
+  await page.getByText("文件修订已应用").waitFor();
   expect(readFileSync(path("巡查日志.md"), "utf8")).toContain("三小时");
   await act("restore-file").click();
   await agree("还原此文件到应用修订前的版本？", "还原原文");

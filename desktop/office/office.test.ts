@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -11,6 +12,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -24,6 +26,7 @@ let project: string;
 let answers: (string | string[] | null)[];
 let asked: MessageBox[];
 let agree: number;
+let onAsked = () => {};
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), "ltxy-office-")));
@@ -34,6 +37,7 @@ beforeEach(() => {
   answers = [];
   asked = [];
   agree = 1;
+  onAsked = () => {};
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
@@ -49,6 +53,7 @@ const open = () =>
     },
     ask: async box => {
       asked.push(box);
+      onAsked();
       return agree;
     },
   });
@@ -124,7 +129,7 @@ test("nothing is written through a link that has taken a file's place", async ()
   const [{ token }] = await act("chooseSources", { workspaceId });
   renameSync(path, join(folder, "a.md"));
   symlinkSync(join(folder, "a.md"), path);
-  await expect(act("applyRevision", { workspaceId, token, text: "改" })).rejects.toThrow(
+  await expect(act("applyRevision", { id: randomUUID(), workspaceId, token, text: "改" })).rejects.toThrow(
     "仅支持工作区内的普通文本文件",
   );
   expect(readFileSync(path, "utf8")).toBe("潮水\n渡船\n");
@@ -140,19 +145,38 @@ test("a file is written back in its own form, and taken back", async () => {
   answers.push([path]);
   const [{ token }] = await act("chooseSources", { workspaceId });
   agree = 0;
-  expect(await act("applyRevision", { workspaceId, token, text: "c" })).toBeNull();
+  expect(await act("applyRevision", { id: randomUUID(), workspaceId, token, text: "c" })).toBeNull();
   expect(readFileSync(path)).toEqual(old);
   agree = 1;
-  const written = await act("applyRevision", { workspaceId, token, text: "c\nd" });
+  const written = await act("applyRevision", { id: randomUUID(), workspaceId, token, text: "c\nd" });
   expect(readFileSync(path).toString("utf16le")).toBe("\ufeffc\r\nd");
   expect([statSync(path).mode & 0o777, asked.at(-1)?.detail]).toEqual([0o755, path]);
-  await expect(act("applyRevision", { workspaceId, token, text: "e" })).rejects.toThrow("磁盘上的文件已经变更");
+  await expect(act("applyRevision", { id: randomUUID(), workspaceId, token, text: "e" })).rejects.toThrow(
+    "磁盘上的文件已经变更",
+  );
   const restored = await act("restoreRevision", { workspaceId, revisionId: written.id });
   expect(readFileSync(path)).toEqual(old);
   await expect(act("restoreRevision", { workspaceId, revisionId: written.id })).rejects.toThrow("已经变更");
   await act("restoreRevision", { workspaceId, revisionId: restored.id });
   expect(readFileSync(path).toString("utf16le")).toBe("\ufeffc\r\nd");
   expect(readdirSync(project).filter(name => name.endsWith(".tmp"))).toEqual([]);
+});
+
+test("a revision that wasn't written has no way back, and what killed ones have left goes", async () => {
+  const act = asking();
+  const workspaceId = await grant(act);
+  const path = join(project, "a.md");
+  const remains = join(project, `.lt-${randomUUID()}.tmp`);
+  writeFileSync(remains, "");
+  utimesSync(remains, 0, 0);
+  answers.push([path]);
+  const [{ token }] = await act("chooseSources", { workspaceId });
+  const id = randomUUID();
+  onAsked = () => writeFileSync(path, "别人写的");
+  await expect(act("applyRevision", { id, workspaceId, token, text: "改" })).rejects.toThrow("写入前检测到文件变化");
+  expect(readdirSync(project).sort()).toEqual(["a.md", "tests"]);
+  expect(readFileSync(path, "utf8")).toBe("别人写的");
+  await expect(asking()("restoreRevision", { workspaceId, revisionId: id })).rejects.toThrow("这次修订没有写入文件");
 });
 
 test("deliverables are written where the user says, and begin in the documents when the folder has gone", async () => {

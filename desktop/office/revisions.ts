@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import type { Fields } from "../../contract/loose-values";
 import type { WrittenRevision } from "../../contract/office";
 import type { Platform } from "../platform/types";
 import { sha256 } from "../sha256";
@@ -24,6 +25,7 @@ interface Question {
 }
 
 interface RevisionRequest {
+  id: string;
   workspaceId?: unknown;
   entry: KnownFile | undefined;
   question: Question;
@@ -36,7 +38,7 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
   const copies = join(dataFolder, "office-revisions");
   let isRevising = false;
 
-  async function write({ workspaceId, entry, question, revise }: RevisionRequest): Promise<WrittenRevision | null> {
+  async function write({ id, workspaceId, entry, question, revise }: RevisionRequest): Promise<WrittenRevision | null> {
     if (!entry || entry.workspaceId !== workspaceId) throw new Error("请选择当前工作区内已授权的文本材料");
     const index = await permissions.read();
     const target = await findInside(await rootFor(index, workspaceId), entry.relative);
@@ -52,21 +54,27 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
     });
     if (answer !== 1) return null;
 
-    const id = randomUUID();
     await mkdir(copies, { recursive: true });
     await createFile(join(copies, `${id}.bin`), file => file.writeFile(old));
-    await replaceFile(target, fresh, {
-      id,
-      // A script stays a script.
-      mode: (await stat(target)).mode,
-      async check() {
-        if (sha256(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
-          throw new Error("写入前检测到文件变化，操作已停止");
-      },
-    });
     const hash = sha256(fresh);
+    // Before the file changes: whatever ends the application then, there is a way back.
     index.revisions.set(id, { workspaceId: entry.workspaceId, relative: entry.relative, hash });
-    await permissions.persist();
+    try {
+      await permissions.persist();
+      await replaceFile(target, fresh, {
+        id,
+        // A script stays a script.
+        mode: (await stat(target)).mode,
+        async check() {
+          if (sha256(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
+            throw new Error("写入前检测到文件变化，操作已停止");
+        },
+      });
+    } catch (error) {
+      index.revisions.delete(id);
+      await permissions.persist().catch(console.warn);
+      throw error;
+    }
     return { id, name: basename(target), hash };
   }
 
@@ -82,28 +90,35 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
   }
 
   return {
-    apply: ({ workspaceId, token, text }: { workspaceId?: unknown; token?: unknown; text?: unknown }) =>
+    apply: ({ workspaceId, id, token, text }: Fields) =>
       alone(async () =>
         write({
+          id: readId(id),
           workspaceId,
           entry: (await permissions.read()).selections.get(String(token)),
           question: { message: "将审阅过的全部正文写回此文件？", action: "应用修订" },
           revise: async (old, path) => inFormOf(old, readRevision(text, path)),
         }),
       ),
-    restore: ({ workspaceId, revisionId }: { workspaceId?: unknown; revisionId?: unknown }) =>
-      alone(async () =>
-        write({
+    restore: ({ workspaceId, revisionId }: Fields) =>
+      alone(async () => {
+        const entry = (await permissions.read()).revisions.get(readId(revisionId));
+        // The application was ended between the note of it and the writing.
+        if (!entry) throw new Error("这次修订没有写入文件，原文没有改动。");
+        return write({
+          id: randomUUID(),
           workspaceId,
-          entry: (await permissions.read()).revisions.get(String(revisionId)),
+          entry,
           question: { message: "还原此文件到应用修订前的版本？", action: "还原原文" },
-          revise() {
-            if (!/^[0-9a-f-]{36}$/.test(String(revisionId))) throw new Error("无效修订记录");
-            return limitedRead(join(copies, `${revisionId}.bin`), MAX_FILE_BYTES);
-          },
-        }),
-      ),
+          revise: () => limitedRead(join(copies, `${revisionId}.bin`), MAX_FILE_BYTES),
+        });
+      }),
   };
+}
+
+function readId(id: unknown): string {
+  if (typeof id !== "string" || !/^[0-9a-f-]{36}$/.test(id)) throw new Error("无效修订记录");
+  return id;
 }
 
 function readRevision(text: unknown, path: string): string {

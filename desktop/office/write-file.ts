@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { removeRemains } from "../atomic-write";
 
 /** Writes a file that isn't there yet, down to the disk. */
 export async function createFile(path: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
@@ -18,7 +19,7 @@ interface Replacement {
   /** Those of the file that is replaced. */
   mode?: number;
   /** The last moment to refuse. */
-  check?(): Promise<void>;
+  check?(): Promise<unknown>;
 }
 
 /** Afterwards the target holds either its old or its whole new bytes. */
@@ -27,7 +28,9 @@ export async function replaceFile(
   bytes: Uint8Array,
   { id = randomUUID(), mode, check }: Replacement = {},
 ): Promise<void> {
-  const temporary = join(dirname(target), `.lt-${id}.tmp`);
+  const folder = dirname(target);
+  await removeRemains(folder, /^\.lt-[0-9a-f-]{36}\.tmp$/);
+  const temporary = join(folder, `.lt-${id}.tmp`);
   try {
     await createFile(temporary, async file => {
       // First, so that nobody else can ever read what is private.

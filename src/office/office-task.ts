@@ -7,6 +7,8 @@ import type {
   TaskExport,
   TaskMedia,
   TaskSource,
+  WriteBack,
+  WrittenRevision,
 } from "../../contract/office";
 import { keepEntries } from "../kit/dialogs";
 import { entry, numberField, option, selectField, textField, tick } from "../kit/form-fields";
@@ -510,11 +512,18 @@ function writeBack(
     <div class="of-compare"></div>
   </div>`;
   const box = popup("比较并写回材料", body, "确认差异并继续", async form => {
-    const token = files[Number(entry(form, "file"))]?.token ?? "";
-    const written = await ask("applyRevision", { workspaceId: task.workspaceId, token, text });
-    if (!written) return;
-    await change(task, { applies: [{ ...written, time: Date.now(), version }, ...(task.applies ?? [])] });
-    ctx.toast("文件修订已应用");
+    const { token = "", name = "" } = files[Number(entry(form, "file"))] ?? {};
+    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version };
+    // Before the file changes: whatever ends the application then, there is a way back.
+    await change(task, { applies: [noted, ...(task.applies ?? [])] });
+    let written: WrittenRevision | null = null;
+    try {
+      written = await ask("applyRevision", { workspaceId: task.workspaceId, id: noted.id, token, text });
+    } finally {
+      if (written) await change(noted, written);
+      else await change(task, { applies: task.applies?.filter(one => one !== noted) });
+    }
+    if (written) ctx.toast("文件修订已应用");
   });
   // The host keeps the file's own line ends, so they are no difference.
   compareIn(box, () => showDiff(linesOf(files[Number(chosenIn(box, "file"))]?.text ?? "").join("\n"), text));

@@ -3,6 +3,7 @@ import type { Book, Save, Turn } from "../../contract/library";
 import type { MessagesAnswer, TranscriptPreview } from "../../contract/play";
 import { smallBook, smallSave } from "../story/fixtures";
 import { exportCode, importCode, writeCode } from "./replica-play-codes";
+import { isGenerated } from "./replica-play-data";
 import { playWindow } from "./test-play";
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
@@ -101,6 +102,21 @@ test("of what a code brings only well-formed members come in", () => {
   expect(copy).toMatchObject({ checkpoints: [], localCharacters: [{ id: "l", aliases: ["苇"] }], identityFields: [] });
 });
 
+test("what isn't the book's own text counts as written by a model", () => {
+  const book = smallBook({ identityFields: [{ id: "name", label: "姓名" }] });
+  const [opening] = book.nodes;
+  if (opening) opening.text = "{{name}}，潮退了。";
+  const turns = ["闻舟，潮退了。", "这句话是伪造的。"].map((text, id) => ({
+    ...turn,
+    id: `${id}`,
+    text,
+    kind: "story",
+  }));
+  const identityFields = [{ id: "name", label: "姓名", value: "闻舟" }];
+  const copy = importCode(book, encode({ app: "harbour", msgs, ltxy: { ...ltxy(turns), identityFields } }));
+  expect(copy.turns.map(isGenerated)).toEqual([false, true]);
+});
+
 const msgs = [{ answer: "雾" }];
 const ltxy = (turns: unknown[]) => ({ version: "1.0.0", turns });
 const [turn] = smallSave(["雾"]).turns;
@@ -113,6 +129,11 @@ const refusals: [name: string, code: unknown, message: string][] = [
   ["no messages", encode({ app: "harbour", msgs: [] }), "存档所属作品或消息内容不匹配。"],
   ["wrong messages", encode({ app: "harbour", msgs: [{ answer: 7 }] }), "存档消息无效"],
   ["one turn twice", encode({ app: "harbour", msgs, ltxy: ltxy([turn, turn]) }), "存档回合不完整。"],
+  [
+    "half a sign in an id",
+    encode({ app: "harbour", msgs, ltxy: ltxy([{ ...turn, id: "\ud83c" }]) }),
+    "存档回合不完整。",
+  ],
   ["a lost chapter", encode({ app: "harbour", msgs, ltxy: ltxy([{ ...turn, nodeId: "x" }]) }), "存档回合不完整。"],
 ];
 test.each(refusals)("refuses %s", (_name, code, message) =>

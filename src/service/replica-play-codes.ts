@@ -4,13 +4,14 @@ import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Tur
 import { type Fields, isFlagValue, isRecord, textOf } from "../../contract/loose-values";
 import type { ConversationCode, TranscriptPreview } from "../../contract/play";
 import { base64Decoder, encodeBase64 } from "../story/media-bytes";
+import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
 import { manualMemory } from "../story/replica-memory";
 import { siteConfig } from "../story/site-story";
-import { stamp, uid } from "../story/world-engine";
+import { stamp, uid, withOpeningFilled } from "../story/world-engine";
 import type { Transcript, TranscriptTurn } from "./conversation-txt";
 import { readMedia } from "./replica-message-media";
-import { localMedia, messageRows, replyText, sentText, validBookId, webId } from "./replica-play-data";
+import { isGenerated, localMedia, messageRows, replyText, sentText, validBookId, webId } from "./replica-play-data";
 import { freshSave } from "./replica-play-saves";
 
 const MOST_CHARACTERS = 24_000_000;
@@ -84,6 +85,7 @@ function decode(code: string): Fields {
 }
 
 function restore(save: Save, saved: Fields, turns: unknown[]): void {
+  const opening = save.turns;
   save.turns = turns
     .map(readTurn)
     .map(turn => (isShownAction(save.book, turn) ? turn : { ...turn, action: turn.replicaQuery ?? "" }));
@@ -94,6 +96,9 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
   save.identityFields = rowsOf(saved.identityFields).flatMap(({ id, label, value }): IdentityValue[] =>
     isText(label) && isText(value) ? [{ ...(isText(id) && { id }), label, value }] : [],
   );
+  // Nobody knows who wrote the rest, so the page says that a model did.
+  const own = booksOwnTexts({ ...save, turns: opening });
+  for (const turn of save.turns) if (!own.has(turn.text) && !isGenerated(turn)) turn.replicaRefreshStatus = "generated";
   save.checkpoints = rowsOf(saved.checkpoints).flatMap(({ id, turnId, name }): Checkpoint[] =>
     isId(id) && isText(turnId) && turnIds.has(turnId) && isText(name) ? [{ id, turnId, name }] : [],
   );
@@ -101,6 +106,12 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
   if (isText(saved.replicaOpening)) save.replicaOpening = saved.replicaOpening;
   else delete save.replicaOpening;
   if (isRecord(saved.replicaMemory)) save.replicaMemory = manualMemory(save, saved.replicaMemory);
+}
+
+function booksOwnTexts(begun: Save): Set<string | null> {
+  const { book } = begun;
+  const passages = book.nodes.flatMap(node => [node.text, offlineRetelling(book, node, node.text)]);
+  return new Set([...passages, ...withOpeningFilled(begun).map(({ text }) => text)]);
 }
 
 /** The player's own words, or what the book puts in their place: a choice, or what a command stands for. */
@@ -113,7 +124,8 @@ const isShownAction = (book: Book, { action, replicaQuery }: Turn): boolean =>
 const INCOMPLETE = "存档回合不完整。";
 
 const isText = (value: unknown): value is string => typeof value === "string";
-const isId = (value: unknown): value is string => isText(value) && value !== "";
+/** Half a sign can stand in no address, and every message has one. */
+const isId = (value: unknown): value is string => isText(value) && value !== "" && value.isWellFormed();
 const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const kinds: readonly Turn["kind"][] = ["story", "model", "handwritten", "manual", "import", "pending"];

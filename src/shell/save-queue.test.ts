@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createSaveQueue } from "./save-queue";
 
 /** A queue whose writes end when the test says so. */
@@ -43,6 +43,26 @@ test("a failure reaches only those whose change the failed write held", async ()
   writes[2]?.done();
   await next;
   expect(notices).toHaveLength(1);
+});
+
+test("what couldn't be stored is tried again after a while, and nobody is told once more", async () => {
+  vi.useFakeTimers();
+  try {
+    const { save, writes, notices } = queue();
+    const lost = save();
+    lost.catch(() => {});
+    for (const at of [0, 1]) {
+      await vi.advanceTimersByTimeAsync(5000);
+      writes[at]?.failed(new Error("磁盘已满"));
+      await vi.advanceTimersByTimeAsync(1);
+    }
+    await vi.advanceTimersByTimeAsync(5000);
+    writes[2]?.done();
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([writes.length, notices.length]).toEqual([3, 1]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("a locked queue ends what it has begun and writes nothing more", async () => {

@@ -15,9 +15,14 @@ export interface SaveQueue {
   isLocked(): boolean;
 }
 
+/** After a write that failed. */
+const RETRY_MS = 5000;
+
 interface Batch {
   /** Null when something may have changed anywhere. */
   touched: Map<object, Set<string> | null> | null;
+  /** Nobody has asked for it, so nobody is told when it fails once more. */
+  isRetry: boolean;
   settled: Promise<void>;
   done(): void;
   failed(error: unknown): void;
@@ -33,6 +38,15 @@ export function createSaveQueue(
   let waiting: Batch | null = null;
   let writing: Promise<void> | null = null;
   let isLocked = false;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  /** Without a further change there would be no other write, though the disk may have room again. */
+  function tryAgain(): void {
+    if (!hasFailed || isLocked || writing) return;
+    waiting = newBatch(true);
+    waiting.settled.catch(() => {});
+    writing = run();
+  }
 
   async function run(): Promise<void> {
     // Several changes of one moment belong into one write.
@@ -46,8 +60,10 @@ export function createSaveQueue(
         batch.done();
       } catch (error) {
         hasFailed = true;
-        onFailure(error);
+        if (!batch.isRetry) onFailure(error);
         batch.failed(error);
+        clearTimeout(retry);
+        retry = setTimeout(tryAgain, RETRY_MS);
         // Who was told takes its change back before the next write looks at the library.
         await new Promise(done => setTimeout(done));
       }
@@ -58,7 +74,8 @@ export function createSaveQueue(
   return {
     save(changed, ...members) {
       if (isLocked) return Promise.reject(new Error("正在恢复资料库。"));
-      waiting ??= newBatch();
+      waiting ??= newBatch(false);
+      waiting.isRetry = false;
       touch(waiting, changed, members);
       const { settled } = waiting;
       writing ??= run();
@@ -83,12 +100,12 @@ function touch(batch: Batch, changed: object | undefined, members: string[]): vo
   batch.touched.set(changed, isWhole ? null : new Set([...(before ?? []), ...members]));
 }
 
-function newBatch(): Batch {
+function newBatch(isRetry: boolean): Batch {
   let done = () => {};
   let failed = (_error: unknown) => {};
   const settled = new Promise<void>((resolve, reject) => {
     done = resolve;
     failed = reject;
   });
-  return { touched: new Map(), settled, done, failed };
+  return { touched: new Map(), isRetry, settled, done, failed };
 }
