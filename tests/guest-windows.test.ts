@@ -31,12 +31,23 @@ const veiled = smallBook({
     }, 5)</script>`,
   },
 });
+/** Read, its first messages would take ten seconds each. */
+const heavy = smallBook({
+  id: "heavy",
+  siteConfig: {
+    form_html: `<input><script>
+      const message = Array.from({ length: 3e6 }, (_, a) => ({ a, b: "x" + a }));
+      for (const page of [top, parent]) page.postMessage(message, "*");
+      parent.postMessage({ type: "lxy-form", data: { name: "闻舟" } }, "*");
+    </script>`,
+  },
+});
 const play: ReplicaInput = { kind: "play", bookId: book.id };
 
 beforeAll(async () => {
   [service, outside] = await Promise.all([startModelService(), openOutsideWorld()]);
   const settings = { connections: [service.connection] };
-  const library = smallLibrary({ books: [book, veiled], saves: [smallSave([""], { book })], settings });
+  const library = smallLibrary({ books: [book, veiled, heavy], saves: [smallSave([""], { book })], settings });
   driven = await drive({ profile: profileWith(library) });
 });
 afterAll(async () => {
@@ -265,6 +276,12 @@ test("an author's form can't keep the keyboard", async () => {
   await draft.click();
   await page.keyboard.type("看海");
   expect(await page.inputValue("#l-draft")).toBe("看海");
+  await close(page);
+});
+
+test("an author's form can't hold up the page with huge messages", async () => {
+  const page = await open({ kind: "play", bookId: heavy.id }, "/play/heavy");
+  await expect.poll(() => page.inputValue("#l-draft"), { timeout: 15_000 }).toContain("闻舟");
   await close(page);
 });
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { textOf } from "../../contract/loose-values";
 import type { PlayConfig } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
@@ -40,10 +40,12 @@ function AuthorForm({ session, config }: IntroParts) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [html] = useState(() => buildFormFrame(form_html, form_css, form_js));
   const [height, setHeight] = useState(640);
+  const answer = useRef((_values: Record<string, unknown>) => {});
 
-  const receive = useEffectEvent((data: unknown) => {
+  function receive(data: unknown): void {
     const message = readFormMessage(data);
     if (message?.type === "lxy-form-height") setHeight(message.height);
+    if (message?.type === "lxy-form-values") answer.current(message.data);
     // A form can answer a press of its button twice: by its own script, and as forms do.
     if (message?.type !== "lxy-form" || session.state.introDone) return;
     const text = formText(message.data);
@@ -51,45 +53,29 @@ function AuthorForm({ session, config }: IntroParts) {
     if (text) setDraft(session, text);
     endIntro(session);
     focusDraft();
-  });
+  }
+
   useEffect(() => {
-    const listen = ({ source, data }: MessageEvent<unknown>) => {
-      if (source && source === frame.current?.contentWindow) receive(data);
-    };
-    addEventListener("message", listen);
-    session.readForm = () => askForm(frame.current);
+    /** What has been entered so far. A form that doesn't answer has entered nothing. */
+    session.readForm = () =>
+      new Promise(resolve => {
+        answer.current = resolve;
+        setTimeout(resolve, ANSWER_MS, {});
+        frame.current?.contentWindow?.postMessage({ type: "lxy-form-collect" }, "*");
+      });
     return () => {
-      removeEventListener("message", listen);
       session.readForm = undefined;
     };
   }, [session]);
 
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
-      <OwnFrame html={html} title="对话前设置" frame={frame} />
+      <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} />
       <button type="button" className="wr-btn text" onClick={() => skip(session)}>
         跳过
       </button>
     </section>
   );
-}
-
-/** What has been entered so far. A form that doesn't answer has entered nothing. */
-function askForm(frame: HTMLIFrameElement | null): Promise<Record<string, unknown>> {
-  return new Promise(resolve => {
-    const end = (values: Record<string, unknown>) => {
-      removeEventListener("message", listen);
-      clearTimeout(limit);
-      resolve(values);
-    };
-    const listen = ({ source, data }: MessageEvent<unknown>) => {
-      const message = source === frame?.contentWindow ? readFormMessage(data) : null;
-      if (message?.type === "lxy-form-values") end(message.data);
-    };
-    const limit = setTimeout(() => end({}), ANSWER_MS);
-    addEventListener("message", listen);
-    frame?.contentWindow?.postMessage({ type: "lxy-form-collect" }, "*");
-  });
 }
 
 /** How long the button says that it has worked, and how long the sheet then takes to go. */

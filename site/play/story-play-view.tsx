@@ -144,8 +144,8 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onUnfold={() => fold(false)}
           onSettings={() => setDialog({ kind: "settings" })}
         />
-        <ChatSheet css={css ?? reader.value.css} />
-        <ChatSheet css={config.custom_css} root=":root:not(.high-contrast)" />
+        <ChatSheet css={css ?? reader.value.css} scope={`(.chat) to (${HEAD})`} />
+        <ChatSheet css={config.custom_css} scope={AUTHOR_SCOPE} />
         <MessageList {...{ session, config, hasTools }} onOpen={setDialog} />
         <ChatFoot
           {...{ session, world, reader, config }}
@@ -188,15 +188,17 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   );
 }
 
+/** A sheet may colour the head, but leaves alone what stands in it: the way back and the settings. */
+const HEAD = ".chat-head > *";
+
 /**
- * A sheet for the chat. It may colour the head, but leaves alone what stands in it: the way back and the settings. An
- * author's colours are off for readers who need more contrast.
+ * An author's also ends before what sends, stops, and says that a model wrote. It is off for readers who need more
+ * contrast.
  */
-function ChatSheet({ css = "", root = "" }: { css?: string; root?: string }) {
-  const sheet = useMemo(
-    () => css && scopedSheet(css, `(${root} .chat) to (.chat-head > *, .l-log, .wr-draft .ui-actions)`),
-    [css, root],
-  );
+const AUTHOR_SCOPE = `(:root:not(.high-contrast) .chat) to (${HEAD}, .l-log, .wr-draft .ui-actions)`;
+
+function ChatSheet({ css = "", scope }: { css?: string; scope: string }) {
+  const sheet = useMemo(() => css && scopedSheet(css, scope), [css, scope]);
   return <style>{sheet}</style>;
 }
 

@@ -4,7 +4,7 @@
   const tell = message => parent.postMessage(message, "*");
 
   addEventListener("message", ({ source, data }) => {
-    if (source === parent && data?.type === "lxy-form-collect") tell({ type: "lxy-form-values", data: collect() });
+    if (source === top && data?.type === "lxy-form-collect") tell({ type: "lxy-form-values", data: collect() });
   });
 
   // Without a script of its own a form would hand its answers to nobody. By now the author's script has had its turn.

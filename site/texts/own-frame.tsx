@@ -1,11 +1,14 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { hearFrame } from "../../src/kit/frame-messages";
 
 interface Props {
   /** The complete document. It runs by itself, and reaches the page only by messages. */
   html: string;
   title: string;
-  /** The frame's element, to tell its messages from those of others. */
+  /** The frame's element, to send it messages. */
   frame?: RefObject<HTMLIFrameElement | null>;
+  /** Hears what the document tells its parent. */
+  onMessage?(message: unknown): void;
   /** The document has loaded. */
   onLoad?(): void;
 }
@@ -14,17 +17,25 @@ interface Props {
  * Shows a document of an author or a model. Written into the frame it would fall under the page's own content policy,
  * which refuses its scripts, so the host serves it from an address of its own.
  */
-export function OwnFrame({ html, title, frame, onLoad }: Props) {
-  const [shown, setShown] = useState<{ address: string } | { failure: string }>();
+export function OwnFrame({ html, title, frame, onMessage = () => {}, onLoad }: Props) {
+  const [shown, setShown] = useState<{ address: string; loads: number } | { failure: string }>();
   const own = useRef<HTMLIFrameElement>(null);
   const element = frame ?? own;
   useKeptFocus(element, () => setShown({ failure: "这个互动页面反复抢占键盘，已经停止运行。" }));
-  useMessageLimit(element, () => setShown({ failure: "这个互动页面不停地发送消息，已经停止运行。" }));
+  const receive = useEffectEvent(onMessage);
+  useEffect(
+    () =>
+      hearFrame(() => element.current, {
+        receive,
+        onFlood: () => setShown({ failure: "这个互动页面不停地发送消息，已经停止运行。" }),
+      }),
+    [element],
+  );
 
   useEffect(() => {
     const leaving = new AbortController();
     addressOf(html, leaving.signal).then(
-      address => !leaving.signal.aborted && setShown({ address }),
+      address => !leaving.signal.aborted && setShown({ address, loads: 0 }),
       (error: Error) => !leaving.signal.aborted && setShown({ failure: error.message || "本地组件加载失败" }),
     );
     return () => leaving.abort();
@@ -32,14 +43,20 @@ export function OwnFrame({ html, title, frame, onLoad }: Props) {
 
   if (!shown) return null;
   if ("failure" in shown) return <p role="alert">{shown.failure}</p>;
+  const { address, loads } = shown;
   return (
     <iframe
+      // A document that loads itself anew gets a new frame: nobody hears the second one in the same.
+      key={`${address} ${loads >> 1}`}
       ref={element}
-      src={shown.address}
+      src={address}
       title={title}
       sandbox="allow-scripts allow-forms"
       referrerPolicy="no-referrer"
-      onLoad={onLoad}
+      onLoad={() => {
+        setShown({ address, loads: loads + 1 });
+        onLoad?.();
+      }}
     />
   );
 }
@@ -72,23 +89,6 @@ function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () =>
     };
     window.addEventListener("blur", look, options);
     return () => listening.abort();
-  }, [frame]);
-}
-
-const MOST_MESSAGES_A_SECOND = 2000;
-
-function useMessageLimit(frame: RefObject<HTMLIFrameElement | null>, onFlood: () => void): void {
-  const stop = useEffectEvent(onFlood);
-  useEffect(() => {
-    let second = 0;
-    let count = 0;
-    const listen = ({ source, timeStamp }: MessageEvent) => {
-      if (!source || source !== frame.current?.contentWindow) return;
-      if (timeStamp - second > 1000) [second, count] = [timeStamp, 0];
-      if (++count === MOST_MESSAGES_A_SECOND) stop();
-    };
-    addEventListener("message", listen);
-    return () => removeEventListener("message", listen);
   }, [frame]);
 }
 

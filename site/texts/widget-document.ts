@@ -1,3 +1,4 @@
+import { frameGate } from "../../src/kit/frame-messages";
 import widgetStorage from "../../src/kit/widget-storage.js?raw";
 import { widgetStyle } from "../../src/kit/widget-style";
 import widgetStart from "./widget-start.js?raw";
@@ -55,6 +56,7 @@ export function buildWidgetDocument(text: string, configuration: { channel: stri
     make("meta", { name: "viewport", content: "width=device-width, initial-scale=1" }),
     make("meta", { "http-equiv": "Content-Security-Policy", content: policy }),
     make("style", {}, widgetStyle),
+    make("script", {}, frameGate),
     make(
       "script",
       {},

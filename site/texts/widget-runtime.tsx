@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
@@ -67,7 +67,7 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
   const [result, setResult] = useState("");
   const [height, setHeight] = useState<number>();
   // Going, the widget's last messages are read before its state is written.
-  useWidgetMessages(frame, channel, data => acts.get(data.action)?.(data));
+  const hear = useWidgetMessages(channel, data => acts.get(data.action)?.(data));
   const store = useStateStore(storageKey, keeper, () => setStatus("本机存储已满，关闭后可能无法恢复。"));
 
   async function copyForWidget(id: unknown, text: string): Promise<void> {
@@ -111,6 +111,7 @@ function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset 
         html={page}
         title="互动组件"
         frame={frame}
+        onMessage={hear}
         onLoad={() => setStatus(now => (now === opening ? "组件已加载，可以开始操作。" : now))}
       />
       {failure && <p role="alert">组件提示：{failure}</p>}
@@ -133,36 +134,35 @@ const isCopied = (text: string): Promise<boolean> =>
     () => false,
   );
 
+/** A widget may send without end. Of each kind only the latest message is read, a few times a second. */
 function useWidgetMessages(
-  frame: RefObject<HTMLIFrameElement | null>,
   channel: string,
   receive: (data: Record<string, unknown>) => unknown,
-): void {
-  const onMessage = useEffectEvent(receive);
-  useEffect(() => {
-    // A widget may send without end. Of each kind only the latest message is read, a few times a second.
-    const waiting = new Map<string, Record<string, unknown>>();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    function read(): void {
-      timer = undefined;
-      const messages = [...waiting.values()];
-      waiting.clear();
-      for (const data of messages) onMessage(data);
-    }
-    const listen = ({ source, data }: MessageEvent<unknown>) => {
-      if (!source || source !== frame.current?.contentWindow || !isRecord(data)) return;
-      const kind = `${data.action} ${data.id}`;
-      if (data.type !== "ltxy-widget" || data.channel !== channel) return;
-      if (waiting.size < MOST_WAITING || waiting.has(kind)) waiting.set(kind, data);
-      timer ??= setTimeout(read, 30);
-    };
-    addEventListener("message", listen);
-    return () => {
-      removeEventListener("message", listen);
-      clearTimeout(timer);
-      read();
-    };
-  }, [frame, channel]);
+): (message: unknown) => void {
+  const waiting = useRef(new Map<string, Record<string, unknown>>());
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  function read(): void {
+    timer.current = undefined;
+    const messages = [...waiting.current.values()];
+    waiting.current.clear();
+    for (const data of messages) receive(data);
+  }
+  const readLast = useEffectEvent(read);
+  useEffect(
+    () => () => {
+      clearTimeout(timer.current);
+      readLast();
+    },
+    [],
+  );
+
+  return data => {
+    if (!isRecord(data) || data.type !== "ltxy-widget" || data.channel !== channel) return;
+    const kind = `${data.action} ${data.id}`;
+    if (waiting.current.size < MOST_WAITING || waiting.current.has(kind)) waiting.current.set(kind, data);
+    timer.current ??= setTimeout(read, 30);
+  };
 }
 
 /** Writes a widget's state a moment after its last change, and before the widget goes. */

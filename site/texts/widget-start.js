@@ -63,7 +63,7 @@ function startWidget({ channel, state }, openStorage) {
   }
 
   addEventListener("message", ({ source, data }) => {
-    if (source !== parent || data?.type !== "ltxy-widget-reply" || data.channel !== channel) return;
+    if (source !== top || data?.type !== "ltxy-widget-reply" || data.channel !== channel) return;
     copies.get(data.id)?.(data.ok === true);
     copies.delete(data.id);
   });

@@ -121,11 +121,17 @@ function remove(ctx: PageContext, bond: Bond): void {
   asDanger(confirm);
 }
 
-/** Reads a text out with one of the system's voices. */
+/** What is read out for a library. */
+const readings = new WeakMap<object, string>();
+
+/** Reads a text out with one of the system's voices. Asked for the same one meanwhile, it stops. */
 export function speech(ctx: Pick<PageContext, "db" | "toast">, text: string, voiceURI = ""): void {
   if (ctx.db.settings.muted) throw new Error("已开启全局静音，可在「阅读与外观」中关闭。");
   if (!("speechSynthesis" in window)) throw new Error("此设备未提供系统朗读");
+  const isStopping = (speechSynthesis.speaking || speechSynthesis.pending) && readings.get(ctx.db) === text;
   speechSynthesis.cancel();
+  if (isStopping) return;
+  readings.set(ctx.db, text);
   const words = new SpeechSynthesisUtterance(text);
   const voice = speechSynthesis.getVoices().find(one => one.voiceURI === voiceURI);
   words.voice = voice ?? null;

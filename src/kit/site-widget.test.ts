@@ -3,6 +3,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageContext } from "./page-context";
 import { buildDocument, fieldValues, messageWidget, openSiteWidget, type WidgetUse } from "./site-widget";
+import { talkThrough } from "./test-frame";
 
 const replies: [reply: string, widget: ReturnType<typeof messageWidget>][] = [
   [
@@ -26,7 +27,7 @@ test("a widget's document keeps scripts whole and drops what reaches out", () =>
   );
   const page = new DOMParser().parseFromString(text, "text/html");
   expect(page.querySelectorAll("base, iframe, meta")).toHaveLength(0);
-  expect(page.querySelectorAll("script")).toHaveLength(2);
+  expect(page.querySelectorAll("script")).toHaveLength(3);
   expect(page.querySelector("p")?.textContent).toBe("留下");
   expect(page.body.querySelector("script")?.textContent).toBe('document.write("<p><\\/SCRIPT>")');
 });
@@ -52,12 +53,22 @@ async function opened(use: Partial<WidgetUse> = {}) {
   const box = openSiteWidget(ctx as unknown as PageContext, { html: "<p>", ...use });
   await vi.advanceTimersByTimeAsync(0);
   const frame = box.querySelector("iframe") as HTMLIFrameElement;
-  const say = (data: object, origin = "null", source: unknown = frame.contentWindow) =>
-    dispatchEvent(Object.assign(new Event("message"), { data, origin, source }));
+  const listen = (source: unknown = frame.contentWindow) => talkThrough(source);
+  const say = listen();
   const tell = (action: string, content: object = {}) => say({ type: "ltxy-widget", action, ...content });
   const press = (act: string) => box.querySelector<HTMLElement>(`[data-act=${act}]`)?.click();
   const result = () => box.querySelector("textarea")?.value;
-  return { api, ctx, box, say, tell, press, result, status: () => box.querySelector("[role=status]")?.textContent };
+  return {
+    api,
+    ctx,
+    box,
+    listen,
+    say,
+    tell,
+    press,
+    result,
+    status: () => box.querySelector("[role=status]")?.textContent,
+  };
 }
 
 test("state is kept once things are quiet, and at once on closing", async () => {
@@ -93,10 +104,11 @@ test("a widget that talks fast is heard now and then, and one that floods the pa
 });
 
 test("only the frame itself is listened to", async () => {
-  const { say, tell, result } = await opened();
+  const { listen, tell, result } = await opened();
   const candidate = { type: "ltxy-widget", action: "candidate", text: "假" };
-  say(candidate, "https://example.com");
-  say(candidate, "null", window);
+  listen(window)(candidate);
+  // Nor the frame by another way than the first.
+  listen()(candidate);
   expect(result()).toBe("");
   tell("candidate", { text: "真".repeat(20_000) });
   expect(result()).toHaveLength(16_000);

@@ -3,6 +3,7 @@ import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { failureText, showFailure } from "./failures";
+import { frameGate, hearFrame } from "./frame-messages";
 import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
 import { cutAtCode } from "./text-pieces";
@@ -78,6 +79,7 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   if (source.css) add(page.head, "style", source.css);
   const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
   page.head.prepend(
+    add(page.head, "script", frameGate),
     add(page.head, "script", `(${widgetRuntime})(${kept}, ${widgetStorage})`),
     add(page.head, "style", widgetStyle),
   );
@@ -144,13 +146,12 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
   /** Raised by every load and by closing, so that a late document is recognised. */
   let load = 0;
   let keepTimer: ReturnType<typeof setTimeout> | undefined;
-  const messages = paced(
-    data => frame && read(data),
-    () => {
-      release();
-      say("组件不停地发送消息，已停止运行。");
-    },
-  );
+  const onFlood = () => {
+    release();
+    say("组件不停地发送消息，已停止运行。");
+  };
+  const messages = paced(data => frame && read(data), onFlood);
+  const stopHearing = hearFrame(() => frame, { receive: messages.take, onFlood });
 
   const say = (text: unknown) => {
     status.textContent = textOf(text).slice(0, 300);
@@ -179,6 +180,12 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
       frame = element<HTMLIFrameElement>(
         html`<iframe title="作品互动组件" sandbox="allow-scripts allow-forms" referrerpolicy="no-referrer" src="${address}"></iframe>`,
       );
+      let isLoaded = false;
+      frame.addEventListener("load", () => {
+        // Nobody hears a second document in the same frame.
+        if (isLoaded) void open();
+        isLoaded = true;
+      });
       find(".wr-widget-frame").append(frame);
     } catch (error) {
       if (current === load) say(failureText(error));
@@ -201,10 +208,6 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
       if (box.isConnected) say(failureText(error));
       else showFailure(ctx, error);
     }
-  }
-
-  function receive({ source, origin, data }: MessageEvent<unknown>): void {
-    if (frame && source === frame.contentWindow && origin === "null") messages.take(data);
   }
 
   function read(data: unknown): void {
@@ -269,11 +272,10 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
     const target = (event.target as Element).closest<HTMLElement>("[data-act]");
     acts.get(target?.dataset.act)?.();
   });
-  addEventListener("message", receive);
   box.addEventListener("close", () => {
     messages.catchUp();
     load++;
-    removeEventListener("message", receive);
+    stopHearing();
     if (keepTimer) void keep();
     release();
   });

@@ -46,7 +46,7 @@ function startWidget(kept, openStorage) {
   const sendForm = () => send("fields", { fields: readForm() });
 
   addEventListener("message", event => {
-    if (event.source === parent && event.data?.type === "collect-fields") sendForm();
+    if (event.source === top && event.data?.type === "collect-fields") sendForm();
   });
   addEventListener(
     "submit",

@@ -3,6 +3,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Book, Choice, Flags, Library, Save } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
+import { talkThrough } from "../kit/test-frame";
 import { createWrites } from "../library/writes";
 import { smallBook, smallSave } from "../story/fixtures";
 import { choiceReason, prefs, readOptions, registerPerson, startDialog, statePanels } from "./world-options";
@@ -132,16 +133,14 @@ test("what the author's opening asked for fills the form and goes into the save"
   startDialog(context(), withForm(), vi.fn());
   document.querySelector<HTMLElement>("[data-act=widget]")?.click();
   await vi.waitFor(() => expect(document.querySelector("iframe")).not.toBeNull());
-  const source = document.querySelector("iframe")?.contentWindow;
+  const say = talkThrough(document.querySelector("iframe")?.contentWindow);
   const fields = { player_name: " 阿澄 ", gender: "其他", 年龄: 17 };
   const state = { step: "2" };
   for (const data of [
     { action: "fields", fields },
     { action: "state", state },
   ])
-    dispatchEvent(
-      Object.assign(new Event("message"), { source, origin: "null", data: { type: "ltxy-widget", ...data } }),
-    );
+    say({ type: "ltxy-widget", ...data });
   document.querySelector<HTMLElement>("[data-act=apply]")?.click();
   await vi.waitFor(() => expect(control("identity").value).toBe("阿澄"));
   expect([control("field-0").value, control("field-1").value]).toEqual(["阿澄", ""]);
