@@ -18,8 +18,8 @@ export interface WorldApp {
   summary: string;
   description: string;
   cover: string;
-  /** What the world wears where it has no picture, as on the shelf. */
-  jacket: JacketStyle;
+  /** What the world wears where it has no picture, as on the shelf. Absent on the site, whose cards paint a scene. */
+  jacket?: JacketStyle;
   creator_name: string;
   author_name: string;
   creator: { id: string; name: string };

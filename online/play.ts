@@ -127,7 +127,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
   const book =
     world?.book ?? shelf?.books.find(one => one.id === id) ?? shelf?.saves.find(one => one.bookId === id)?.book;
   if (!book) throw notFound();
-  const { creator: _, creator_name: _name, author_name: _author, ...app } = appView(book);
+  const { creator: _, creator_name: _name, author_name: _author, jacket: _jacket, ...app } = appView(book);
   const config = forReaders(configView(book));
   const answer: SiteWorldAnswer = {
     app: {

@@ -8,13 +8,15 @@ interface Props {
   /** An action that the page made itself tells there what came of it, see `Outcome`. */
   action: Action | (() => Promise<unknown>);
   className?: string;
+  /** For a button that sets something and takes it back. */
+  isPressed?: boolean;
   disabled?: boolean;
   /** What it says while it works. */
   busy?: string;
 }
 
 /** A button whose work takes a while. It can't be pressed meanwhile, and says under itself why the work failed. */
-export function ActionButton({ children, action, className = "", disabled, busy }: Props) {
+export function ActionButton({ children, action, className = "", isPressed, disabled, busy }: Props) {
   const wording = use(WordingContext);
   const own = useAction(async () => typeof action === "function" && (await action()));
   const { run, isBusy } = typeof action === "function" ? own : action;
@@ -25,6 +27,7 @@ export function ActionButton({ children, action, className = "", disabled, busy 
         className={`wr-btn ${className}`}
         disabled={disabled || isBusy}
         aria-busy={isBusy}
+        aria-pressed={isPressed}
         onClick={async ({ currentTarget }) => {
           await run();
           // While it was closed, it lost the focus.

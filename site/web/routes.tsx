@@ -65,7 +65,7 @@ const later = async () => ComingPage;
  */
 export const pages: SitePage[] = [
   { path: "/", title: "", load: async () => (await import("../explore/explore-page")).ExplorePage },
-  { path: "/app/:id", title: "世界", load: later },
+  { path: "/app/:id", title: "", load: async () => (await import("../explore/world-title-page")).WorldTitlePage },
   { path: "/play/:id", title: "游玩", load: async () => (await import("../play/play-page")).PlayPage },
   { path: "/studio/*", title: "create", load: async () => (await import("../studio/studio-routes")).default },
   { path: "/user", title: "user", load: later },

@@ -1,0 +1,179 @@
+import { type ReactNode, useState } from "react";
+import { Link } from "react-router";
+import type { CommentReply, WorldComment } from "../../contract/online";
+import { ask } from "../controls/ask";
+import { Failure, Outcome } from "../controls/outcome";
+import { Avatar } from "../controls/person";
+import { useAction } from "../controls/use-action";
+import { useWriting } from "../controls/use-writing";
+import { siteApi } from "../requests/site-api";
+
+interface CommentsParts {
+  world: string;
+  /** Absent until they have come. */
+  comments?: WorldComment[];
+  isSignedIn: boolean;
+  /** The sign-in, which leads back here. */
+  signIn: string;
+  onChanged(): Promise<unknown>;
+}
+
+/** What readers say of a world, and to each other. */
+export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }: CommentsParts) {
+  /** The comment that is answered. There is one reply at a time, which goes along to another comment. */
+  const [target, setTarget] = useState<string | null>(null);
+  const reply = useWriting({ content: "" }, async ({ content }) => {
+    const parent_id = target;
+    await siteApi.post("/apps/comments", { app_id: world, content, parent_id });
+    setTarget(current => (current === parent_id ? null : current));
+    await onChanged();
+  });
+  const remove = useAction(async (id: string) => {
+    if (!(await ask("确认删除该评论？", "删除"))) return;
+    await siteApi.post("/comments/delete", { id });
+    await onChanged();
+  });
+  const removal = ({ id, can_delete }: CommentReply) =>
+    can_delete && (
+      <button type="button" className="wr-btn text" disabled={remove.isBusy} onClick={() => void remove.run(id)}>
+        删除
+      </button>
+    );
+
+  return (
+    <>
+      {isSignedIn ? (
+        <CommentForm world={world} onSent={onChanged} />
+      ) : (
+        <p className="l-invitation">
+          请 <Link to={signIn}>登录</Link> 后发表评论
+        </p>
+      )}
+      <Outcome of={remove} />
+      {comments?.length === 0 && <p className="empty">暂无评论</p>}
+      <ul>
+        {comments?.map(comment => (
+          <li key={comment.id} className="l-comment">
+            <Avatar avatar={comment.is_anonymous ? "匿" : Array.from(comment.user_name ?? "?")[0]} size={46} />
+            <div>
+              <Said comment={comment}>{comment.rating > 0 && <span>⭐ {comment.rating}</span>}</Said>
+              <div className="ui-actions">
+                {isSignedIn ? (
+                  <button
+                    type="button"
+                    className="wr-btn text"
+                    aria-expanded={target === comment.id}
+                    onClick={() => setTarget(target === comment.id ? null : comment.id)}
+                  >
+                    回复
+                  </button>
+                ) : (
+                  <Link className="wr-btn text" to={signIn}>
+                    回复
+                  </Link>
+                )}
+                {removal(comment)}
+              </div>
+              {target === comment.id && (
+                <form
+                  className="l-reply"
+                  onSubmit={event => {
+                    event.preventDefault();
+                    if (reply.fields.content.trim()) void reply.sending.run();
+                  }}
+                >
+                  <textarea
+                    // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
+                    autoFocus
+                    rows={1}
+                    placeholder={`回复 ${nameOf(comment)}`}
+                    aria-label={`回复 ${nameOf(comment)}`}
+                    value={reply.fields.content}
+                    onChange={({ target }) => reply.write({ content: target.value })}
+                  />
+                  <button type="submit" className="wr-btn small" disabled={reply.sending.isBusy}>
+                    回复
+                  </button>
+                  {reply.sending.failure && <Failure text={reply.sending.failure} />}
+                </form>
+              )}
+              {comment.replies.map(one => (
+                <div key={one.id} className="l-replied">
+                  <Said comment={one}>{removal(one)}</Said>
+                </div>
+              ))}
+            </div>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+const nameOf = ({ is_anonymous, user_name }: CommentReply): string => (is_anonymous ? "匿名用户" : (user_name ?? ""));
+
+const Said = ({ comment, children }: { comment: CommentReply; children: ReactNode }) => {
+  const time = new Date(comment.created_at * 1000);
+  return (
+    <>
+      <p className="l-by">
+        <b translate="no">{nameOf(comment)}</b>
+        {children}
+        <time dateTime={time.toISOString()}>{time.toLocaleString()}</time>
+      </p>
+      <p className="l-said" translate="no">
+        {comment.content}
+      </p>
+    </>
+  );
+};
+
+const ratings = [2, 4, 6, 8, 10];
+
+function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unknown> }) {
+  const [is_anonymous, setAnonymous] = useState(false);
+  const { fields, write, sending } = useWriting({ content: "", rating: 0 }, async fields => {
+    await siteApi.post("/apps/comments", { app_id: world, ...fields, is_anonymous });
+    await onSent();
+  });
+  return (
+    <form
+      className="l-write-comment"
+      onSubmit={event => {
+        event.preventDefault();
+        if (fields.content.trim()) void sending.run();
+      }}
+    >
+      <div className="l-rate">
+        <span>评分：</span>
+        {ratings.map(rating => (
+          <button
+            key={rating}
+            type="button"
+            aria-pressed={rating === fields.rating}
+            aria-label={`${rating} 分`}
+            onClick={() => write({ rating })}
+          >
+            {rating}
+          </button>
+        ))}
+        {fields.rating > 0 && <span>已选 {fields.rating} 分</span>}
+        <label>
+          <input type="checkbox" checked={is_anonymous} onChange={({ target }) => setAnonymous(target.checked)} />
+          匿名
+        </label>
+      </div>
+      <textarea
+        rows={2}
+        placeholder="友善评论，理性交流"
+        aria-label="评论"
+        value={fields.content}
+        onChange={({ target }) => write({ content: target.value })}
+      />
+      <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+        发表
+      </button>
+      {sending.failure && <Failure text={sending.failure} />}
+    </form>
+  );
+}

@@ -1,0 +1,139 @@
+import type { RefObject } from "react";
+import { Link } from "react-router";
+import type { SiteWorldAnswer } from "../../contract/online";
+import { titleClass } from "../../src/kit/world-titles";
+import { ActionButton } from "../controls/action-button";
+import { Outcome } from "../controls/outcome";
+import type { Action } from "../controls/use-action";
+import { uiDirection } from "../languages/languages";
+import { titleText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { isVideoUrl } from "../requests/uploads";
+import { WorldCover } from "../worlds/world-cover";
+import { WorldIcon } from "../worlds/world-icon";
+import { costText, type Quota } from "./free-quota";
+
+export type TitledWorld = SiteWorldAnswer["app"];
+
+interface HeroParts {
+  world: TitledWorld;
+  /** Absent until it is known. */
+  quota?: Quota;
+  /** Where the world is played. */
+  entrance: string;
+  enterButton: RefObject<HTMLAnchorElement | null>;
+  onLike(): Promise<unknown>;
+  onFavorite(): Promise<unknown>;
+  onFollow(): Promise<unknown>;
+  report: Action;
+}
+
+/** One world as a place to enter: what it looks like, how it is played, what it costs, and the way in. */
+export function WorldTitleHero({ world, quota, entrance, enterButton, report, ...parts }: HeroParts) {
+  const { lang } = useLanguage();
+  const text = (key: Parameters<typeof titleText>[0]) => titleText(key, lang);
+  const { name, summary, tags, cover, char_card, mode, is_favorite, is_like, is_follow, creator } = world;
+  const { play_count, rating_count, rating_sum, fav_count } = world;
+  const genre = tags.map(tag => (typeof tag === "string" ? tag : tag.name)).filter(Boolean);
+  const figure = new Intl.NumberFormat(lang);
+  return (
+    <header className="l-title-hero" lang={lang} dir={uiDirection(lang)}>
+      <div className="l-hero-art">
+        <WorldCover app={world} />
+      </div>
+      <div className="l-hero-copy">
+        {genre.length > 0 && (
+          <p className="l-genre" translate="no">
+            {genre.map(tag => (
+              <span key={tag}>{tag}</span>
+            ))}
+          </p>
+        )}
+        <h1 className={titleClass(name)} translate="no">
+          {name}
+        </h1>
+        <p className="l-byline">
+          {text("author")} <Author world={world} />
+        </p>
+        {summary && (
+          <p className="l-lead" translate="no">
+            {summary}
+          </p>
+        )}
+        <dl className="l-terms">
+          <div>
+            <dt>{text("play")}</dt>
+            <dd>{text(char_card ? "role" : mode === "advanced" ? "interactive" : "conversation")}</dd>
+          </div>
+          <div>
+            <dt>{text("cost")}</dt>
+            <dd>
+              {quota ? costText(quota, lang) : " "}
+              {quota?.workflow && <small>{text("workflow")}</small>}
+            </dd>
+          </div>
+        </dl>
+        <div className="l-hero-actions">
+          <Link ref={enterButton} className="wr-btn primary" to={entrance}>
+            <WorldIcon name="portal" />
+            {text("enter")}
+            <WorldIcon name="arrow" />
+          </Link>
+          <ActionButton isPressed={is_favorite} action={parts.onFavorite}>
+            {text(is_favorite ? "saved" : "save")}
+          </ActionButton>
+          <ActionButton isPressed={is_like} action={parts.onLike}>
+            {text(is_like ? "liked" : "like")}
+          </ActionButton>
+        </div>
+        <div className="ui-actions l-hero-quiet">
+          {creator?.id && (
+            <ActionButton className="text" action={parts.onFollow}>
+              {text(is_follow ? "following" : "follow")}
+            </ActionButton>
+          )}
+          <button type="button" className="wr-btn text" disabled={report.isBusy} onClick={() => void report.run()}>
+            {text("report")}
+          </button>
+        </div>
+        <div>
+          <Outcome of={report} />
+        </div>
+        {isVideoUrl(cover) && (
+          <details className="l-hero-film">
+            <summary>{text("cover_preview")}</summary>
+            <WorldCover app={world} detail />
+          </details>
+        )}
+      </div>
+      <dl className="l-tally">
+        <div>
+          <dd>{figure.format(play_count ?? 0)}</dd>
+          <dt>{text("visits")}</dt>
+        </div>
+        {rating_count > 0 && (
+          <div>
+            <dd>{(rating_sum / rating_count).toFixed(1)}</dd>
+            <dt>{text("rating")}</dt>
+          </div>
+        )}
+        <div>
+          <dd>{figure.format(Number(fav_count) || 0)}</dd>
+          <dt>{text("saves")}</dt>
+        </div>
+      </dl>
+    </header>
+  );
+}
+
+function Author({ world: { is_anonymous, creator, author_name } }: { world: TitledWorld }) {
+  const { lang } = useLanguage();
+  if (is_anonymous) return titleText("anonymous", lang);
+  const name = author_name || titleText("creator", lang);
+  if (!creator?.id) return <span translate="no">{name}</span>;
+  return (
+    <Link to={`/user/${encodeURIComponent(creator.id)}`} translate="no">
+      {creator.name || name}
+    </Link>
+  );
+}

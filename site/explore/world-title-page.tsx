@@ -1,0 +1,226 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { Link, useLocation, useNavigate, useParams } from "react-router";
+import type { FreeReplies, SiteWorldAnswer, WorldComment, WorldSummary } from "../../contract/online";
+import { askText } from "../controls/ask";
+import { Failure } from "../controls/outcome";
+import { MobileNavButton } from "../controls/page-title";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { uiDirection } from "../languages/languages";
+import { titleText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { pathOf, safeHomeReturnPath, signInPath } from "../requests/return-path";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { usePageName } from "../requests/tab-title";
+import { showMessage } from "../texts/message";
+import { WorldCard } from "../worlds/world-card";
+import { WorldIcon } from "../worlds/world-icon";
+import { worldStyleVars } from "../worlds/world-palette";
+import { freeQuota } from "./free-quota";
+import "./world.css";
+import { WorldComments } from "./world-comments";
+import { WorldEntryDock } from "./world-entry-dock";
+import { WorldTitleHero } from "./world-title-hero";
+
+/** Where one meets a world before entering it. */
+export function WorldTitlePage() {
+  const { id = "" } = useParams();
+  // Another world begins anew.
+  return <TitlePage key={id} id={id} />;
+}
+
+interface Mod {
+  id: string;
+  name: string;
+  content: string;
+  css: string;
+}
+
+function TitlePage({ id }: { id: string }) {
+  const { user } = useSession();
+  const { lang } = useLanguage();
+  const navigate = useNavigate();
+  const location = useLocation();
+  const signIn = signInPath(pathOf(location));
+  const back = safeHomeReturnPath((location.state as { exploreReturnTo?: unknown } | null)?.exploreReturnTo);
+  const path = encodeURIComponent(id);
+  const entrance = `/play/${path}`;
+  const enterButton = useRef<HTMLAnchorElement>(null);
+  const [tab, setTab] = useState<"comments" | "mods">("comments");
+
+  const world = useLoaded(() => siteApi.get<SiteWorldAnswer>(`/apps/${path}`), id);
+  const info = useLoaded(() => siteApi.get<FreeReplies>("/apps/free-chat-info", { app_id: id }), id);
+  const comments = useListOf<WorldComment>("/apps/comments", id, { page: 1, order: "like" });
+  const mods = useListOf<Mod>("/apps/mods", id);
+  const similar = useLoaded(
+    async () => (await siteApi.get<{ apps?: WorldSummary[] }>("/explore/similar-apps", { app_id: id })).apps ?? [],
+    id,
+  );
+  usePageName(world.value?.app.name ?? "");
+  useLayoutEffect(() => {
+    scrollTo({ top: 0, behavior: "instant" });
+  }, []);
+
+  const reload = () => Promise.all([world, info, comments, mods, similar].map(one => one.reload()));
+
+  /** What only somebody who has signed in can do. */
+  async function act(path: string, body: object): Promise<void> {
+    if (!user) return void navigate(signIn);
+    await siteApi.post(path, body);
+    await reload();
+  }
+
+  const report = useAction(async () => {
+    if (!user) return void navigate(signIn);
+    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）");
+    if (!reason?.trim()) return;
+    const detail = (await askText("补充说明（选填）")) ?? "";
+    await siteApi.post("/reports", { target_type: "app", target_id: id, reason, detail });
+    return "举报已提交，平台将在 24 小时内处理。感谢您的监督！";
+  });
+
+  if (!world.value)
+    return (
+      <main id="l-main" className="content" lang={lang} dir={uiDirection(lang)}>
+        <MobileNavButton />
+        {world.failure ? (
+          <div className="l-unopened">
+            <Failure text={world.failure} />
+            <div className="ui-actions">
+              <button type="button" className="wr-btn primary" onClick={() => void reload()}>
+                {titleText("retry", lang)}
+              </button>
+              <Link className="wr-btn text" to={back}>
+                {titleText("back", lang)}
+              </Link>
+            </div>
+          </div>
+        ) : (
+          <p className="loading">{titleText("loading", lang)}</p>
+        )}
+      </main>
+    );
+
+  const { app, cfg } = world.value;
+  const quota = info.isLoading ? undefined : freeQuota(info.value, cfg);
+  const questions = cfg.suggested_questions ?? [];
+  return (
+    <main id="l-main" className="content" lang="zh-Hans" dir="ltr" style={worldStyleVars(app)}>
+      <nav className="l-crumb" aria-label="当前位置">
+        <MobileNavButton />
+        <Link to={back} lang={lang} dir={uiDirection(lang)}>
+          <WorldIcon name="back" />
+          {titleText("back", lang)}
+        </Link>
+        <span translate="no">{app.name}</span>
+      </nav>
+      <article className="l-title-sheet">
+        <WorldTitleHero
+          world={app}
+          quota={quota}
+          entrance={entrance}
+          enterButton={enterButton}
+          onLike={() => act("/apps/like", { app_id: id })}
+          onFavorite={() => act("/apps/favorite", { app_id: id })}
+          onFollow={() => act("/user/follow", { target_id: app.creator?.id })}
+          report={report}
+        />
+        <div className="l-title-body">
+          <section>
+            <h2>卷中世界</h2>
+            <Description text={app.description || app.summary || "暂无介绍"} />
+          </section>
+          {questions.length > 0 && (
+            <aside>
+              <h2>猜你想问</h2>
+              {questions.map(question => (
+                <Link
+                  key={question}
+                  className="tag"
+                  to={`${entrance}?q=${encodeURIComponent(question)}`}
+                  translate="no"
+                >
+                  {question}
+                </Link>
+              ))}
+            </aside>
+          )}
+        </div>
+      </article>
+      <section className="l-talk">
+        <div className="wr-tabs">
+          <Tab isOpen={tab === "comments"} onOpen={() => setTab("comments")}>
+            评论（{comments.items.length}）
+          </Tab>
+          <Tab isOpen={tab === "mods"} onOpen={() => setTab("mods")}>
+            Mod（{mods.items.length}）
+          </Tab>
+        </div>
+        <div hidden={tab !== "comments"}>
+          <WorldComments world={id} comments={comments.value} isSignedIn={!!user} signIn={signIn} onChanged={reload} />
+        </div>
+        {tab === "mods" && <Mods mods={mods.items} />}
+      </section>
+      {!!similar.value?.length && (
+        <section className="l-similar">
+          <h2>相似作品</h2>
+          <div className="l-world-grid">
+            {similar.value.map(one => (
+              <WorldCard key={one.id} app={one} />
+            ))}
+          </div>
+        </section>
+      )}
+      <footer className="l-closing">
+        <p translate="no">✦ {app.name || "澜庭汐屿"} ✦</p>
+        <p>探索角色、故事与想象力共同生长的 AI 互动宇宙。</p>
+      </footer>
+      <WorldEntryDock name={app.name} quota={quota} entrance={entrance} enterButton={enterButton} />
+    </main>
+  );
+}
+
+/** A list beside the world, which isn't missed when it doesn't come. */
+function useListOf<Item>(path: string, world: string, params = {}) {
+  const list = useLoaded(
+    async () => (await siteApi.get<{ items?: Item[] }>(path, { app_id: world, ...params })).items ?? [],
+    world,
+  );
+  return { ...list, items: list.value ?? [] };
+}
+
+/** The author's own words and pictures, which stay in their place on the page. */
+function Description({ text }: { text: string }) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (box.current) showMessage(box.current, text);
+  }, [text]);
+  return <div ref={box} className="l-description wr-prose" translate="no" />;
+}
+
+interface TabParts {
+  isOpen: boolean;
+  onOpen(): void;
+  children: ReactNode;
+}
+
+const Tab = ({ isOpen, onOpen, children }: TabParts) => (
+  <button type="button" aria-pressed={isOpen} onClick={onOpen}>
+    {children}
+  </button>
+);
+
+const Mods = ({ mods }: { mods: Mod[] }) =>
+  mods.length === 0 ? (
+    <p className="empty">作者暂未发布 Mod</p>
+  ) : (
+    <ul>
+      {mods.map(({ id, name, content, css }) => (
+        <li key={id} className="l-mod" translate="no">
+          <b>{name}</b>
+          <pre>{content || css}</pre>
+        </li>
+      ))}
+    </ul>
+  );
