@@ -68,6 +68,20 @@ async function drawScenes(scenes) {
   await browser.close();
 }
 
+/**
+ * For who puts the browser edition onto a home screen. Some systems cut the corners themselves.
+ * @param {Buffer} source
+ * @param {(size: number) => Promise<Buffer>} at
+ */
+async function drawSiteIcons(source, at) {
+  const write = (/** @type {string} */ name, /** @type {Buffer} */ picture) =>
+    writeFile(fileURLToPath(new URL(`../site/web/public/icons/${name}.png`, import.meta.url)), picture);
+  await write("bm-192", await at(192));
+  await write("bm-512", await at(512));
+  const uncut = Buffer.from(source.toString().replace('rx="96"', ""));
+  await write("bm-maskable", await sharp(uncut, { density: 288 }).resize(512).png().toBuffer());
+}
+
 function openBrowser() {
   return chromium.launch({
     executablePath: findBrowser() ?? undefined,
@@ -132,6 +146,7 @@ async function drawIcon() {
   const source = await readFile(path.join(assets, "app.svg"));
   const at = (/** @type {number} */ size) => sharp(source, { density: 288 }).resize(size).png().toBuffer();
   await writeFile(path.join(assets, "app.png"), await at(512));
+  await drawSiteIcons(source, at);
 
   const pictures = await Promise.all(ICON_SIZES.map(at));
   const head = Buffer.alloc(6 + 16 * pictures.length);

@@ -42,7 +42,9 @@ export function installPackages(withTools) {
   const lock = join(root, "package-lock.json");
   const stamp = join(root, "node_modules", ".installed");
   const wanted = createHash("sha256").update(readFileSync(lock)).digest("hex");
-  const [present, extent] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : ["", WITHOUT_TOOLS];
+  // Packages that somebody has installed by hand may come with the tools.
+  const unknown = existsSync(join(root, "node_modules", "vitest")) ? "" : WITHOUT_TOOLS;
+  const [present, extent] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : ["", unknown];
   if (present === wanted && (!withTools || extent !== WITHOUT_TOOLS)) return;
   // Who has the tools keeps them.
   const isPart = !withTools && extent === WITHOUT_TOOLS;
