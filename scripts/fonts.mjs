@@ -59,7 +59,14 @@ const SIGNS = [
 ];
 
 /** What the typefaces are made with, those of the browser edition too. */
-const SCRIPTS = ["fonts.mjs", "web-fonts.mjs", "mark-font.mjs", "join-slices.mjs", "common-characters.txt"];
+const SCRIPTS = [
+  "fonts.mjs",
+  "web-fonts.mjs",
+  "mark-font.mjs",
+  "join-slices.mjs",
+  "common-characters.txt",
+  "site-characters.txt",
+];
 
 const packages = [
   ...[...SMALL.keys(), EMOJI].map(name => `@fontsource-variable/${name}`),

@@ -1,11 +1,14 @@
 // The typefaces for pages that travel over a network: packed, and in files that hold what a page needs and little else.
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { characters, cutSlices, prepareFonts, rangeOf, readHand, readSheet } from "./fonts.mjs";
-import { textOf } from "./join-slices.mjs";
+import { readSlices, textOf } from "./join-slices.mjs";
 
 /** @typedef {import("./fonts.mjs").Face} Face */
+
+/** Those of the site's texts and its first worlds that aren't common. Else a few of them would fetch a slice each. */
+const OFTEN = readFileSync(new URL("site-characters.txt", import.meta.url), "utf8").replaceAll("\n", "");
 
 /**
  * Gives a folder with two sheets: `common.css` for the first picture of any page, and `rare.css` for what is seldom seen,
@@ -64,12 +67,17 @@ const packed = (/** @type {string} */ file) => file.replace(/\.ttf$/, ".woff2");
  * @param {string} folder
  */
 async function cutRare(common, folder) {
-  const held = new Set(common.filter(({ file }) => file.endsWith(".ttf")).flatMap(({ range }) => characters(range)));
+  const held = new Set([
+    ...common.filter(({ file }) => file.endsWith(".ttf")).flatMap(({ range }) => characters(range)),
+    ...OFTEN,
+  ]);
   /** @type {(face: Face) => Face} */
   const without = face => ({ ...face, range: rangeOf(characters(face.range).filter(sign => !held.has(sign))) });
   const isSlice = (/** @type {Face} */ { file }) => /-\d+-wght/.test(file);
-  const book = (await readSheet("noto-serif-sc")).filter(isSlice).map(without);
-  const tool = (await readSheet("noto-sans-sc")).filter(isSlice).map(without);
+  const wholeBook = (await readSheet("noto-serif-sc")).filter(isSlice);
+  const wholeTool = (await readSheet("noto-sans-sc")).filter(isSlice);
+  const [book, tool] = [wholeBook.map(without), wholeTool.map(without)];
+  const often = await Promise.all([joinOften(wholeBook, folder), joinOften(wholeTool, folder)]);
   const slices = [...book, ...tool, ...(await readSheet("noto-serif-jp"))].filter(({ range }) => range);
   for (const { file } of slices) await cp(file, path.join(folder, path.basename(file)));
 
@@ -82,9 +90,24 @@ async function cutRare(common, folder) {
     file: `lxgw-wenkai-${at}.woff2`,
     range: rangeOf(text),
   }));
+  texts.push([...OFTEN].filter(sign => inHand.has(sign)));
+  hand.push({ family: "LXGW WenKai", weight: "500", file: "lxgw-wenkai-often.woff2", range: rangeOf(OFTEN) });
   const cuts = hand.map(({ file }, at) => ({ file: path.join(folder, file), text: texts[at]?.join("") ?? "" }));
   await cutSlices(font, cuts, "woff2");
-  return [...slices.map(face => ({ ...face, file: path.basename(face.file) })), ...hand];
+  return [...slices.map(face => ({ ...face, file: path.basename(face.file) })), ...often, ...hand];
+}
+
+/** @param {Face[]} slices Of one typeface. @param {string} folder @returns {Promise<Face>} */
+async function joinOften(slices, folder) {
+  const parts = slices
+    .map(({ file, range }) => ({ file, text: characters(range).filter(sign => OFTEN.includes(sign)) }))
+    .filter(({ text }) => text.length > 0)
+    .map(async ({ file, text }) => ({ font: await readFile(file), text: text.join("") }));
+  const { text, cut } = await readSlices(await Promise.all(parts));
+  const { family = "", weight = "" } = slices[0] ?? {};
+  const file = `${family.toLowerCase().replaceAll(" ", "-")}-often.woff2`;
+  await cutSlices(await cut(text, true), [{ file: path.join(folder, file), text }], "woff2");
+  return { family, weight, file, range: rangeOf(text) };
 }
 
 /** Texts are there at once, in a typeface of the system until their own has come. @param {Face} face */
