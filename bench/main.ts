@@ -9,6 +9,7 @@ import { benchModelRelay } from "./model-relay";
 import { benchOffice } from "./office";
 import { benchPages } from "./pages";
 import { benchPlay } from "./play";
+import { benchSite } from "./site";
 import { benchStart } from "./start";
 import { benchStoryPrompt } from "./story-prompt";
 import { benchStudio } from "./studio";
@@ -26,6 +27,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   office: benchOffice,
   bonds: benchBonds,
   studio: benchStudio,
+  site: benchSite,
   languages: benchLanguages,
 };
 
