@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
-import { usePart } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { beginVisit, meetOthers, openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
 import { createSession, type PlaySession } from "../conversation/play-session";
@@ -26,7 +26,7 @@ export function PlayPage({ early }: PageParts) {
 
 function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: string }) {
   // A window of the application begins before it has asked who reads: there it is always the same one.
-  const { ready, user } = useSession();
+  const { ready, user, needsSignIn } = useSession();
   const [session] = useState(() =>
     early?.place.id === place.id && early.place.isPreview === place.isPreview
       ? early
@@ -41,6 +41,15 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(session, words), [session, words]);
   useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
+  useEffect(() => {
+    if (!needsSignIn) return;
+    // The reader has signed in again, and goes on here.
+    return () => {
+      if (!session.visit) return;
+      change(session, { alert: "" });
+      void meetOthers(session);
+    };
+  }, [needsSignIn, session]);
   useEffect(() => host.application?.onSave(id => void openConversation(session, id)), [host, session]);
   useEffect(() => {
     const leave = () => void keep(session.place, session.line);

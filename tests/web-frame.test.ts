@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWeb, type WebPage } from "./web-page";
+
+let web: WebPage;
+beforeAll(async () => void (web = await openWeb()));
+afterAll(() => web.close());
+
+test("a session that ends by itself is taken up again over the page, and no word is lost", async () => {
+  const { page, site, visit } = web;
+  await visit("/play/cloud-ledger", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("去丹房清点炉子");
+  // As when the service has started anew.
+  site.site.people.tokens.clear();
+  await words.press("Enter");
+  await page.getByRole("dialog").getByLabel("邮箱 / 账号").fill("reader@example.com");
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await words.inputValue()).toBe("去丹房清点炉子");
+  expect(await page.getByText("请重新登录").count()).toBe(0);
+
+  site.models.reply("炉子还温着。");
+  await words.press("Enter");
+  await page.getByText("炉子还温着").waitFor();
+});
+
+test("a page follows whoever signs in beside it, and shows nothing of the reader before", async () => {
+  const { page, site, visit, another } = web;
+  site.models.reply("灰里埋着半枚丹药。");
+  await visit("/play/cloud-ledger", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("翻开炉灰");
+  await words.press("Enter");
+  await page.getByText("灰里埋着半枚丹药").waitFor();
+  await words.fill("只给我自己看的话");
+
+  const beside = await another();
+  await beside.visit("/", "new@example.com");
+  await page.getByText("初来的人").first().waitFor();
+  await page.getByText("账房在云上").first().waitFor();
+  expect(await page.getByText("灰里埋着半枚丹药").count()).toBe(0);
+  expect(await words.inputValue()).toBe("");
+});
