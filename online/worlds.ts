@@ -1,12 +1,12 @@
-import type { Book, StoryNode } from "../contract/library";
+import type { Book, IdentityField, StoryNode } from "../contract/library";
 import { validBook } from "../contract/library-check";
 import type { WorldSummary } from "../contract/online";
-import type { WorkConfig } from "../contract/site-config";
+import type { FormField, WorkConfig } from "../contract/site-config";
 import { appView } from "../src/service/replica-play-data";
 import { isCharacterCard } from "../src/story/book-kind";
 import { siteConfig } from "../src/story/site-story";
 import { type CharacterContent, characters } from "./content/characters";
-import { type WorldContent, worlds } from "./content/worlds";
+import { type SceneContent, type WorldContent, worlds } from "./content/worlds";
 import type { User } from "./people";
 import { notFound } from "./service";
 import type { Site } from "./site";
@@ -109,6 +109,9 @@ function freeze<Value>(value: Value): Value {
   return value;
 }
 
+/** Authors who ask nothing of their own still learn how to call the reader. */
+const usualForm: FormField[] = [{ key: "name", label: "名字", type: "input", placeholder: "怎么称呼你" }];
+
 function bookOf(content: WorldContent): Book {
   const { id, title, summary = "", cover = "", genre, tags = [], people = [], opening = "", scenes = [] } = content;
   const worn = [genre, ...tags];
@@ -118,29 +121,41 @@ function bookOf(content: WorldContent): Book {
     css: "",
     is_public: 1,
   }));
+  const identityFields = (content.config?.pre_chat_form ?? usualForm).map(
+    ({ key = "", label = "", options, default: value, required }): IdentityField => ({
+      id: key,
+      sourceKey: key,
+      label,
+      required: !!required,
+      ...(options && { options }),
+      ...(value && { defaultValue: String(value) }),
+    }),
+  );
   if (content.book) {
     const book = structuredClone(content.book);
-    return { ...book, id, title, tags: [...new Set([...worn, ...(book.tags ?? [])])], publishedMods };
+    const tags = [...new Set([...worn, ...(book.tags ?? [])])];
+    return { ...book, id, title, tags, publishedMods, identityFields };
   }
   const characters = people.map(({ name, description }, place) => ({ id: `person-${place + 1}`, name, description }));
   const idOf = (name: string) => characters.find(one => one.name === name)?.id ?? name;
-  const nodes = [{ id: "opening", title, text: opening, choices: content.choices }, ...scenes].map(
-    ({ choices = [], ...scene }): StoryNode => ({
-      id: scene.id,
-      title: scene.title,
-      text: scene.text,
-      encounters: "meets" in scene ? (scene.meets ?? []).map(idOf) : [],
+  const first: SceneContent = { id: "opening", title, text: opening, choices: content.choices };
+  const nodes = [first, ...scenes].map(
+    ({ choices = [], meets = [], ...scene }): StoryNode => ({
+      ...scene,
+      encounters: meets.map(idOf),
       choices: choices.map(([label, to]) => ({ label, to })),
     }),
   );
   const config: WorkConfig = {
     source_mode: content.workflow ? "advanced" : "chat",
     source_description: content.description ?? "",
+    source_is_anonymous: content.isAnonymous ?? false,
     pre_prompt: content.guide ?? "",
     opening_statement: opening,
     suggested_questions: content.suggestions ?? [],
     world_book: content.lore ?? [],
     memory_limit: 8,
+    pre_chat_form: usualForm,
     ...(content.workflow && { workflow: content.workflow }),
     ...content.config,
   };
@@ -158,6 +173,7 @@ function bookOf(content: WorldContent): Book {
     assets: [],
     suggestedActions: content.suggestions ?? [],
     publishedMods,
+    identityFields,
     siteConfig: config,
   };
 }

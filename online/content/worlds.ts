@@ -52,7 +52,7 @@ export interface WorldContent {
   ratings?: [count: number, average: number];
 
   opening?: string;
-  scenes?: { id: string; title: string; text: string; choices?: Choice[]; meets?: string[]; ending?: boolean }[];
+  scenes?: SceneContent[];
   choices?: Choice[];
   people?: { name: string; description: string }[];
   suggestions?: string[];
@@ -64,6 +64,15 @@ export interface WorldContent {
   /** Anything else of the studio's settings. */
   config?: WorkConfig;
   book?: Book;
+}
+
+export interface SceneContent {
+  id: string;
+  title: string;
+  text: string;
+  choices?: Choice[];
+  meets?: string[];
+  ending?: boolean;
 }
 
 type Choice = [label: string, scene: string];
