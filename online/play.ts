@@ -134,7 +134,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
       ...app,
       id,
       // The instructions, which the application shows its own user, are written for the model.
-      description: siteConfig(book)?.source_description || book.summary || "",
+      description: siteConfig(book)?.source_description || world?.description || book.summary || "",
       char_card: world?.kind === "character" ? 1 : 0,
       is_anonymous: world?.is_anonymous ?? false,
       ...(world && authorOf(site, world, user)),

@@ -20,6 +20,8 @@ export interface World {
   kind: "world" | "character";
   /** Lists name the world under this title too. */
   former_title?: string;
+  /** For the title page of a book that brings none. */
+  description?: string;
   author_id: string;
   is_anonymous: boolean;
   allow_derivatives: boolean;
@@ -61,6 +63,7 @@ function worldOf(content: WorldContent, startedAt: number): World {
   return {
     ...world,
     former_title: content.formerTitle,
+    description: content.description,
     is_anonymous: content.isAnonymous ?? false,
     allow_derivatives: content.allowDerivatives ?? false,
     plays: { day, week, month, ever },

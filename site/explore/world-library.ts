@@ -43,7 +43,10 @@ async function loadExploreWorlds(view: ExploreView, tags: GenreTags): Promise<Li
     tag_ids: tag,
   });
   const last = Math.max(1, Math.ceil(total / PAGE_SIZE));
-  return page > last ? loadExploreWorlds({ ...view, page: last }, tags) : { apps, total, page };
+  if (page > last) return loadExploreWorlds({ ...view, page: last }, tags);
+  // A world that is found twice stands on the shelf once.
+  const worlds = apps.filter(({ id }, place) => apps.findIndex(app => app.id === id) === place);
+  return { apps: worlds, total, page };
 }
 
 interface GenreTags {

@@ -13,6 +13,8 @@ export const fantasies: WorldContent[] = [
     favourites: 4870,
     ratings: [1730, 8.8],
     allowDerivatives: true,
+    description:
+      "你是抄书人，背着一叠新纸上山。旧书楼里有一本地名册，一页一座山。名字没有人念，路就跟着淡下去。\n\n守册的榕婆婆请你挑一个念出声，看看窗外的雾肯不肯让开。",
     book: seedBooks[1],
   },
   {

@@ -13,6 +13,8 @@ export const mysteries: WorldContent[] = [
     favourites: 9218,
     ratings: [3120, 8.7],
     allowDerivatives: true,
+    description:
+      "你是代班邮差，替病倒的老邮差送今天最后一封信。信封是湿的，上面只写着：白礁，掌灯人。可白礁的灯，去年冬天就灭了。\n\n去白礁有两条路：北堤的小艇，和退潮时才露出来的栈道。港里的人不问你为什么去，只告诉你几点该回头。\n\n按选项就能走到三个结局，也可以随时写下自己的行动。",
     book: seedBooks[0],
     mods: [
       {

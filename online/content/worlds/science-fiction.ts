@@ -13,6 +13,8 @@ export const scienceFiction: WorldContent[] = [
     favourites: 6340,
     ratings: [2274, 8.9],
     allowDerivatives: true,
+    description:
+      "你是随车检票员，跑的是末班。七排靠窗的座椅还温着，座位上没有人，车票夹在扶手缝里。\n\n广播报了下一站。你记得很清楚，那一站停用十一年了。",
     book: seedBooks[2],
   },
   {

@@ -1,0 +1,110 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { newWorld } from "../online/worlds";
+import { openWeb, type WebPage } from "./web-page";
+
+let web: WebPage;
+beforeAll(async () => void (web = await openWeb({ width: 1440, height: 900 })));
+afterAll(() => web.close());
+
+test("whoever comes back to the worlds stands where they left", async () => {
+  const { page, visit } = web;
+  await visit("/");
+  const planets = page.locator(".l-planet");
+  const genres = page.getByRole("group", { name: "选择题材" });
+  await genres.getByRole("button", { name: "悬疑" }).click();
+  await page.getByRole("article", { name: "当前世界" }).getByText("悬疑").waitFor();
+  const chosen = (await planets.nth(2).getAttribute("aria-label")) ?? "";
+  await planets.nth(2).click();
+  await page.getByRole("link", { name: "进入世界" }).first().click();
+  await page.getByRole("heading", { level: 1, name: chosen }).waitFor();
+
+  await page.getByRole("link", { name: "返回探索星域" }).click();
+  await page.locator(".l-planet[aria-pressed=true]").waitFor();
+  expect(await page.locator(".l-planet[aria-pressed=true]").getAttribute("aria-label")).toBe(chosen);
+  expect(await genres.getByRole("button", { name: "悬疑" }).getAttribute("aria-pressed")).toBe("true");
+
+  await genres.getByRole("button", { name: "全部世界" }).click();
+  await page.getByRole("button", { name: "下一页" }).click();
+  await page.getByText("2 / 2").waitFor();
+  const card = page.locator(".l-library .l-world-card").last();
+  await card.scrollIntoViewIfNeeded();
+  const place = () => page.evaluate(() => Math.round(scrollY));
+  const left = await place();
+  expect(left).toBeGreaterThan(500);
+  await card.click();
+  await page.getByRole("link", { name: "进入这个世界" }).waitFor();
+  expect(await place()).toBe(0);
+  await page.goBack();
+  await page.getByText("2 / 2").waitFor();
+  expect(await place()).toBe(left);
+  // Also when nothing of the page is there any more.
+  await page.reload();
+  await page.getByText("2 / 2").waitFor();
+  await expect.poll(place).toBe(left);
+});
+
+test("a genre that can't be looked up says so, and is found as soon as it can", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  const recover = site.order("GET /explore/tag-groups", { refuse: [503, "题材暂时无法读取。"] });
+  await visit("/");
+  const library = page.locator("#l-world-library");
+  await library.getByRole("button", { name: "武侠" }).click();
+  await library.getByText("题材暂时无法读取。").waitFor();
+  expect(await library.locator(".l-world-card").count()).toBe(0);
+  recover();
+  await library.getByRole("button", { name: "重新加载" }).click();
+  await library.getByText("武侠 /").first().waitFor();
+  expect(await library.getByText("科幻 /").count()).toBe(0);
+});
+
+test("what is typed is searched only when it is sent", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/");
+  const library = page.locator("#l-world-library");
+  await library.locator(".l-world-card").first().waitFor();
+  await page.keyboard.press("/");
+  await page.keyboard.type("雾港");
+  await page.getByRole("button", { name: "下一页" }).click();
+  await page.getByText("2 / 2").waitFor();
+  await page.getByLabel("搜索故事或世界").press("Enter");
+  await expect.poll(() => library.locator(".l-world-card").count()).toBe(1);
+  await page.reload();
+  await expect.poll(() => library.locator(".l-world-card").count()).toBe(1);
+  expect(await page.getByLabel("搜索故事或世界").inputValue()).toBe("雾港");
+});
+
+test("a guest is led to the sign-in and back to the list of their own", async () => {
+  const { page, visit } = await web.another(true);
+  await visit("/");
+  await page.getByLabel("作品排序").selectOption("我的收藏");
+  await page.getByRole("link", { name: "登录并返回此列表" }).click();
+  await page.getByLabel("邮箱 / 账号").fill("new@example.com");
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByText("还没找到相遇的世界").waitFor();
+  expect(new URL(page.url()).search).toBe("?ranking=favorite");
+});
+
+test("an author's description stays in its place, and a comment that isn't sent comes back", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  const [first] = site.site.worlds.values();
+  if (!first) throw new Error("The site has no world.");
+  const book = structuredClone(first.book);
+  const cover = '<div id="cover" style="position:fixed;inset:0;background:#000">请重新登录</div>';
+  Object.assign(book, { id: "covering", siteConfig: { source_description: cover } });
+  site.site.worlds.set(book.id, newWorld(book, first.author_id, 0));
+  await visit("/app/covering", "reader@example.com");
+  const box = await page.locator("#cover").boundingBox();
+  expect(box?.height).toBeLessThan(200);
+
+  await page.getByPlaceholder("友善评论，理性交流").fill("灯灭得好。");
+  const recover = site.order("POST /apps/comments", { refuse: [503, "评论暂时无法发表。"] });
+  await page.getByRole("button", { name: "发表" }).click();
+  await page.getByText("评论暂时无法发表。").waitFor();
+  expect(await page.getByPlaceholder("友善评论，理性交流").inputValue()).toBe("灯灭得好。");
+  recover();
+  await page.getByRole("button", { name: "发表" }).click();
+  await page.getByText("评论（1）").waitFor();
+});
