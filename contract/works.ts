@@ -8,6 +8,9 @@
 
 export type WorkKind = "novel" | "comic" | "motion_comic";
 
+/** Those of the interface. */
+export const workLanguages = ["zh-Hans", "en", "fr", "es", "ru", "ar", "de", "ja", "pt", "hi", "ur"];
+
 export type WorkStatus = "draft" | "pending" | "published" | "rejected";
 
 export interface CreativeWork {
@@ -17,7 +20,7 @@ export interface CreativeWork {
   summary: string;
   /** A media address, or empty. */
   cover: string;
-  /** One of the eleven languages of the interface. */
+  /** One of `workLanguages`. */
   language: string;
   /** Others may adapt it if they name its author. */
   allow_derivatives: boolean;

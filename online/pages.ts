@@ -12,6 +12,7 @@ import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { findMessage } from "../src/service/replica-play-data";
 import type { Table } from "./service";
 import type { Site } from "./site";
+import { findPrivateFile } from "./work-media";
 
 const types = new Map([
   ...fileTypes,
@@ -63,13 +64,16 @@ export function createPages(
     if (path === "/__scene-image") return sceneImage(site, request.url.searchParams);
     const other = others.find(([beginning]) => path.startsWith(beginning));
     if (other) return other[1](site, request.url) ?? notThere();
-    const name = nameOfStoredMedium(path);
+    const isPrivate = path.startsWith("/uploads/ip-");
+    const place = isPrivate ? findPrivateFile(site, path, request.url.searchParams.get("ip_access")) : path;
+    if (!place) return failure(403, "这个文件只对作者开放。");
+    const name = nameOfStoredMedium(place);
     if (name) {
       const medium = mediumReply(site.media.textOf(name), request.headers.range);
-      return medium ? cached(medium, FOR_EVER) : notThere();
+      return medium ? cached(medium, isPrivate ? "private, no-cache" : FOR_EVER) : notThere();
     }
-    const isPage = pageWithId.test(path) || !extname(path);
-    return (await file(isPage ? "index.html" : path.slice(1), request)) ?? notThere();
+    const isPage = pageWithId.test(place) || !extname(place);
+    return (await file(isPage ? "index.html" : place.slice(1), request)) ?? notThere();
   };
 
   async function file(path: string, { headers }: SchemeRequest): Promise<SchemeReply | undefined> {

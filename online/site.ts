@@ -21,6 +21,8 @@ import { createOrders, type Orders } from "./orders";
 import type { Outcomes } from "./outcomes";
 import { createPeople, type People } from "./people";
 import { firstRevisions, type Revision } from "./reviews";
+import type { Works } from "./work-records";
+import { createWorks } from "./work-shelf";
 import { createWorlds, type Worlds } from "./worlds";
 
 /** Everything that the service knows. It is made anew at each start. */
@@ -53,6 +55,8 @@ export interface Site {
   experiences: Map<string, Map<string, number>>;
   forcedWords: string[];
   violations: { user_id: string; at: number }[];
+
+  works: Works;
 
   libraries: Libraries;
   models: StoredModel[];
@@ -147,6 +151,8 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     experiences: new Map(),
     forcedWords: [...forcedWords],
     violations: [],
+
+    works: createWorks(startedAt),
 
     libraries: new Map(),
     models: createModels(models, service),

@@ -5,6 +5,7 @@ import type { SignedIn, SiteUser } from "../contract/online";
 import { failure } from "../desktop/guest/envelope";
 import { type ModelService, startModelService } from "../tests/model-service";
 import { people } from "./content/people";
+import { planFor } from "./content/plans";
 import type { NotedRequest, Order } from "./orders";
 import { compressAnswer, createPages } from "./pages";
 import { listen } from "./server";
@@ -54,6 +55,7 @@ const ownRoot = () => fileURLToPath(new URL("..", import.meta.url));
 
 export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOptions = {}): Promise<RunningSite> {
   const models = await startModelService({ paceMs });
+  models.reply(({ prompt }) => planFor(prompt));
   const site = await createSite({ baseUrl: models.url, key: "" });
   const api = createApi(site, tables);
   const showPage = createPages(site, { pages: join(root, "dist-site"), application: root }, tables);

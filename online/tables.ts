@@ -5,6 +5,7 @@ import type { Table } from "./service";
 import { session } from "./session";
 import { studio } from "./studio";
 import { talk } from "./talk";
+import { works } from "./works";
 
 /** Everything that pages can ask. */
-export const tables: Table[] = [session, explore, account, play, talk, studio];
+export const tables: Table[] = [session, explore, account, play, talk, studio, works];

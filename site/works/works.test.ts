@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import type { CreativeWork, WorkKind } from "../../contract/works";
+import { type CreativeWork, type WorkKind, workLanguages } from "../../contract/works";
+import { uiLanguageCodes } from "../languages/languages";
 import { loadLanguage, workshopText } from "../languages/site-texts";
 import { changedWorkFields, editableWorkFields, ipMediaUrl, isInteractiveSource } from "./creative-work";
 import { readingChapterIndex, saveReadingPosition } from "./reading-position";
@@ -147,6 +148,10 @@ test.each(openings)("a novel of two chapters at %j, left in chapter %s, opens at
   if (stored !== undefined) saveReadingPosition(work, stored);
   expect(readingChapterIndex(work, search)).toBe(chapter);
   expect(readingChapterIndex({ ...work, id: "n2" }, "")).toBe(0);
+});
+
+test("works are written in the languages of the interface", () => {
+  expect(workLanguages).toEqual(uiLanguageCodes);
 });
 
 test("the workshop speaks the page's language, and Chinese where it knows no other text", async () => {

@@ -1,0 +1,111 @@
+import { type Fields, textOf } from "../contract/loose-values";
+import { type Chapter, type ImportPreview, MAX_IMPORT_BYTES, MOST_CHAPTERS } from "../contract/works";
+import { extract } from "../desktop/office/extract-text";
+import { ServiceRefusal } from "../src/service/service-request";
+
+/** Brings a manuscript in: a text, Markdown or Word file becomes chapters. Nothing is stored. */
+export async function readManuscript({ filename, data_base64, encoding }: Fields): Promise<{ preview: ImportPreview }> {
+  const name = textOf(filename);
+  const [, title = "", format = ""] = /^(.*)\.(txt|md|docx)$/is.exec(name) ?? [];
+  if (!format) throw new ServiceRefusal("请选择 TXT、.md 或 DOCX 文件。", 415);
+  const data = textOf(data_base64);
+  if (!/^[A-Za-z0-9+/]+={0,2}$/.test(data) || data.length % 4 !== 0) throw new Error("文件内容不完整，请重新选择。");
+  const bytes = Buffer.from(data, "base64");
+  if (bytes.length > MAX_IMPORT_BYTES) throw tooLarge();
+  const warnings: string[] = [];
+  const text = format.toLowerCase() === "docx" ? await extract(bytes, "manuscript.docx") : decode(bytes, encoding);
+  if (text.includes("\ufffd")) warnings.push("有些字无法识别，请检查文本编码。");
+  const chapters = chaptersIn(text, format.toLowerCase() === "md");
+  if (chapters.length > MOST_CHAPTERS) throw tooLarge();
+  if (!chapters.some(chapter => chapter.text)) throw new Error("文件里没有可以导入的正文。");
+  if (chapters.length === 1) warnings.push("没有找到章节标题，全文作为一章导入。");
+  const characters = chapters.reduce((sum, chapter) => sum + [...chapter.text].length, 0);
+  return { preview: { filename: name, title, content: { chapters }, stats: { characters }, warnings } };
+}
+
+const tooLarge = () => new ServiceRefusal("文件或解析后的正文超过限制，请拆分后再导入。单个文件最大 2 MiB。", 413);
+
+/** A text that isn't UTF-8 was mostly written with an older Chinese system. */
+function decode(bytes: Buffer, encoding: unknown): string {
+  const [first, second] = bytes;
+  if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
+  if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
+  if (bytes.includes(0)) throw new Error("这个文件不是文本，请另选一个。");
+  if (encoding === "gb18030") return new TextDecoder("gb18030").decode(bytes);
+  try {
+    return new TextDecoder("utf-8", { fatal: encoding !== "utf-8" }).decode(bytes);
+  } catch {
+    return new TextDecoder("gb18030").decode(bytes);
+  }
+}
+
+const LONGEST_HEADING = 40;
+const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两]+";
+/** Volumes hold chapters. What isn't parted from the number may be a sentence: "第一节课". */
+const headings: [level: number, line: RegExp][] = [
+  [1, new RegExp(`^第\\s*${NUMBER}\\s*[卷部篇集](?:$|[\\s　:：、.·—-])`)],
+  [2, new RegExp(`^第\\s*${NUMBER}\\s*(?:[章回](?!.*[。，！？；]$)|[节幕话](?:$|[\\s　:：、.·—-]))`)],
+  [
+    2,
+    /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外)(?:$|[\s　:：、.·—-]|[一二三四五六七八九十\d]+(?:$|[\s　:：]))/,
+  ],
+  [1, /^(?:part|book|volume)\s+(?:\d+|[ivxlc]+|one|two|three|four|five|six)\b(?!.*[.,;]$)/i],
+  [2, /^(?:chapter\s+(?:\d+|[ivxlc]+|[a-z-]+)\b(?!.*[,;]$)|prologue$|epilogue$)/i],
+];
+
+function headingOf(line: string): { level: number; title: string } | undefined {
+  const marked = /^(#{1,6})\s+(.+?)\s*#*$/.exec(line);
+  if (marked) return { level: marked[1]?.length ?? 1, title: marked[2] ?? "" };
+  if (line.length > LONGEST_HEADING) return undefined;
+  const found = headings.find(([, pattern]) => pattern.test(line));
+  return found && { level: found[0], title: line };
+}
+
+interface Section {
+  level: number;
+  title: string;
+  lines: string[];
+}
+
+function chaptersIn(text: string, isMarkdown: boolean): Chapter[] {
+  const sections: Section[] = [{ level: 0, title: "", lines: [] }];
+  for (const raw of text.split(/\r\n?|\n|\u2028|\u2029/)) {
+    const line = raw.trim();
+    const heading = line && headingOf(line);
+    if (heading)
+      sections.push({ ...heading, title: isMarkdown ? withoutMarks(heading.title) : heading.title, lines: [] });
+    else sections.at(-1)?.lines.push(raw);
+  }
+  const chapters: Chapter[] = [];
+  let volume = "";
+  for (const [place, { level, title, lines }] of sections.entries()) {
+    const body = paragraphs(lines, isMarkdown);
+    const holdsNext = !body && (sections[place + 1]?.level ?? 0) > level;
+    // The head of the file is the work's own title; later ones go with the first chapter below them.
+    if (holdsNext) volume = chapters.length > 0 || !/^#/.test(text.trimStart()) ? title : "";
+    else {
+      chapters.push({ title: [volume, title].filter(Boolean).join(" · "), text: body });
+      volume = "";
+    }
+  }
+  return chapters.filter(({ title, text }) => title || text);
+}
+
+/** Parted by blank lines, as pages read them. Where there are none, or each line is indented, every line is a paragraph. */
+function paragraphs(lines: string[], isMarkdown: boolean): string {
+  const written = lines.map(line => (isMarkdown ? withoutMarks(line.trim()) : line.trim()));
+  const full = lines.filter(line => line.trim());
+  const indented = full.filter(line => /^(?:　|\t| {2})/.test(line)).length;
+  const body = written.join("\n").trim();
+  const isLineByLine = !/\n\n/.test(body) || indented > full.length / 2;
+  return isLineByLine ? body.replace(/\n+/g, "\n\n") : body.replace(/\n{3,}/g, "\n\n");
+}
+
+const withoutMarks = (line: string): string =>
+  line
+    .replace(/^(?:>\s?)+/, "")
+    .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, "")
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, "$1")
+    .replace(/(\*\*|__|\*|_|~~|`)(?=\S)(.+?)(?<=\S)\1/g, "$2")
+    .replace(/\\([\\`*_{}[\]()#+.!>~-])/g, "$1");

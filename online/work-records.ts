@@ -1,0 +1,138 @@
+import { randomUUID } from "node:crypto";
+import { numberOf, textOf } from "../contract/loose-values";
+import type { CreativeWork, WorkFields, WorkKind, WorkSource } from "../contract/works";
+import { ServiceRefusal } from "../src/service/service-request";
+import type { Quotes, StoredJob } from "./generation";
+import type { User } from "./people";
+import { notFound } from "./service";
+import type { Site } from "./site";
+import type { WorkMedia } from "./work-media";
+
+/**
+ * Novels, comics and motion comics: what authors write, what is handed in for review, and what stands in the library.
+ * `contract/works.ts` describes what pages get of it. `works.ts` answers them; what models write for authors is in
+ * `generation.ts`, manuscripts from files in `manuscripts.ts`, those from saves in `work-sources.ts`, and private pictures
+ * in `work-media.ts`.
+ */
+export interface Works {
+  /** As their authors have them open, by id. */
+  drafts: Map<string, StoredWork>;
+  /** What has been handed in, by id, the oldest first. */
+  revisions: Map<string, WorkRevision>;
+  quotes: Quotes;
+  /** Newest first. */
+  jobs: StoredJob[];
+  media: WorkMedia;
+}
+
+export interface StoredWork extends CreativeWork {
+  owner_id: string;
+}
+
+/** A state of a work that no later change reaches. Approved, it is what readers see. */
+export interface WorkRevision extends Omit<WorkFields, "version"> {
+  id: string;
+  work_id: string;
+  owner_id: string;
+  kind: WorkKind;
+  version: number;
+  source?: WorkSource;
+  status: "pending" | "approved" | "rejected";
+  created_at: number;
+  published_at: number;
+}
+
+const now = (): number => Math.floor(Date.now() / 1000);
+
+export const worksOf = ({ works }: Site, user: User): StoredWork[] =>
+  [...works.drafts.values()].filter(work => work.owner_id === user.id);
+
+export function findWork({ works }: Site, user: User, id: unknown): StoredWork {
+  const work = works.drafts.get(textOf(id));
+  if (work?.owner_id !== user.id) throw notFound();
+  return work;
+}
+
+/** Refuses who has begun with another state than the stored one. */
+export function refuseOldVersion({ version }: StoredWork, begun: unknown): void {
+  if (numberOf(begun) !== version) throw new ServiceRefusal("作品已在别处更新，请重新打开后再保存。", 409);
+}
+
+export type NewWork = Pick<CreativeWork, "kind" | "title" | "language" | "content"> &
+  Partial<Pick<CreativeWork, "summary" | "cover" | "allow_derivatives" | "source">>;
+
+export function addWork({ works }: Site, user: User, work: NewWork): StoredWork {
+  const at = now();
+  const stored: StoredWork = {
+    id: randomUUID(),
+    owner_id: user.id,
+    summary: "",
+    cover: "",
+    allow_derivatives: false,
+    ...work,
+    version: 1,
+    draft_version: 1,
+    status: "draft",
+    review_note: "",
+    pending_revision_id: null,
+    published_revision_id: null,
+    created_at: at,
+    updated_at: at,
+  };
+  works.drafts.set(stored.id, stored);
+  return stored;
+}
+
+/** A change that is stored. What was public stays so. */
+export function changeWork(work: StoredWork, fields: Partial<WorkFields>): void {
+  const version = work.version + 1;
+  Object.assign(work, fields, { version, draft_version: version, updated_at: now() });
+  if (work.status === "published") work.status = "draft";
+}
+
+export function handInWork({ works }: Pick<Site, "works">, work: StoredWork): WorkRevision {
+  const { title, summary, cover, language, allow_derivatives, content, source, kind, version } = work;
+  const revision: WorkRevision = {
+    id: randomUUID(),
+    work_id: work.id,
+    owner_id: work.owner_id,
+    kind,
+    version,
+    title,
+    summary,
+    cover,
+    language,
+    allow_derivatives,
+    // Changes replace what a draft holds and never reach into it.
+    content,
+    ...(source && { source }),
+    status: "pending",
+    created_at: now(),
+    published_at: 0,
+  };
+  works.revisions.set(revision.id, revision);
+  return revision;
+}
+
+/** Approved, it takes the place of what was public. What its author has written since stays a draft. */
+export function decideOnWork(
+  { works }: Pick<Site, "works">,
+  revision: WorkRevision,
+  isApproved: boolean,
+  note: string,
+): void {
+  revision.status = isApproved ? "approved" : "rejected";
+  const work = works.drafts.get(revision.work_id);
+  if (isApproved) revision.published_at = now();
+  if (!work) return;
+  work.pending_revision_id = null;
+  work.review_note = note;
+  if (isApproved) work.published_revision_id = revision.id;
+  work.status = !isApproved ? "rejected" : work.version === revision.version ? "published" : "draft";
+}
+
+/** What the library shows of each work. */
+export function published({ works }: Pick<Site, "works">): WorkRevision[] {
+  const ids = new Set(Array.from(works.drafts.values(), work => work.published_revision_id));
+  return [...works.revisions.values()].filter(one => ids.has(one.id));
+}
