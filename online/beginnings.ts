@@ -3,6 +3,7 @@ import { freshSave } from "../src/service/replica-play-saves";
 import { shelfEntry } from "../src/service/replica-studio-drafts";
 import { advance, availableChoices, extend } from "../src/story/world-engine";
 import { latestTurn } from "../src/story/world-scene";
+import { characters } from "./content/characters";
 import { type ConversationContent, conversations } from "./content/conversations";
 import type { User } from "./people";
 import type { Site } from "./site";
@@ -11,7 +12,10 @@ import type { World } from "./worlds";
 /** What lies in somebody's libraries at the start. It is made when the library is opened, with the same ids each time. */
 
 export function earlierSaves({ worlds, startedAt }: Site, user: User): Save[] {
-  return conversations.flatMap((content, place) => {
+  const talks = characters.flatMap(({ id, talks = [] }) =>
+    talks.map(talk => ({ ...talk, reader: "reader", world: id })),
+  );
+  return [...conversations, ...talks].flatMap((content, place) => {
     const world = content.reader === user.id ? worlds.get(content.world) : undefined;
     return world ? [playedSave(content, world, `earlier-${place + 1}`, startedAt)] : [];
   });
@@ -30,6 +34,7 @@ function playedSave(
     const choice = availableChoices(save).find(({ label }) => label === action);
     const turn = choice ? advance(save, choice) : extend(save, action, reply ?? "", "model", latestTurn(save).id);
     turn.replicaQuery = action;
+    if (!choice) turn.replicaModel = save.replicaModel = "MiniMax-M2.1";
   }
   const last = (startedAt - hoursAgo * 3600) * 1000;
   const timeOf = (place: number) =>

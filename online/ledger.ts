@@ -38,6 +38,25 @@ export interface Ledger {
   calls: ModelCall[];
 }
 
+/** What isn't said of it is empty or 0. */
+export function noteModelCall(
+  { calls }: Ledger,
+  call: Pick<ModelCall, "user_id" | "model" | "provider" | "kind"> & Partial<ModelCall>,
+): ModelCall {
+  const noted = {
+    id: randomUUID(),
+    created_at: Math.floor(Date.now() / 1000),
+    app_id: "",
+    prompt_tokens: 0,
+    completion_tokens: 0,
+    units: 0,
+    points_cost: 0,
+    ...call,
+  };
+  calls.push(noted);
+  return noted;
+}
+
 export const createLedger = (): Ledger => ({ points: new Map(), calls: [] });
 
 export const pointsOf = ({ points }: Ledger, { id }: User): PointsEntry[] => points.get(id) ?? [];

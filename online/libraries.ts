@@ -16,7 +16,7 @@ import { createModelCalls } from "../src/shell/model-calls";
 import { latestBooks } from "../src/story/world-engine";
 import { earlierSaves, earlierWorks } from "./beginnings";
 import { genres } from "./content/worlds";
-import type { ModelCall } from "./ledger";
+import { type ModelCall, noteModelCall } from "./ledger";
 import { connectionsFor, keyOf, speechUnits } from "./models";
 import type { User } from "./people";
 import { handIn, revisionOf } from "./reviews";
@@ -200,20 +200,13 @@ export function contextOf(
     let tellChunk: (chunk: ModelChunk) => void = () => {};
     const note = (connectionId: unknown, used: Pick<ModelCall, "kind"> & Partial<ModelCall>) => {
       const connection = db.settings.connections.find(one => one.id === connectionId);
-      const call: ModelCall = {
-        id: randomUUID(),
-        created_at: Math.floor(Date.now() / 1000),
+      const call = noteModelCall(site.ledger, {
         user_id: user.id,
         app_id: bookId,
         model: connection?.model ?? "",
         provider: connection?.provider ?? "",
-        prompt_tokens: 0,
-        completion_tokens: 0,
-        units: 0,
-        points_cost: 0,
         ...used,
-      };
-      site.ledger.calls.push(call);
+      });
       onCall(call, purpose);
     };
     return createModelCalls({

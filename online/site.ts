@@ -67,6 +67,8 @@ export interface Site {
   replies: Map<string, ReplyCost>;
   /** By user. */
   freeReplies: Map<string, FreeReplies>;
+  /** Addresses of what has been spoken, by reader, text, voice and model. */
+  spoken: Map<string, string>;
   /** What is in somebody's bag, by user and prop. */
   props: Map<string, Map<string, number>>;
 }
@@ -160,6 +162,7 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     ledger: createLedger(),
     replies: new Map(),
     freeReplies: new Map(),
+    spoken: new Map(),
     props: new Map(),
   };
   for (const { reader, world, isFreeNoMore } of conversations)

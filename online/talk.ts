@@ -1,6 +1,7 @@
 import type { Table } from "./service";
+import { quoteSpeech, speak, speechModels, transcribe } from "./speech";
 
-/** Characters to talk with. Their conversations are those of every world (`play.ts`). */
+/** Characters to talk with, aloud too. Their conversations are those of every world (`play.ts`). */
 export const talk: Table = {
   everybody: {
     "GET /characters": ({ site }) => ({
@@ -16,5 +17,11 @@ export const talk: Table = {
           cover: site.guestMedia.send((book.cover ?? "").replace(/^\.\//, "/")).value,
         })),
     }),
+    "GET /voice/models": ({ site }) => ({ models: speechModels(site) }),
+  },
+  users: {
+    "POST /tts/quote": quoteSpeech,
+    "POST /tts": speak,
+    "POST /asr": transcribe,
   },
 };

@@ -21,6 +21,8 @@ export const models: ModelContent[] = [
   { model: "deepseek-reasoner", label: "DeepSeek 推理", provider: "deepseek", price: 12 },
   { model: "speech-2.8-turbo", label: "语音 · 极速", provider: "tts", price: 5 },
   { model: "speech-2.8-hd", label: "语音 · 高清", provider: "tts", price: 8 },
+  { model: "speech-2.8-turbo-async", label: "长文语音 · 极速", provider: "tts", price: 5 },
+  { model: "speech-2.8-hd-async", label: "长文语音 · 高清", provider: "tts", price: 8 },
   { model: "image-01", label: "插画", provider: "image", price: 40 },
   { model: "listen-01", label: "听写", provider: "transcription", price: 0 },
 ];

@@ -1,0 +1,117 @@
+import { readDataAddress } from "../contract/data-address";
+import type { MediaModelKind, ModelConnection } from "../contract/library";
+import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import { createModelGateway, type ModelGateway } from "../desktop/models";
+import { ServiceRefusal } from "../src/service/service-request";
+import { readWords } from "./fields";
+import { bookPoints, noteModelCall } from "./ledger";
+import { addressOf } from "./media";
+import { configurationsOf, keyOf, speechUnits } from "./models";
+import { refuseBanned, type User } from "./people";
+import type { UserCall } from "./service";
+import type { Site } from "./site";
+
+/** What speaks: a model of the site, or one that the reader has brought along and pays elsewhere. */
+interface Voice {
+  connection: ModelConnection;
+  provider: string;
+  /** Points for one unit. */
+  price: number;
+}
+
+export const speechModels = ({ models }: Site): { model: string; price: number }[] =>
+  models.filter(one => one.provider === "tts" && one.is_enabled).map(({ model, price }) => ({ model, price }));
+
+export const quoteSpeech = ({ site, user }: UserCall, fields: Fields) => ({
+  cost: costOf(site, user, fields),
+  // Nobody asks a fee for a voice here.
+  voice_fee: 0,
+  voice_fee_owner: true,
+});
+
+export async function speak(call: UserCall, fields: Fields): Promise<{ url: string }> {
+  const { site, user } = call;
+  refuseBanned(user);
+  const { connection, provider, price } = findVoice(site, user, fields);
+  const text = readWords(fields.text);
+  const key = speechKey(user, fields);
+  const known = price > 0 && site.spoken.get(key);
+  if (known) return { url: known };
+  const cost = costOf(site, user, fields);
+  if (cost > numberOf(fields.max_cost) && provider !== "byok")
+    throw new ServiceRefusal("语音价格已经变化，请重新播放。", 400);
+  if (cost > user.points) throw new ServiceRefusal("积分不足。", 400);
+
+  const sound = await ask(call, "audio", connection, gateway =>
+    gateway.makeMedia(caller, { id: "speech", kind: "audio", text, voice: textOf(fields.voice_id) }),
+  );
+  const url = addressOf(site.media, sound.dataUrl);
+  if (price > 0) site.spoken.set(key, url);
+  noteModelCall(site.ledger, {
+    user_id: user.id,
+    model: connection.model,
+    provider,
+    kind: "speech",
+    units: speechUnits(text),
+    points_cost: cost,
+  });
+  bookPoints(site.ledger, user, -cost, "chat_cost");
+  return { url };
+}
+
+/** The words of a recording. Nobody pays for them. */
+export async function transcribe(call: UserCall, { file }: Fields): Promise<{ text: string }> {
+  const { site, user } = call;
+  refuseBanned(user);
+  const model = site.models.find(one => one.provider === "transcription" && one.is_enabled);
+  if (!model) throw new ServiceRefusal("语音识别暂时不可用。", 400);
+  const address = isRecord(file) ? textOf(file.data) : "";
+  const bytes = Buffer.from(readDataAddress(address)?.base64 ?? "", "base64");
+  if (bytes.length === 0) throw new ServiceRefusal("没有听清，请再说一次。", 400);
+  const connection = { id: model.id, name: model.label, model: model.model, baseUrl: model.service.baseUrl };
+  const text = await ask(call, "transcription", connection, gateway =>
+    gateway.transcribe(caller, { id: "clip", bytes }),
+  );
+  noteModelCall(site.ledger, { user_id: user.id, model: model.model, provider: model.provider, kind: "transcription" });
+  return { text };
+}
+
+function findVoice(site: Site, user: User, { provider, byok_id, model }: Fields): Voice {
+  if (provider === "byok" || byok_id) {
+    const own = configurationsOf(site, user).find(one => one.id === byok_id && one.type === "tts");
+    if (!own) throw new ServiceRefusal("这个自定义接口已经不在，请重新选择模型。", 400);
+    const connection = { id: own.id, name: own.name, model: own.model, baseUrl: own.base_url };
+    return { connection, provider: "byok", price: 0 };
+  }
+  const found = site.models.find(one => one.provider === "tts" && one.is_enabled && one.model === model);
+  if (!found) throw new ServiceRefusal("这个语音模型已经停用，请换一个。", 400);
+  const connection = { id: found.id, name: found.label, model: found.model, baseUrl: found.service.baseUrl };
+  return { connection, provider: found.provider, price: found.price };
+}
+
+/** What has been spoken to somebody once costs nothing the next time. */
+const speechKey = (user: User, { text, voice_id, model }: Fields): string =>
+  JSON.stringify([user.id, textOf(text).trim(), voice_id, model]);
+
+function costOf(site: Site, user: User, fields: Fields): number {
+  const { price } = findVoice(site, user, fields);
+  return site.spoken.has(speechKey(user, fields)) ? 0 : price * speechUnits(readWords(fields.text));
+}
+
+/** Each request has a gateway of its own. */
+const caller = { id: "site", tell: () => {} };
+
+async function ask<Answer>(
+  { site, user, left }: UserCall,
+  kind: MediaModelKind,
+  connection: ModelConnection,
+  work: (gateway: ModelGateway) => Promise<Answer>,
+): Promise<Answer> {
+  const mediaModels = { [kind]: { connectionId: connection.id, model: connection.model } };
+  const gateway = createModelGateway({
+    settings: () => ({ connections: [connection], mediaModels }),
+    keyOf: async id => keyOf(site, user, id),
+  });
+  left.addEventListener("abort", gateway.stop, { once: true });
+  return work(gateway);
+}
