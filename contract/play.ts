@@ -134,9 +134,13 @@ export interface MessageRow {
   /** Shown exactly as it stands, without Markdown. */
   plain_text: boolean;
   model: string;
-  points_cost: 0;
-  input_cost: 0;
-  output_cost: 0;
+  /** In points. The application's own service asks none, and leaves out the last three. */
+  points_cost: number;
+  input_cost: number;
+  output_cost: number;
+  total_cost?: number;
+  workflow_cost?: number;
+  reply_free?: boolean;
   /** Of a reply: 1 when the service ended it before it was finished. */
   truncated: 0 | 1;
   refunded: 0;
@@ -179,6 +183,8 @@ export interface ChatTurnRequest {
   params?: Record<string, number>;
   memory_rounds?: number;
   memory_boost?: boolean;
+  /** On the site a reply that is written anew is paid with points, or with a card from the bag. */
+  refresh_mode?: "points" | "card";
   response_mode?: "blocking" | "streaming";
 }
 

@@ -66,8 +66,6 @@ export const play: Table = {
     }),
     "GET /messages/:id/media": pass,
     "POST /messages/:id/media": pass,
-    "GET /messages/:id/widget": pass,
-    "POST /messages/:id/widget": pass,
     "POST /messages/:id/characters": write,
     "POST /messages/:id/illustrate": write,
     "POST /messages/:id/narrate": write,

@@ -19,6 +19,7 @@ import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlac
 import {
   endTask,
   forgetSent,
+  type Landing,
   newState,
   type PlaySession,
   type PlayState,
@@ -72,7 +73,7 @@ async function load(session: PlaySession): Promise<void> {
     }
     change(session, { world: app });
     const found = await (conversations ?? listConversations(session));
-    if (holds()) await showLast(session, found, early);
+    if (holds()) await showLast(session, found, { asked: early });
   } catch (error) {
     if (holds()) change(session, { alert: describeRequestError(error) });
   }
@@ -161,11 +162,15 @@ export const searchConversations = (session: PlaySession, text: string, offset: 
 };
 
 /** Opens the conversation of last time, the latest one, or a first one. */
-async function showLast(session: PlaySession, conversations: Conversation[], early?: Asked): Promise<void> {
+async function showLast(
+  session: PlaySession,
+  conversations: Conversation[],
+  wishes: OpeningWishes = {},
+): Promise<void> {
   change(session, { conversations });
   const remembered = recall(conversationKey(session.place, previewVersion(session)));
   const conversation = conversations.find(({ id }) => id === remembered) ?? conversations[0];
-  if (conversation) await openConversation(session, conversation.id, { asked: early });
+  if (conversation) await openConversation(session, conversation.id, wishes);
   else await beginConversation(session);
 }
 
@@ -189,6 +194,8 @@ interface OpeningWishes {
   isNew?: boolean;
   /** A message that must be among those on the page. The caller goes there itself. */
   reach?: string;
+  /** Where it stands, when it isn't where the page usually opens one. */
+  at?: Landing["at"];
   /** What has been asked for already. It doesn't count when it is of another conversation. */
   asked?: Asked;
 }
@@ -212,17 +219,14 @@ function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}): Asked
 }
 
 /** Shows a conversation, and says on the page why when it can't. False when the reader goes on rewriting a message. */
-export async function openConversation(
-  session: PlaySession,
-  id: string,
-  { isNew = false, reach, asked }: OpeningWishes = {},
-): Promise<boolean> {
+export async function openConversation(session: PlaySession, id: string, wishes: OpeningWishes = {}): Promise<boolean> {
   if (id !== session.state.openId && (await session.stopEditing?.()) === false) return false;
-  await open(session, id, { isNew, reach, asked });
+  await open(session, id, wishes);
   return true;
 }
 
-async function open(session: PlaySession, id: string, { isNew, reach, asked }: OpeningWishes): Promise<void> {
+async function open(session: PlaySession, id: string, wishes: OpeningWishes): Promise<void> {
+  const { isNew = false, reach, asked, at = isNew ? "start" : session.manner.opensAt } = wishes;
   const { place, state } = session;
   const isAnother = id !== state.openId;
   // The page's address can bring words along before any conversation is open.
@@ -239,7 +243,9 @@ async function open(session: PlaySession, id: string, { isNew, reach, asked }: O
   }
   endTask(session);
   void keep(place, session.line);
-  const introDone = !isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done);
+  // Nobody fills in a form before speaking to somebody.
+  const introDone =
+    !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
   change(session, {
     openId: id,
     opening: { state: "loading" },
@@ -272,7 +278,7 @@ async function open(session: PlaySession, id: string, { isNew, reach, asked }: O
       draft: session.state.draft || session.line.words,
       ...shownMessages(answer),
       opening: { state: "ready" },
-      landing: reach ? null : { at: isNew ? "start" : "latest" },
+      landing: reach ? null : { at },
     });
     // The page has been loaded anew since they were sent.
     if (brought && brought === answer.items.findLast(row => row.query)?.query) setDraft(session, "");
@@ -449,8 +455,12 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
     forgetSent(session, id);
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;
-    change(session, { conversations, draft: "" });
+    change(session, { conversations });
+    if (place.isCharacter && session.state.openId !== id) return;
+    change(session, { draft: "" });
     close(session);
+    // A character is never without a conversation.
+    if (place.isCharacter) await showLast(session, conversations, { at: "start" });
   } catch (error) {
     if (session.visit === visit) change(session, { alert: describeRequestError(error) });
   }

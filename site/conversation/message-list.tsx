@@ -1,6 +1,7 @@
 import {
   createContext,
   memo,
+  type ReactNode,
   type RefObject,
   use,
   useEffect,
@@ -11,21 +12,20 @@ import {
 } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { usePart } from "../controls/store";
-import { WorldArrival } from "../worlds/world-arrival";
 import { ArrivingReply } from "./arriving-reply";
 import { loadOlder, openConversation } from "./conversations";
-import { IntroStep } from "./intro-step";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
-import { Opening } from "./opening";
 import type { PlaySession } from "./play-session";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
 
-interface ListParts extends Pick<MessageParts, "session" | "hasTools" | "onOpen"> {
+interface ListParts extends Pick<MessageParts, "session" | "hasTools" | "tools" | "onOpen"> {
   config: PlayConfig;
+  /** What stands before the messages, or in their place while there are none. */
+  beginning: ReactNode;
 }
 
 /** Messages that are drawn at once. Others are when they come near. */
@@ -34,43 +34,36 @@ const AT_FIRST = 8;
 const NearnessContext = createContext<Nearness>(() => () => {});
 
 /** The story, from the first message to what is being written. */
-export function MessageList({ session, config, hasTools, onOpen }: ListParts) {
+export function MessageList({ session, config, beginning, hasTools, tools, onOpen }: ListParts) {
   const list = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
   const [nearness] = useState(() => createNearness(() => list.current));
   const messages = usePart(session, state => state.messages);
   const texts = usePart(session, state => state.texts);
   const hasOlder = usePart(session, state => state.hasOlder);
-  const hasStatement = usePart(session, state => !!state.statement);
   const opening = usePart(session, state => state.opening);
-  const world = usePart(session, state => state.world);
   const work = usePart(session, state => state.work);
   const unfinished = usePart(session, state => state.unfinished);
-  const introDone = usePart(session, state => state.introDone);
-  const showIntro = usePart(session, state => state.showIntro);
   const openId = usePart(session, state => state.openId);
   const follow = usePlace(session, list, room, messages[0]?.id, messages.at(-1)?.id);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
   useReadOut(list, openId, work === "turn", lastReply);
-  const isEmpty = messages.length === 0 && (opening.state === "ready" || opening.state === "none");
-  const questions = config.suggest_after_answer && !messages.at(-1)?.query ? config.suggested_questions : [];
+  const { isCharacter } = session.place;
+  const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
+  const questions = isSuggesting ? config.suggested_questions : [];
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls here.
-    <div className="chat-body" ref={list} tabIndex={0} role="region" aria-label="故事">
+    <div className="chat-body" ref={list} tabIndex={0} role="region" aria-label={isCharacter ? "对话" : "故事"}>
       <NearnessContext value={nearness}>
-        {isEmpty && world && <WorldArrival app={world} />}
-        {!introDone && (isEmpty || showIntro) && <IntroStep session={session} config={config} />}
-        {(isEmpty ? !work : hasStatement && !hasOlder && messages.length > 0) && (
-          <Opening {...{ session, config, texts }} hasBegun={!isEmpty} />
-        )}
+        {beginning}
         {opening.state === "failed" && <Unopened session={session} message={opening.message} />}
         {hasOlder && <OlderMessages session={session} first={messages[0]?.id} />}
         {messages.map((row, index) => (
           <Message
             key={row.id}
-            {...{ session, row, texts, hasTools, onOpen }}
+            {...{ session, row, texts, hasTools, tools, onOpen }}
             isLast={row.id === lastAction || row.id === lastReply}
             isLatest={index === messages.length - 1 && !unfinished && work !== "turn"}
             cgImages={config.cg_images}
@@ -117,7 +110,7 @@ const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...pa
     <article
       ref={place}
       className={`msg ${row.query ? "user" : "bot"}${isLatest ? " latest" : ""}${isEditing ? " editing" : ""}`}
-      aria-label={row.query ? "你的行动" : undefined}
+      aria-label={row.query ? (session.place.isCharacter ? "你说的话" : "你的行动") : undefined}
       data-session-message={row.id}
       style={isDrawn ? undefined : { blockSize: height }}
     >
@@ -178,7 +171,7 @@ function usePlace(
   /** Where the list stood when it was last seen. */
   const place = useRef(0);
   const before = useRef({ first, last, top: 0 });
-  const isCarried = () => session.state.preferences.autoScroll && isFollowing.current;
+  const isCarried = () => (session.manner.isFollowed || session.state.preferences.autoScroll) && isFollowing.current;
 
   useEffect(() => {
     const box = list.current;

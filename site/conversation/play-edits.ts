@@ -11,7 +11,7 @@ import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
-import { placeFields } from "./play-place";
+import { type PlayPlace, placeFields } from "./play-place";
 import { addToDraft, type Editing, modelFields, type PlaySession, sameView } from "./play-session";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
@@ -109,8 +109,9 @@ async function goOn(session: PlaySession, id: string, holds: () => boolean, info
 }
 
 /** Runs what a click asked for, and says on the page why it failed. */
-async function telling(session: PlaySession, run: () => Promise<unknown>): Promise<void> {
+export async function telling(session: PlaySession, run: () => Promise<unknown>): Promise<void> {
   const { visit } = session;
+  change(session, { info: "", alert: "" });
   try {
     await run();
   } catch (error) {
@@ -140,13 +141,20 @@ export const exportCode = (session: PlaySession): Promise<void> =>
     if (!openId) return;
     const body = { conversation_id: openId };
     const { code, without_media } = await siteApi.post<ConversationCode>("/conversations/export", body);
-    const where = await copy(code).then(
-      () => "已复制到剪贴板",
-      () => `：${code}`,
+    const isCopied = await copy(code).then(
+      () => true,
+      () => false,
     );
     const missing = without_media ? "。图片和声音太大，没有放进存档码" : "";
-    change(session, { info: `存档码${where}（在其他设备/会话点「读档键」粘贴即可恢复）${missing}` });
+    change(session, { info: codeNote(session.place, code, isCopied) + missing });
   });
+
+/** What couldn't be copied can be selected. */
+function codeNote({ isCharacter }: PlayPlace, code: string, isCopied: boolean): string {
+  if (!isCharacter)
+    return `存档码${isCopied ? "已复制到剪贴板" : `：${code}`}（在其他设备/会话点「读档键」粘贴即可恢复）`;
+  return isCopied ? `存档键已复制到剪贴板：${code.slice(0, 24)}…` : `存档键：${code}`;
+}
 
 /** Whether the conversation was made and is open now. */
 export async function importCode(session: PlaySession, code: string): Promise<boolean> {

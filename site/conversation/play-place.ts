@@ -1,13 +1,15 @@
 import type { Conversation } from "../../contract/play";
 
 /**
- * What a play page plays: a world from the shelf, or a draft as its author tries it out. The two differ in what their
- * requests carry, in where the page keeps its marks, and in what it offers, and all of that is asked here.
+ * With what a conversation is held: a world from the shelf, a draft as its author tries it out, or a character. They differ
+ * in what their requests carry, in where the page keeps its marks, and in what it offers, and all of that is asked here.
  */
 export interface PlayPlace {
   /** The id in the page's address. That of the work itself can be another. */
   id: string;
   isPreview: boolean;
+  /** Somebody to talk with. */
+  isCharacter?: boolean;
 }
 
 export const readPlace = (id: string, query: URLSearchParams): PlayPlace => ({
@@ -28,8 +30,10 @@ export function belongsTo({ isPreview }: PlayPlace, conversation: Conversation, 
 }
 
 /** Where the page remembers the conversation that it opens next time. */
-export const conversationKey = ({ id, isPreview }: PlayPlace, version?: number): string =>
-  isPreview ? `bm_play_preview_conv_${id}_v${version || "latest"}` : `bm_play_conv_${id}`;
+export function conversationKey({ id, isPreview, isCharacter }: PlayPlace, version?: number): string {
+  if (isCharacter) return `bm_xy_conv_${id}`;
+  return isPreview ? `bm_play_preview_conv_${id}_v${version || "latest"}` : `bm_play_conv_${id}`;
+}
 
 export const modelKey = ({ id, isPreview }: PlayPlace): string =>
   `${isPreview ? "bm_preview_model_" : "bm_play_model_"}${id}`;

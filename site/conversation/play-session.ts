@@ -1,5 +1,6 @@
 import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type {
+  ChatEvent,
   ChatTurnRequest,
   Conversation,
   MessageRow,
@@ -12,7 +13,7 @@ import type {
 import type { FormField } from "../../contract/site-config";
 import { change, type Store } from "../controls/store";
 import { recall, remember } from "../requests/page-memory";
-import { siteApi } from "../requests/site-api";
+import { siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
 import { draftKey, introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play-place";
@@ -21,6 +22,7 @@ import { type UnsentLine, write } from "./unsent-line";
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {
   readonly place: PlayPlace;
+  readonly manner: Manner;
   /** Nobody has signed in: the world shows itself, and no conversation can be had. */
   readonly isGuest: boolean;
   /** Another record each time the page starts anew, and none while it is away; an answer for an earlier one is dropped. */
@@ -37,6 +39,8 @@ export interface PlaySession extends Store<PlayState> {
   isStreamed: boolean;
   /** The reader's own model, which then writes instead of the chosen one. */
   ownModel?: ApiConfiguration;
+  /** Told of each new reply, once it is stored and on the page. */
+  onReply?: (reply: MessageRow) => void;
   /** The player has put another picture behind the story. */
   onBackdrop?: () => void;
   /** Reads the author's form while it is on the page. */
@@ -46,6 +50,32 @@ export interface PlaySession extends Store<PlayState> {
   /** Stops the save of a message, which may have to wait for a new reply. */
   saving?: AbortController;
 }
+
+/** What differs between the pages that hold conversations. */
+export interface Manner {
+  /** Asks for a reply. */
+  stream(
+    path: string,
+    body: ChatTurnRequest & { request_id: string },
+    onEvent: (event: ChatEvent) => void,
+    signal: AbortSignal,
+  ): Promise<void>;
+  /** Stands in place of the reader's words when a reply is to be written anew. */
+  again: string;
+  /** Why a turn came to nothing, when nobody says. */
+  broken: string;
+  /** Where a conversation stands when it opens. */
+  opensAt: Landing["at"];
+  /** What arrives takes along whoever is at the end. Elsewhere the reader decides that. */
+  isFollowed?: boolean;
+}
+
+const playing: Manner = {
+  stream: streamPost,
+  again: "（重新生成所选回复）",
+  broken: "回复中断，请重试本次行动。",
+  opensAt: "latest",
+};
 
 export interface PlayTask {
   controller: AbortController;
@@ -121,7 +151,7 @@ export interface PlayerPreferences {
 
 type Opening = { state: "none" | "loading" | "ready" } | { state: "failed"; message: string };
 
-interface Landing {
+export interface Landing {
   /** The last action and its reply, the first message, or below everything. */
   at: "latest" | "start" | "end";
 }
@@ -176,9 +206,10 @@ export const newState: PlayState = {
   violation: "",
 };
 
-export const createSession = (place: PlayPlace, isGuest = false): PlaySession => ({
+export const createSession = (place: PlayPlace, isGuest = false, manner = playing): PlaySession => ({
   place,
   isGuest,
+  manner,
   state: newState,
   listeners: new Set(),
   visit: null,
@@ -226,10 +257,13 @@ export const chosenModel = ({ model, models }: PlayState): ModelOffer | SiteMode
   models.find(one => "is_recommend" in one && one.is_recommend);
 
 /** Who is to write, as a request says it. */
-export function modelFields({ ownModel, state }: PlaySession): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
+export function modelFields(session: PlaySession): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
+  const { ownModel, place, state } = session;
   if (ownModel) return { model: ownModel.model, provider: "byok", byok_id: ownModel.id };
   const chosen = chosenModel(state);
-  return chosen ? { model: chosen.id } : {};
+  if (!chosen) return {};
+  if (!place.isCharacter) return { model: chosen.id };
+  return { provider: /^minimax/i.test(chosen.model) ? "minimax" : "deepseek", model: chosen.model };
 }
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
@@ -277,9 +311,17 @@ export function endIntro(session: PlaySession): void {
   change(session, { introDone: true, showIntro: false });
 }
 
+/** Whether or not the service hears of it, the page has stopped. */
+export function tellOfStop({ id }: PlayTask): void {
+  if (id) void siteApi.post("/apps/chat-stop", { task_id: id }).catch(() => {});
+}
+
 /** Gives up the reply that is being written. What still arrives of it is dropped. */
 export function endTask(session: PlaySession): void {
-  session.task?.controller.abort();
+  const { task, place } = session;
+  // A story goes on for whoever comes back to it; a character doesn't speak to somebody who has turned away.
+  if (task && place.isCharacter) tellOfStop(task);
+  task?.controller.abort();
   session.task = null;
   if (session.state.work) change(session, { work: null, arriving: "", refreshed: null });
 }

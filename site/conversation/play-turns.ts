@@ -10,7 +10,7 @@ import type {
 import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
-import { describeRequestError, siteApi, streamPost } from "../requests/site-api";
+import { describeRequestError } from "../requests/site-api";
 import { meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { placeFields } from "./play-place";
@@ -26,6 +26,7 @@ import {
   type RefreshNote,
   sameView,
   setDraft,
+  tellOfStop,
 } from "./play-session";
 
 /** Id of the row that shows an action until it has been stored. */
@@ -35,20 +36,24 @@ const OFFENCE = /强制违规|违规行为|已被拦截|请勿违规|平台拦�
 
 /**
  * Sends an action, by itself the one in the input, and shows the reply while it is being written. An earlier action
- * given as `again` is played once more at the end of the conversation, with its pictures.
+ * given as `again` is played once more at the end of the conversation, with its pictures. Gives the reply, or null when
+ * none was stored or the page shows something else by then.
  */
-export async function sendTurn(session: PlaySession, text?: string, again?: MessageRow): Promise<void> {
+export async function sendTurn(session: PlaySession, text?: string, again?: MessageRow): Promise<MessageRow | null> {
+  const { place, manner } = session;
   const { openId, draft, preferences } = session.state;
   const query = (text ?? draft).trim();
-  if (!query || !isIdle(session)) return;
+  if (!query || !isIdle(session)) return null;
   const holds = sameView(session);
   const seen = seenBy(session.state, query);
   const task = beginTask(session, "turn");
   session.sending.add(openId);
-  const words = draft || query;
+  // What is said aloud to a character leaves alone what is being typed.
+  const isSaid = text !== undefined && !!place.isCharacter;
+  const words = isSaid ? query : draft || query;
   if (!again) {
     keepSent(session, openId, words);
-    setDraft(session, "");
+    if (!isSaid) setDraft(session, "");
   }
   const inputs = (await session.readForm?.()) ?? session.state.values;
   if (preferences.autoCopy) void copy(query).catch(() => {});
@@ -71,16 +76,20 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   session.sending.delete(openId);
   if (isStored) session.attempts.delete(attempt);
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
-  if (!holds()) return;
+  if (!holds()) return null;
   if (!again) forgetSent(session, openId);
   // The service has taken what it has played out of the save.
   if (isStored && session.line.kept.trim() === query) session.line.kept = "";
-  if (isStored) change(session, { unfinished: "", info: again ? "已重发到当前会话末尾" : "" });
-  else takeBack(session, task, failure);
+  if (isStored) change(session, { unfinished: "", info: again && !place.isCharacter ? "已重发到当前会话末尾" : "" });
+  else takeBack(session, task, failure || manner.broken);
   // What has been typed meanwhile comes after words that come back.
   setDraft(session, joined(isStored || again ? "" : words, session.state.draft));
   endWork(session, task);
   void meetOthers(session);
+  const reply = isStored && session.state.messages.findLast(row => row.answer);
+  if (!reply) return null;
+  session.onReply?.(reply);
+  return reply;
 }
 
 /** What the player acts on. The service refuses an action behind another scene. */
@@ -100,8 +109,12 @@ export function withoutChoices({ messages, config }: PlayState): MessageRow[] {
   return messages.with(-1, { ...last, answer: last.answer.slice(0, -list.length) });
 }
 
-/** Writes one reply anew, in its place. */
-export async function refreshReply(session: PlaySession, id: string): Promise<void> {
+/** Writes one reply anew, in its place. `pays` says with what, where that is a question. */
+export async function refreshReply(
+  session: PlaySession,
+  id: string,
+  pays: Pick<ChatTurnRequest, "refresh_mode"> = {},
+): Promise<void> {
   if (!isIdle(session)) return;
   const holds = sameView(session);
   const task = beginTask(session, "refresh");
@@ -110,7 +123,8 @@ export async function refreshReply(session: PlaySession, id: string): Promise<vo
   const noteProgress = () => note({ id, state: "busy", text: "正在重做这条回复…", preview });
   noteProgress();
   const request = {
-    query: "（重新生成所选回复）",
+    ...pays,
+    query: session.manner.again,
     inputs: {},
     regenerate: true,
     message_id: id,
@@ -140,11 +154,11 @@ const refreshTexts: Record<RefreshStatus, string> = {
   authored_unchanged: "当前是作者写定的原文。要生成不同的叙述，请在设置中连接文本模型。",
 };
 
-/** Stops the reply that is being written, whether or not the service hears of it. */
+/** Stops the reply that is being written. The action comes back. */
 export function stopReply(session: PlaySession): void {
   const { task } = session;
   if (!task) return;
-  if (task.id) void siteApi.post("/apps/chat-stop", { task_id: task.id }).catch(() => {});
+  tellOfStop(task);
   task.controller.abort();
   change(session, { unfinished: session.state.arriving });
   endWork(session, task);
@@ -177,7 +191,7 @@ interface Reply {
 async function requestReply(
   session: PlaySession,
   task: PlayTask,
-  request: Partial<ChatTurnRequest>,
+  request: Partial<ChatTurnRequest> & { request_id: string },
   onPiece: (piece: string) => void,
 ): Promise<Reply> {
   const reply: Reply = { failure: "" };
@@ -190,7 +204,8 @@ async function requestReply(
     else reply.end = data;
   };
   try {
-    await streamPost("/apps/chat-messages", { ...turnFields(session), ...request }, take, task.controller.signal);
+    const body = { ...turnFields(session), ...request };
+    await session.manner.stream("/apps/chat-messages", body, take, task.controller.signal);
   } catch (error) {
     if (!task.controller.signal.aborted) reply.failure = describeRequestError(error);
   }
@@ -280,7 +295,7 @@ function takeBack(session: PlaySession, task: PlayTask, failure: string): void {
   change(session, {
     messages: messages.filter(({ id }) => id !== PENDING),
     unfinished: unfinished || arriving,
-    alert: wasStopped ? "" : failure || "回复中断，请重试本次行动。",
+    alert: wasStopped ? "" : failure,
     violation: OFFENCE.test(failure)
       ? "当前处于违规行为，请勿违规。你的这条消息已被平台拦截，请更换健康内容后再试。"
       : "",

@@ -1,11 +1,11 @@
-import type { ReactNode } from "react";
 import { useLocation } from "react-router";
 import type { NovelRequest } from "../../contract/novel";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { openNovel } from "../../src/kit/novel-editor";
 import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
-import { DraftBox, focusDraft, giveFocusBack } from "../conversation/draft-box";
+import { DraftBox, focusDraft } from "../conversation/draft-box";
+import { Instrument, Word } from "../conversation/foot-pieces";
 import { addToDraft, chosenModel, type PlaySession } from "../conversation/play-session";
 import { sendTurn } from "../conversation/play-turns";
 import { pathOf } from "../requests/return-path";
@@ -151,53 +151,5 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
         </div>
       )}
     </div>
-  );
-}
-
-interface InstrumentParts {
-  title?: string;
-  /** Absent for what can't be switched. */
-  isOn?: boolean;
-  disabled?: boolean;
-  onClick(): void;
-  children: ReactNode;
-}
-
-const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentParts) => (
-  <button type="button" className="wr-btn text" title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
-    {children}
-  </button>
-);
-
-/** One sentence about what has just been done, and one about what went wrong. */
-function Word({ session }: { session: PlaySession }) {
-  const info = usePart(session, state => state.info);
-  const alert = usePart(session, state => state.alert);
-  function close(word: "info" | "alert"): void {
-    change(session, { [word]: "" });
-    giveFocusBack();
-  }
-  return (
-    <>
-      {/* Only a region that was there before is read out when words come into it. */}
-      <div role="status">
-        {info && (
-          <p className="l-word">
-            {info}
-            <button type="button" aria-label="关闭提示" onClick={() => close("info")}>
-              ✕
-            </button>
-          </p>
-        )}
-      </div>
-      {alert && (
-        <p className="l-word" role="alert">
-          {alert}
-          <button type="button" aria-label="关闭提示" onClick={() => close("alert")}>
-            ✕
-          </button>
-        </p>
-      )}
-    </>
   );
 }

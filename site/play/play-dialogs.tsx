@@ -1,7 +1,5 @@
 import { useState } from "react";
-import { exactTime } from "../../src/kit/dates";
 import { ActionButton } from "../controls/action-button";
-import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
@@ -19,49 +17,6 @@ import { type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
 interface DialogParts {
   session: PlaySession;
   onClose(): void;
-}
-
-interface Cost {
-  model: string;
-  input_cost: number;
-  output_cost: number;
-  points_cost: number;
-  created_at: number;
-}
-
-/** What the last reply cost, which here is known to the model's own service alone. */
-export function CostDialog({ session, message, onClose }: DialogParts & { message: string }) {
-  const cost = useLoaded(
-    () => siteApi.get<Cost>("/messages/cost", { id: message, ...placeFields(session.place) }),
-    message,
-  );
-  const points = (value = 0) => `${value} 积分`;
-  return (
-    <Dialog title="消耗详情" className="l-small" onClose={onClose}>
-      <div className="dlg-body">
-        <Arriving of={cost}>
-          {cost => (
-            <table>
-              <tbody>
-                {[
-                  ["模型", cost.model || "-"],
-                  ["输入消耗", points(cost.input_cost)],
-                  ["输出消耗", points(cost.output_cost)],
-                  ["合计", points(cost.points_cost)],
-                  ["时间", exactTime(new Date(cost.created_at * 1000))],
-                ].map(([name, value]) => (
-                  <tr key={name}>
-                    <th scope="row">{name}</th>
-                    <td>{value}</td>
-                  </tr>
-                ))}
-              </tbody>
-            </table>
-          )}
-        </Arriving>
-      </div>
-    </Dialog>
-  );
 }
 
 const SCORES = Array.from({ length: 10 }, (_, index) => index + 1);
@@ -91,23 +46,6 @@ export function RatingDialog({ session, onClose }: DialogParts) {
         <ActionButton className="primary" disabled={!score} action={rating}>
           提交评分
         </ActionButton>
-      </footer>
-    </Dialog>
-  );
-}
-
-/** Why an action was refused for its content. It lies above every other dialog. */
-export function ViolationDialog({ text, onClose }: { text: string; onClose(): void }) {
-  return (
-    <Dialog title="🚨 违规警告" className="l-small warning" closeLabel="" onClose={onClose}>
-      <div className="dlg-body">
-        <p>{text}</p>
-        <p>请遵守平台社区规范，多次发布违规内容将被限制使用。</p>
-      </div>
-      <footer>
-        <button type="button" className="wr-btn" onClick={onClose}>
-          我知道了
-        </button>
       </footer>
     </Dialog>
   );

@@ -10,20 +10,23 @@ import { useUnsaved } from "../controls/unsaved";
 import { PrivatePreviewBanner } from "../conversation/chat-widgets";
 import { openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
+import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import type { PlaySession } from "../conversation/play-session";
 import { recall, remember } from "../requests/page-memory";
 import { scopedSheet } from "../texts/scoped-sheet";
 import { worldStyleVars } from "../worlds/world-palette";
+import { Beginning } from "./beginning";
 import { ChatFoot } from "./chat-foot";
 import { ChatHead } from "./chat-head";
 import { ChatSettings, type Section } from "./chat-settings";
 import { ConversationSide } from "./conversation-side";
-import { CostDialog, RatingDialog, ViolationDialog, WidgetDialog } from "./play-dialogs";
+import { RatingDialog, WidgetDialog } from "./play-dialogs";
 import { useSettings } from "./reader-settings";
 import { SessionSearch, useSearchKey } from "./session-search";
 import { Memory } from "./story-memory";
-import "./play.css";
+import { storyTools } from "./story-tools";
+import "../conversation/conversation.css";
 
 const SIDE_KEY = "bm_play_side";
 
@@ -146,7 +149,12 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
         />
         <ChatSheet css={css ?? reader.value.css} scope={`(.chat) to (${HEAD})`} />
         <ChatSheet css={config.custom_css} scope={AUTHOR_SCOPE} />
-        <MessageList {...{ session, config, hasTools }} onOpen={setDialog} />
+        <MessageList
+          {...{ session, config, hasTools }}
+          tools={storyTools}
+          beginning={<Beginning {...{ session, config }} />}
+          onOpen={setDialog}
+        />
         <ChatFoot
           {...{ session, world, reader, config }}
           hasOwnModel={!!ownModels.eff}

@@ -7,7 +7,7 @@
 // with each start. Tests of pages use the same service, see `createService`.
 //
 // Styles: the page loads the typefaces and `assets/interface.css` once. Each component imports the sheet that lies
-// beside it (`import "./play.css"`); the build joins them into one file. The novel editor is there after a build.
+// beside it (`import "./conversation.css"`); the build joins them into one file. The novel editor is there after a build.
 import { createReadStream } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join } from "node:path";

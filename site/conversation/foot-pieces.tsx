@@ -1,0 +1,53 @@
+import type { ReactNode } from "react";
+import { change, usePart } from "../controls/store";
+import { giveFocusBack } from "./draft-box";
+import type { PlaySession } from "./play-session";
+
+interface InstrumentParts {
+  title?: string;
+  /** Absent for what can't be switched. */
+  isOn?: boolean;
+  disabled?: boolean;
+  onClick(): void;
+  children: ReactNode;
+}
+
+/** What works on the whole conversation. */
+export const Instrument = ({ title, isOn, disabled, onClick, children }: InstrumentParts) => (
+  <button type="button" className="wr-btn text" title={title} aria-pressed={isOn} disabled={disabled} onClick={onClick}>
+    {children}
+  </button>
+);
+
+/** One sentence about what has just been done, and one about what went wrong. */
+export function Word({ session }: { session: PlaySession }) {
+  const info = usePart(session, state => state.info);
+  const alert = usePart(session, state => state.alert);
+  function close(word: "info" | "alert"): void {
+    change(session, { [word]: "" });
+    giveFocusBack();
+  }
+  return (
+    <>
+      {/* Only a region that was there before is read out when words come into it. */}
+      <div role="status">
+        {info && (
+          <p className="l-word">
+            {info}
+            <button type="button" aria-label="关闭提示" onClick={() => close("info")}>
+              ✕
+            </button>
+          </p>
+        )}
+      </div>
+      {alert && (
+        <p className="l-word" role="alert">
+          {alert}
+          <button type="button" aria-label="关闭提示" onClick={() => close("alert")}>
+            ✕
+          </button>
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,89 @@
+import { usePart } from "../controls/store";
+import { placeMedia } from "../conversation/conversations";
+import { giveFocusBack } from "../conversation/draft-box";
+import { Controls } from "../conversation/message-media";
+import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
+import { branchFrom, editMessage } from "../conversation/play-edits";
+import { placeFields } from "../conversation/play-place";
+import { refreshReply, sendTurn } from "../conversation/play-turns";
+import { hasHtmlTags } from "../texts/prose";
+
+/** What players can do with their story. */
+export const storyTools: MessageTools = {
+  Action({ session, row, isLast, onOpen }) {
+    const { id, query, plain_text } = row;
+    const isBusy = usePart(session, state => !!state.work);
+    return (
+      <>
+        <Tool onClick={() => copyText(session, query)}>复制</Tool>
+        {!isLast && (
+          <Tool
+            title="将这条消息和原附件重发到当前会话末尾"
+            disabled={isBusy}
+            onClick={() => sendTurn(session, query, row)}
+          >
+            重发
+          </Tool>
+        )}
+        {!plain_text && hasHtmlTags(query) && (
+          <Tool onClick={() => onOpen({ kind: "widget", text: query, message: id })}>▶ 运行</Tool>
+        )}
+        <Tool
+          title={isLast ? "修改行动并刷新回复" : "在新分支中改写这一步，保留原时间线"}
+          onClick={() => editMessage(session, row)}
+        >
+          ✏ 编辑
+        </Tool>
+        {!session.place.isPreview && (
+          <Tool title="在该行动得到回复前创建分支" onClick={() => branchFrom(session, id)}>
+            ⑂ 分支
+          </Tool>
+        )}
+        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>删除</Tool>
+      </>
+    );
+  },
+  Reply({ session, row, isLast, onOpen }) {
+    const { id, answer, plain_text, parent_id, refreshable } = row;
+    const isBusy = usePart(session, state => !!state.work);
+    return (
+      <>
+        <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
+        {parent_id && refreshable !== false && (
+          <Tool
+            title="重新生成这条回复"
+            disabled={isBusy}
+            onClick={() => refreshReply(session, id).then(giveFocusBack)}
+          >
+            ↻ 刷新
+          </Tool>
+        )}
+        <Tool title="修改这条回复" onClick={() => editMessage(session, row)}>
+          ✏ 编辑
+        </Tool>
+        <Controls
+          row={row}
+          scope={{ conversation_id: row.conversation_id, ...placeFields(session.place) }}
+          sourceImages={session.state.messages.find(one => one.id === parent_id)?.images ?? []}
+          onPlacement={(items, isNewBackdrop) => placeMedia(session, id, items, isNewBackdrop)}
+        />
+        {!session.place.isPreview && (
+          <Tool title="从这条消息创建分支" onClick={() => branchFrom(session, id)}>
+            ⑂ 分支
+          </Tool>
+        )}
+        {!plain_text && hasHtmlTags(answer) && (
+          <Tool onClick={() => onOpen({ kind: "widget", text: answer, message: id })}>▶ 互动组件</Tool>
+        )}
+        {isLast && (
+          <Tool title="查看消耗详情" onClick={() => onOpen({ kind: "cost", message: id })}>
+            消耗
+          </Tool>
+        )}
+        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>删除</Tool>
+      </>
+    );
+  },
+};
+
+const ABOUT_DELETING = "删除本条消息及其附件？世界进度保留。要从此处重新游玩，请使用分支。";
