@@ -228,6 +228,19 @@ export interface SiteWorldAnswer {
   config: PlayConfig;
 }
 
+/** Somebody to talk with. "/characters" answers {items}. */
+export interface SiteCharacter {
+  id: string;
+  name: string;
+  summary: string;
+  /** A picture's address or an emoji. */
+  char_avatar: string;
+  /** Empty, the first voice speaks. */
+  char_voice_id: string;
+  tags: string[];
+  cover: string;
+}
+
 /** "/apps/comments" answers {items}. */
 export interface WorldComment extends CommentReply {
   /** 0 for none, else 2 to 10. */

@@ -413,6 +413,9 @@ export async function loadOlder(session: PlaySession): Promise<void> {
   }
 }
 
+/** With it characters speak until the reader chooses another. */
+const FIRST_MODEL = "MiniMax-M2.1";
+
 /** The settings of the work for the open conversation, and what follows from them. */
 function readConfig(
   { place, state }: PlaySession,
@@ -430,7 +433,7 @@ function readConfig(
     fields: config.pre_chat_form,
     // Once a story has begun, its own record knows who the reader is.
     values: introDone ? {} : Object.fromEntries(config.pre_chat_form.map(field => [field.key, field.default ?? ""])),
-    model: recall(modelKey(place)) ?? (answer.model || config.model_name || ""),
+    model: recall(modelKey(place)) ?? (place.isCharacter ? FIRST_MODEL : answer.model || config.model_name || ""),
     ...(place.isPreview && { world: { ...answer.app, draft_version: answer.preview_version } as WorldApp }),
   };
 }

@@ -185,6 +185,16 @@ function usePlace(
     return () => box.removeEventListener("scroll", look);
   }, [list, room]);
 
+  const stayAtEnd = useEffectEvent(() => {
+    if (list.current && room.current && isCarried()) goToEnd(list.current, room.current);
+  });
+  useEffect(() => {
+    // A keyboard on the screen or a longer head takes room from the end.
+    const sizes = new ResizeObserver(() => stayAtEnd());
+    if (list.current) sizes.observe(list.current);
+    return () => sizes.disconnect();
+  }, [list]);
+
   useLayoutEffect(() => {
     const box = list.current;
     if (!box || !room.current) return;

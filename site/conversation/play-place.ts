@@ -35,8 +35,9 @@ export function conversationKey({ id, isPreview, isCharacter }: PlayPlace, versi
   return isPreview ? `bm_play_preview_conv_${id}_v${version || "latest"}` : `bm_play_conv_${id}`;
 }
 
-export const modelKey = ({ id, isPreview }: PlayPlace): string =>
-  `${isPreview ? "bm_preview_model_" : "bm_play_model_"}${id}`;
+/** All characters speak with one model; each world can have its own. */
+export const modelKey = ({ id, isPreview, isCharacter }: PlayPlace): string =>
+  isCharacter ? "bm_xiyu_model" : `${isPreview ? "bm_preview_model_" : "bm_play_model_"}${id}`;
 
 /** Set once the author's form has been filled in or passed over. */
 export const introKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_intro_${id}_${conversationId}`;

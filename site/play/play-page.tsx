@@ -1,12 +1,11 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
-import { change, usePart } from "../controls/store";
-import { beginVisit, meetOthers, openConversation } from "../conversation/conversations";
+import { usePart } from "../controls/store";
+import { openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
 import { createSession, type PlaySession } from "../conversation/play-session";
-import { keep } from "../conversation/unsent-line";
+import { useVisit } from "../conversation/use-visit";
 import { useHost } from "../requests/host";
-import { followOthers } from "../requests/news";
 import { pathOf, signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { StoryPlayView } from "./story-play-view";
@@ -26,7 +25,7 @@ export function PlayPage({ early }: PageParts) {
 
 function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: string }) {
   // A window of the application begins before it has asked who reads: there it is always the same one.
-  const { ready, user, needsSignIn } = useSession();
+  const { ready, user } = useSession();
   const [session] = useState(() =>
     early?.place.id === place.id && early.place.isPreview === place.isPreview
       ? early
@@ -38,24 +37,8 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   const navigate = useNavigate();
   const location = useLocation();
   const host = useHost();
-  // Before the first picture, which would hold up the requests.
-  useLayoutEffect(() => beginVisit(session, words), [session, words]);
-  useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
-  useEffect(() => {
-    if (!needsSignIn) return;
-    // The reader has signed in again, and goes on here.
-    return () => {
-      if (!session.visit) return;
-      change(session, { alert: "" });
-      void meetOthers(session);
-    };
-  }, [needsSignIn, session]);
+  useVisit(session, words);
   useEffect(() => host.application?.onSave(id => void openConversation(session, id)), [host, session]);
-  useEffect(() => {
-    const leave = () => void keep(session.place, session.line);
-    addEventListener("beforeunload", leave);
-    return () => removeEventListener("beforeunload", leave);
-  }, [session]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();

@@ -72,7 +72,11 @@ export const pages: SitePage[] = [
   { path: "/checkin", title: "checkin", load: later },
   { path: "/social", title: "chat", load: later },
   { path: "/chat", title: "聊天室", load: later },
-  { path: "/xiyu", title: "xiyu", load: later },
+  {
+    path: "/xiyu",
+    title: "xiyu",
+    load: async () => (await import("../characters/character-chat-page")).CharacterChatPage,
+  },
   { path: "/stories", title: "novels", load: later },
   { path: "/stories/:id", title: "novels", load: later },
   { path: "/comics", title: "comics", load: later },

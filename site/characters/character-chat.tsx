@@ -1,0 +1,235 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { flushSync } from "react-dom";
+import { useNavigate } from "react-router";
+import type { FreeReplies, SiteCharacter } from "../../contract/online";
+import { useByokSelection } from "../controls/byok";
+import { useKeyboardViewport } from "../controls/keyboard-viewport";
+import { change, usePart } from "../controls/store";
+import { useLoaded } from "../controls/use-loaded";
+import { beginConversation } from "../conversation/conversations";
+import { MemoryBoostModal } from "../conversation/memory-boost";
+import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
+import { MessageList } from "../conversation/message-list";
+import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
+import { stopReply } from "../conversation/play-turns";
+import { isSecurePage } from "../conversation/speech";
+import { useVisit } from "../conversation/use-visit";
+import { VoiceCostPanel } from "../conversation/voice-cost-panel";
+import { recall, remember } from "../requests/page-memory";
+import { signInPath } from "../requests/return-path";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { worldStyleVars } from "../worlds/world-palette";
+import { CallOverlay } from "./call-overlay";
+import { CharacterFoot } from "./character-foot";
+import { CharacterHead } from "./character-head";
+import { CharacterSide } from "./character-side";
+import { createTalkTools } from "./message-tools";
+import { RefreshDialog } from "./refresh-dialog";
+import { silence, unlockPlayback } from "./reply-voice";
+import { pathOfTalk, type Talk } from "./talk";
+import { useVoices } from "./use-voices";
+import { endCall, startCall } from "./voice-call";
+import { speechFields, useVoiceChoice } from "./voice-choice";
+import "../conversation/conversation.css";
+
+const SIDE = "bm_xiyu_side";
+const MODELS = "bm_xiyu_models";
+
+type OpenDialog = { kind: "memory" } | { kind: "cost" | "refresh"; message: string };
+
+interface ChatParts {
+  talk: Talk;
+  characters: SiteCharacter[];
+  onChoose(character: SiteCharacter): void;
+}
+
+/** A conversation with one character, beside everybody else whom one could talk with. */
+export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
+  const { session, character } = talk;
+  const { user } = useSession();
+  const navigate = useNavigate();
+  const ownText = useByokSelection("text");
+  const ownVoice = useByokSelection("tts");
+  const choice = useVoiceChoice();
+  const [isFolded, setFolded] = useState(() => recall(SIDE) === "1");
+  const [hasModels, setModels] = useState(() => recall(MODELS) === "1");
+  const [isSideOpen, setSideOpen] = useState(false);
+  const [isWhole, setWhole] = useState(false);
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+
+  const config = usePart(session, state => state.config);
+  const openId = usePart(session, state => state.openId);
+  const work = usePart(session, state => state.work);
+  const memoryBoost = usePart(session, state => state.memoryBoost);
+  const violation = usePart(session, state => state.violation);
+  const free = useLoaded(
+    () => siteApi.get<FreeReplies>("/apps/free-chat-info", { app_id: character.id }),
+    user ? character.id : null,
+  );
+  const lookAtFree = useEffectEvent(free.reload);
+  useEffect(() => {
+    // Each reply may have used one up.
+    if (work) return () => void lookAtFree();
+  }, [work]);
+
+  const speech = speechFields(choice, character, ownVoice.eff);
+  const { voice, call } = useVoices(session, openId, speech, choice.isReading);
+  const isCalling = usePart(call, state => state.isOn);
+  const [tools] = useState(() => createTalkTools(voice, message => setDialog({ kind: "refresh", message })));
+  useVisit(session);
+  useLayoutEffect(() => {
+    session.ownModel = ownText.eff;
+  });
+  // A model that isn't offered any more gives way to the one that speaks in its place.
+  const model = usePart(session, state => (chosenModel(state) ?? state.models[0])?.model);
+  useEffect(() => {
+    if (config && model) chooseModel(session, model);
+  }, [session, config, model]);
+  useKeyboardViewport();
+  useEffect(() => {
+    document.body.classList.toggle("immersive", isWhole);
+    return () => document.body.classList.remove("immersive");
+  }, [isWhole]);
+
+  const signIn = () => void navigate(signInPath(pathOfTalk(talk)));
+  const onClose = () => setDialog(null);
+
+  function fold(isFolded: boolean): void {
+    remember(SIDE, isFolded ? "1" : "0");
+    flushSync(() => setFolded(isFolded));
+    // The button that was pressed is gone, and this one takes it back.
+    document.querySelector<HTMLElement>(isFolded ? ".l-unfold" : "[data-fold]")?.focus();
+  }
+
+  function callUp(): void {
+    if (!user) {
+      signIn();
+      return;
+    }
+    const isPossible = !!openId && isSecurePage();
+    const reason = openId
+      ? "语音通话需要 HTTPS：请使用本站 HTTPS 地址访问（http 页面浏览器禁止麦克风）。"
+      : "请先选择角色并开始对话";
+    change(session, { info: "", alert: isPossible ? "" : reason });
+    if (!isPossible) return;
+    silence(voice);
+    void unlockPlayback(voice);
+    void startCall(call);
+  }
+
+  /** What was said and isn't answered yet comes back into the input. */
+  function hangUp(): void {
+    stopReply(session);
+    silence(voice);
+    endCall(call);
+  }
+
+  return (
+    <main
+      id="l-main"
+      className={`content l-story-shell l-auto-theme l-chatting${isWhole ? " immersive-mode" : ""}`}
+      lang="zh-Hans"
+      dir="ltr"
+      data-message-actions="on"
+      style={worldStyleVars({ id: character.id, name: character.name })}
+    >
+      {isFolded && (
+        <button type="button" className="l-unfold" title="展开侧栏" aria-label="展开侧栏" onClick={() => fold(false)}>
+          »
+        </button>
+      )}
+      {(!isFolded || isSideOpen) && (
+        <CharacterSide
+          {...{ talk, characters, onChoose }}
+          isOpen={isSideOpen}
+          onClose={() => setSideOpen(false)}
+          onFold={() => fold(true)}
+          onBegin={() => (user ? void beginConversation(session) : signIn())}
+        />
+      )}
+      {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
+      <section className="chat" key={character.id} inert={isSideOpen}>
+        <CharacterHead
+          {...{ talk, hasModels, ownText, ownVoice, isWhole }}
+          voice={choice}
+          isSideFolded={isFolded}
+          onSide={() => setSideOpen(!isSideOpen)}
+          onUnfold={() => fold(false)}
+          onModels={() => {
+            remember(MODELS, hasModels ? "0" : "1");
+            setModels(!hasModels);
+          }}
+          onReading={() => {
+            if (choice.isReading) silence(voice);
+            choice.setReading(!choice.isReading);
+          }}
+          onCall={callUp}
+          onWhole={() => setWhole(!isWhole)}
+        />
+        <VoiceCostPanel model={choice.model} byok={!!ownVoice.eff} />
+        {config ? (
+          <MessageList
+            {...{ session, config, tools }}
+            beginning={<Beginning session={session} />}
+            hasTools
+            onOpen={open => open.kind === "cost" && setDialog(open)}
+          />
+        ) : (
+          <Waiting session={session} onRetry={() => onChoose(character)} />
+        )}
+        <CharacterFoot
+          {...{ talk, isGuest: !user }}
+          workflow={config?.workflow_billing}
+          onMemory={() => setDialog({ kind: "memory" })}
+        />
+      </section>
+      {isCalling && <CallOverlay {...{ call, session, character }} onHangUp={hangUp} />}
+      <MemoryBoostModal
+        open={dialog?.kind === "memory"}
+        onClose={onClose}
+        convId={openId}
+        memoryBoost={memoryBoost}
+        setMemoryBoost={memoryBoost => change(session, { memoryBoost })}
+      />
+      {dialog?.kind === "cost" && <CostDialog {...{ session, onClose }} message={dialog.message} />}
+      {dialog?.kind === "refresh" && (
+        <RefreshDialog {...{ session, onClose }} message={dialog.message} free={free.value} />
+      )}
+      {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
+    </main>
+  );
+}
+
+/** Before the first word. */
+function Beginning({ session }: { session: PlaySession }) {
+  const isEmpty = usePart(session, ({ messages, work }) => messages.length === 0 && !work);
+  const isOpening = usePart(session, state => state.opening.state === "loading" || state.opening.state === "failed");
+  if (!isEmpty || isOpening) return null;
+  return (
+    <div className="l-fresh">
+      <i aria-hidden="true">🌐</i>
+      <p>你好呀，我是你的虚拟伙伴～</p>
+      <p>选个角色，再用顶部「文本模型」切换 MiniMax / DeepSeek，「语音模型 / 音色」决定我开口的声音。</p>
+      <p>想打电话式聊天？点右上角「📞 语音通话」，按住说话松开发送。</p>
+    </div>
+  );
+}
+
+/** In place of the conversations until they have come. Why they haven't stands at the foot. */
+function Waiting({ session, onRetry }: { session: PlaySession; onRetry(): void }) {
+  const hasFailed = usePart(session, state => !!state.alert);
+  return (
+    <div className="chat-body">
+      {hasFailed ? (
+        <div className="wr-empty">
+          <button type="button" className="wr-btn" onClick={onRetry}>
+            重新打开
+          </button>
+        </div>
+      ) : (
+        <p className="loading">加载中…</p>
+      )}
+    </div>
+  );
+}

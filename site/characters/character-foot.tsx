@@ -1,0 +1,63 @@
+import { useRef } from "react";
+import type { PlayConfig } from "../../contract/play";
+import { askText } from "../controls/ask";
+import { change, usePart } from "../controls/store";
+import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
+import { DraftBox } from "../conversation/draft-box";
+import { Instrument, Word } from "../conversation/foot-pieces";
+import { exportCode, importCode } from "../conversation/play-edits";
+import { pathOfTalk, type Talk } from "./talk";
+
+interface FootParts {
+  talk: Talk;
+  isGuest: boolean;
+  workflow?: PlayConfig["workflow_billing"];
+  onMemory(): void;
+}
+
+/** What works on the whole conversation, and the draft. */
+export function CharacterFoot({ talk, isGuest, workflow, onMemory }: FootParts) {
+  const { session, character } = talk;
+  const openId = usePart(session, state => state.openId);
+  const memoryBoost = usePart(session, state => state.memoryBoost);
+  /** A code that couldn't be read, to be corrected. */
+  const refused = useRef("");
+
+  async function bringIn(): Promise<void> {
+    const code = (await askText("粘贴存档键（导出的存档码）：", refused.current))?.trim();
+    if (code) refused.current = (await importCode(session, code)) ? "" : code;
+  }
+
+  if (isGuest)
+    return (
+      <footer className="chat-foot">
+        <GuestPlayPrompt title={character.name} returnTo={pathOfTalk(talk)} />
+      </footer>
+    );
+  return (
+    <footer className="chat-foot">
+      <div className="l-foot-head">
+        <ModelUsageNote workflow={workflow} voice />
+      </div>
+      <div className="l-instruments">
+        <Instrument
+          title="记忆增强：记忆总结 + 记忆世界（可开关、可手动修改）"
+          isOn={memoryBoost}
+          disabled={!openId}
+          onClick={onMemory}
+        >
+          🧠 记忆增强
+        </Instrument>
+        <Instrument onClick={() => change(session, { landing: { at: "end" } })}>↓ 回到底部</Instrument>
+        <Instrument title="导出本会话存档键" disabled={!openId} onClick={() => void exportCode(session)}>
+          💾 导出
+        </Instrument>
+        <Instrument title="导入存档键" disabled={!openId} onClick={() => void bringIn()}>
+          📂 导入
+        </Instrument>
+      </div>
+      <Word session={session} />
+      <DraftBox session={session} />
+    </footer>
+  );
+}

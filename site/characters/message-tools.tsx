@@ -1,0 +1,73 @@
+import { change, usePart } from "../controls/store";
+import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
+import { branchFrom, editMessage } from "../conversation/play-edits";
+import type { PlaySession } from "../conversation/play-session";
+import { sendTurn } from "../conversation/play-turns";
+import { type ReplyVoice, toggleReply } from "./reply-voice";
+
+const ABOUT_DELETING = "确认删除这条消息？";
+
+/** What can be done with what was said. `onRefresh` asks how another reply is to be paid. */
+export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) => void): MessageTools => ({
+  Action({ session, row, isLast }) {
+    const { id, query } = row;
+    const isBusy = usePart(session, state => !!state.work);
+    return (
+      <>
+        <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
+        <Tool disabled={isBusy} onClick={() => sendTurn(session, query, { ...row, images: [] })}>
+          重发
+        </Tool>
+        {isLast && <Tool onClick={() => editMessage(session, row)}>✏ 编辑</Tool>}
+        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>🗑 删除</Tool>
+      </>
+    );
+  },
+  Reply({ session, row, isLast, onOpen }) {
+    const { id, refreshable } = row;
+    const isBusy = usePart(session, state => !!state.work);
+    return (
+      <>
+        <PlayButton {...{ session, voice, id }} />
+        <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
+        {isLast && refreshable && (
+          <Tool title="重新生成这条回复（可选择刷新卡或积分刷新）" disabled={isBusy} onClick={() => onRefresh(id)}>
+            ↻ 刷新
+          </Tool>
+        )}
+        {isLast && <Tool onClick={() => editMessage(session, row)}>✏ 编辑</Tool>}
+        <Tool title="从这条消息创建分支" onClick={() => branchFrom(session, id)}>
+          ⑂ 分支
+        </Tool>
+        <Tool title="查看消耗详情" onClick={() => onOpen({ kind: "cost", message: id })}>
+          消耗
+        </Tool>
+        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>🗑 删除</Tool>
+      </>
+    );
+  },
+});
+
+function PlayButton({ session, voice, id }: { session: PlaySession; voice: ReplyVoice; id: string }) {
+  const isPlaying = usePart(voice, state => state.playing === id);
+  const isMaking = usePart(voice, state => state.making === id);
+  async function play(): Promise<void> {
+    change(session, { alert: "", info: "" });
+    try {
+      await toggleReply(voice, { id, text: shownText(id) });
+    } catch (error) {
+      change(session, { alert: (error as Error).message });
+    }
+  }
+  return (
+    <button
+      type="button"
+      className="wr-btn text l-play"
+      title="播放这条回复的语音"
+      disabled={isMaking}
+      onClick={() => void play()}
+    >
+      {isPlaying ? "⏸ 暂停" : isMaking ? "⏳ 合成中…" : "▶ 播放"}
+    </button>
+  );
+}

@@ -1,0 +1,77 @@
+import { useEffect, useLayoutEffect, useState } from "react";
+import type { MessageRow } from "../../contract/play";
+import { change } from "../controls/store";
+import { shownText } from "../conversation/message-row";
+import type { PlaySession } from "../conversation/play-session";
+import { sendTurn } from "../conversation/play-turns";
+import { createReplyVoice, type ReplyVoice, type Spoken, silence, speakReply, unlockPlayback } from "./reply-voice";
+import { type CallParts, createVoiceCall, endCall, type VoiceCall } from "./voice-call";
+
+/** Whoever waits on the telephone sooner reads a reply than waits for its sound. */
+const LONGEST_WAIT_MS = 60_000;
+
+/** The voice that reads replies, and the call in which it speaks. Both end with the conversation. */
+export function useVoices(
+  session: PlaySession,
+  openId: string,
+  speech: ReplyVoice["speech"],
+  isReading: boolean,
+): { voice: ReplyVoice; call: VoiceCall } {
+  const [voice] = useState(() => createReplyVoice(speech));
+  const [call] = useState(() => createVoiceCall(partsOf(session, voice)));
+  useLayoutEffect(() => {
+    voice.speech = speech;
+    call.parts = partsOf(session, voice);
+    session.onReply = reply => {
+      if (isReading && !call.state.isOn) void readOut(session, voice, reply);
+    };
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation ends what the one before has left
+  useEffect(
+    () => () => {
+      endCall(call);
+      silence(voice);
+    },
+    [voice, call, session, openId],
+  );
+  useEffect(() => {
+    const touched = new AbortController();
+    const unlock = () => {
+      touched.abort();
+      void unlockPlayback(voice);
+    };
+    for (const type of ["pointerdown", "keydown"]) document.addEventListener(type, unlock, touched);
+    return () => touched.abort();
+  }, [voice]);
+  return { voice, call };
+}
+
+const partsOf = (session: PlaySession, voice: ReplyVoice): CallParts => ({
+  async ask(words) {
+    const reply = await sendTurn(session, words);
+    return reply && spokenOf(reply);
+  },
+  speak: (reply, onStart) =>
+    speakReply(voice, reply, {
+      refusal: "语音自动播放被浏览器拦截（需先点击页面），可点「🔊 播报开」或回复下方 ▶ 播放",
+      longestMs: LONGEST_WAIT_MS,
+      onStart,
+    }),
+  tell: alert => change(session, { alert, info: "" }),
+});
+
+async function readOut(session: PlaySession, voice: ReplyVoice, reply: MessageRow): Promise<void> {
+  try {
+    await speakReply(voice, await spokenOf(reply), {
+      refusal: "语音自动播放被浏览器拦截（需点击页面后生效），可点上方「🔊 播报开」重新开启，或点回复下方 ▶ 播放",
+    });
+  } catch (error) {
+    change(session, { alert: (error as Error).message });
+  }
+}
+
+/** A reply as it is shown, which it is in the next task. */
+async function spokenOf({ id, answer }: MessageRow): Promise<Spoken> {
+  await new Promise(resolve => setTimeout(resolve));
+  return { id, text: shownText(id) || answer };
+}

@@ -1,0 +1,215 @@
+import type { Envelope } from "../../contract/guest";
+import { startOf } from "../../src/story/plain-text";
+import { change, type Store } from "../controls/store";
+import { operationGate } from "../requests/operation-gate";
+import { describeRequestError } from "../requests/site-api";
+import { readSiteToken } from "../requests/site-token";
+import type { Spoken } from "./reply-voice";
+import { createVoiceActivityDetector, type VoiceActivityDetector } from "./voice-activity";
+
+/**
+ * What the call does. Opening the microphone takes a moment, in which it is "idle": whoever reads "listening" is really
+ * heard. While it is "thinking" or "speaking" the microphone is closed, or the character would hear itself.
+ */
+export type CallPhase = "idle" | "listening" | "recording" | "thinking" | "speaking" | "paused";
+
+interface CallState {
+  isOn: boolean;
+  phase: CallPhase;
+  /** The last words of either side. */
+  said: string;
+  heard: string;
+}
+
+/** A conversation by voice. It listens, waits until somebody has finished, sends their words, speaks the reply. */
+export interface VoiceCall extends Store<CallState> {
+  parts: CallParts;
+  /** Each step ends what the one before has left behind. */
+  readonly gate: ReturnType<typeof operationGate>;
+  detector?: VoiceActivityDetector;
+  recorder?: MediaRecorder;
+  /** That of the hold button; the detector has its own. */
+  stream?: MediaStream;
+  isHeld: boolean;
+}
+
+export interface CallParts {
+  /** Sends what was said. Without a reply it has told why. */
+  ask(words: string): Promise<Spoken | null>;
+  /** Settles when the reply has been heard to its end. */
+  speak(reply: Spoken, onStart: () => void): Promise<void>;
+  /** Shows a sentence about something that went wrong; an empty one takes the last away. */
+  tell(sentence: string): void;
+}
+
+export const createVoiceCall = (parts: CallParts): VoiceCall => ({
+  state: { isOn: false, phase: "idle", said: "", heard: "" },
+  listeners: new Set(),
+  parts,
+  gate: operationGate(),
+  isHeld: false,
+});
+
+export async function startCall(call: VoiceCall): Promise<void> {
+  change(call, { isOn: true, phase: "idle", said: "", heard: "" });
+  await listen(call);
+}
+
+/** Nothing of the call goes on, and nobody hears the microphone any more. */
+export function endCall(call: VoiceCall): void {
+  nextStep(call);
+  call.isHeld = false;
+  if (call.state.isOn) change(call, { isOn: false, phase: "idle" });
+}
+
+/** Closes the microphone, drops what was being recorded, and gives the token of the step that begins. */
+function nextStep(call: VoiceCall): number {
+  const token = call.gate.invalidate();
+  if (call.recorder?.state === "recording") call.recorder.stop();
+  call.detector?.stop();
+  for (const track of call.stream?.getTracks() ?? []) track.stop();
+  call.detector = call.recorder = call.stream = undefined;
+  return token;
+}
+
+async function listen(call: VoiceCall): Promise<void> {
+  const token = nextStep(call);
+  const isCurrent = () => call.gate.current(token);
+  change(call, { phase: "idle" });
+  const detector = createVoiceActivityDetector({
+    threshold: 0.018,
+    silenceMs: 1300,
+    minSpeechMs: 400,
+    onSpeechStart: () => detector.stream && record(call, detector.stream, token),
+    onSpeechEnd: () => stopRecording(call),
+    // What was said until then is still understood.
+    onError: error => isCurrent() && call.state.phase !== "recording" && pause(call, error),
+  });
+  call.detector = detector;
+  try {
+    await detector.start();
+  } catch {
+    return; // `onError` has told of it.
+  }
+  if (isCurrent()) change(call, { phase: "listening" });
+}
+
+/** There is no microphone. The hold button asks for it again. */
+function pause(call: VoiceCall, error: Error): void {
+  nextStep(call);
+  change(call, { phase: "paused" });
+  const isRefused = error.name === "NotAllowedError" || error.message.includes("Permission");
+  const reason = isRefused
+    ? "请在浏览器设置中允许麦克风（地址栏 🔒 → 网站设置 → 麦克风 → 允许）"
+    : error.message || error.name || "未知错误";
+  call.parts.tell(`无法访问麦克风：${reason}`);
+}
+
+function record(call: VoiceCall, stream: MediaStream, token: number): void {
+  const pieces: Blob[] = [];
+  try {
+    const recorder = new MediaRecorder(stream);
+    recorder.addEventListener("dataavailable", ({ data }) => void pieces.push(data));
+    recorder.addEventListener("stop", () => {
+      if (call.gate.current(token)) void understand(call, new Blob(pieces, { type: "audio/webm" }));
+    });
+    recorder.start();
+    call.recorder = recorder;
+    call.parts.tell("");
+    change(call, { phase: "recording" });
+  } catch (error) {
+    call.parts.tell(`录音启动失败：${(error as Error).message}`);
+  }
+}
+
+/** What it has recorded comes by its event. */
+function stopRecording({ recorder }: VoiceCall): void {
+  if (recorder?.state === "recording") recorder.stop();
+}
+
+async function understand(call: VoiceCall, clip: Blob): Promise<void> {
+  const token = nextStep(call);
+  const isCurrent = () => call.gate.current(token);
+  if (clip.size > 0) {
+    change(call, { phase: "thinking" });
+    const controller = call.gate.controller();
+    try {
+      const words = await transcribe(clip, controller.signal);
+      if (!isCurrent()) return;
+      change(call, { said: words, heard: "" });
+      const reply = await call.parts.ask(words);
+      if (reply && isCurrent()) await speak(call, reply, isCurrent);
+    } catch (error) {
+      if (isCurrent()) call.parts.tell((error as Error).message);
+    } finally {
+      call.gate.release(controller);
+    }
+  }
+  if (isCurrent()) await listen(call);
+}
+
+const LONGEST_LINE = 120;
+
+async function speak(call: VoiceCall, reply: Spoken, isCurrent: () => boolean): Promise<void> {
+  const heard = startOf(reply.text.replace(/\n+/g, "\n"), LONGEST_LINE);
+  try {
+    await call.parts.speak(reply, () => isCurrent() && change(call, { phase: "speaking", heard }));
+  } catch (error) {
+    // It can still be read.
+    if (isCurrent()) change(call, { heard });
+    throw error;
+  }
+}
+
+const LONGEST_TRANSCRIPTION_MS = 60_000;
+
+async function transcribe(clip: Blob, signal: AbortSignal): Promise<string> {
+  const body = new FormData();
+  body.set("file", new File([clip], "rec.webm", { type: "audio/webm" }));
+  let answer: Envelope;
+  try {
+    const response = await fetch("/api/asr", {
+      method: "POST",
+      headers: { authorization: `Bearer ${readSiteToken()}` },
+      body,
+      signal: AbortSignal.any([signal, AbortSignal.timeout(LONGEST_TRANSCRIPTION_MS)]),
+    });
+    answer = (await response.json()) as Envelope;
+  } catch (error) {
+    throw new Error(`语音识别出错：${describeRequestError(error)}`, { cause: error });
+  }
+  const text = "data" in answer ? (answer.data as { text?: string } | null)?.text?.trim() : "";
+  if (text) return text;
+  throw new Error(("msg" in answer && answer.msg) || "语音识别失败");
+}
+
+/** Records for as long as the button is held. While somebody is already being recorded, letting go sends their words. */
+export async function holdToTalk(call: VoiceCall): Promise<void> {
+  call.isHeld = true;
+  if (!["idle", "listening", "paused"].includes(call.state.phase)) return;
+  const token = nextStep(call);
+  let stream: MediaStream;
+  try {
+    stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+  } catch (error) {
+    if (call.gate.current(token)) pause(call, error as Error);
+    return;
+  }
+  if (!call.gate.current(token)) {
+    for (const track of stream.getTracks()) track.stop();
+    return;
+  }
+  call.stream = stream;
+  if (call.isHeld) record(call, stream, token);
+  else await listen(call);
+}
+
+export function releaseTalk(call: VoiceCall): void {
+  if (!call.isHeld) return;
+  call.isHeld = false;
+  stopRecording(call);
+}
+
+/** Minutes and seconds, two digits each at least. */
+export const formatCallClock = (seconds: number): string =>
+  [Math.floor(seconds / 60), seconds % 60].map(part => String(part).padStart(2, "0")).join(":");

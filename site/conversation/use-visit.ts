@@ -1,0 +1,31 @@
+import { useEffect, useLayoutEffect } from "react";
+import { change } from "../controls/store";
+import { useHost } from "../requests/host";
+import { followOthers } from "../requests/news";
+import { useSession } from "../requests/session";
+import { beginVisit, meetOthers } from "./conversations";
+import type { PlaySession } from "./play-session";
+import { keep } from "./unsent-line";
+
+/** Loads a page's conversations, keeps them up to date, and keeps what is typed when the page goes. */
+export function useVisit(session: PlaySession, words = ""): void {
+  const host = useHost();
+  // Before the first picture, which would hold up the requests.
+  useLayoutEffect(() => beginVisit(session, words), [session, words]);
+  useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
+  const { needsSignIn } = useSession();
+  useEffect(() => {
+    if (!needsSignIn) return;
+    // The reader has signed in again, and goes on here.
+    return () => {
+      if (!session.visit) return;
+      change(session, { alert: "" });
+      void meetOthers(session);
+    };
+  }, [needsSignIn, session]);
+  useEffect(() => {
+    const leave = () => void keep(session.place, session.line);
+    addEventListener("beforeunload", leave);
+    return () => removeEventListener("beforeunload", leave);
+  }, [session]);
+}
