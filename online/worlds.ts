@@ -200,8 +200,7 @@ function characterOf(content: CharacterContent, startedAt: number): World {
       source_mode: "chat",
       pre_prompt: card,
       ai_opening_statements: greetings.join("\n"),
-      memory_limit: 12,
-      ai_summary_enabled: true,
+      memory_limit: 20,
     },
   };
   return {

@@ -94,14 +94,19 @@ async function listen(call: VoiceCall): Promise<void> {
   if (isCurrent()) change(call, { phase: "listening" });
 }
 
+/** By the names of the browser, whose own sentences are English. */
+const microphoneFaults: Record<string, string | undefined> = {
+  NotAllowedError: "请在浏览器设置中允许麦克风（地址栏 🔒 → 网站设置 → 麦克风 → 允许）",
+  NotFoundError: "没有找到麦克风",
+  NotReadableError: "麦克风正被其他程序使用",
+};
+
 /** There is no microphone. The hold button asks for it again. */
 function pause(call: VoiceCall, error: Error): void {
   nextStep(call);
   change(call, { phase: "paused" });
-  const isRefused = error.name === "NotAllowedError" || error.message.includes("Permission");
-  const reason = isRefused
-    ? "请在浏览器设置中允许麦克风（地址栏 🔒 → 网站设置 → 麦克风 → 允许）"
-    : error.message || error.name || "未知错误";
+  const isRefused = error.message.includes("Permission");
+  const reason = microphoneFaults[isRefused ? "NotAllowedError" : error.name] ?? (error.message || "未知错误");
   call.parts.tell(`无法访问麦克风：${reason}`);
 }
 

@@ -4,8 +4,9 @@ import { change } from "../controls/store";
 import { newRecord } from "../stand-in/record";
 import type { Routes } from "../stand-in/routes";
 import { asFetch, createService } from "../stand-in/service";
-import { beginConversation, beginVisit, openConversation } from "./conversations";
+import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
+import type { PlayPlace } from "./play-place";
 import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";
 import { PENDING, refreshReply, sendTurn, stopReply } from "./play-turns";
 
@@ -22,9 +23,14 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 /** The page of the stand-in world, with its conversation open. */
-async function visit(routes: Routes = {}, record = newRecord(), words = ""): Promise<PlaySession> {
+async function visit(
+  routes: Routes = {},
+  record = newRecord(),
+  words = "",
+  kind: Partial<PlayPlace> = {},
+): Promise<PlaySession> {
   vi.stubGlobal("fetch", asFetch(createService(routes, record)));
-  const session = createSession({ id: "mist-harbor", isPreview: false });
+  const session = createSession({ id: "mist-harbor", isPreview: false, ...kind });
   beginVisit(session, words);
   await until(session, ({ opening }) => opening.state === "ready");
   return session;
@@ -241,4 +247,23 @@ test("a reply is written anew in its place", async () => {
   expect(session.state.refreshed).toEqual({ id, state: "done", text: "已刷新这条回复。" });
   await deleteMessage(session, id);
   expect(session.state.messages.some(row => row.id === id)).toBe(false);
+});
+
+test("what is said aloud to a character leaves alone what is being typed, and comes back when nobody answers", async () => {
+  const answering = await visit({}, newRecord(), "", { isCharacter: true });
+  setDraft(answering, "还没写完");
+  expect(await sendTurn(answering, "点灯")).toMatchObject({ answer: expect.stringContaining("闻舟") });
+  expect(answering.state.draft).toBe("还没写完");
+
+  const silent = await visit(turns(refuse).routes, newRecord(), "", { isCharacter: true });
+  expect(await sendTurn(silent, "点灯")).toBe(null);
+  expect(silent.state.draft).toBe("点灯\n还没写完");
+});
+
+test("a character is never without a conversation", async () => {
+  const record = newRecord();
+  const session = await visit({}, record, "", { isCharacter: true });
+  for (const { id } of [...record.conversations]) await deleteConversation(session, id);
+  expect(session.state.conversations).toHaveLength(1);
+  expect(session.state).toMatchObject({ openId: record.conversations[0]?.id, opening: { state: "ready" } });
 });
