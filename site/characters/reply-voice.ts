@@ -94,8 +94,11 @@ export async function speakReply(
     }
     if (!url || !gate.current(token)) return;
   }
-  // Set anew, the same address would begin from the start.
-  if (sound.getAttribute("src") !== url) sound.src = url;
+  // A reply that was paused goes on from there; another one in the same words begins with the first.
+  if (sound.dataset.reply !== key) {
+    sound.dataset.reply = key;
+    sound.src = url;
+  }
   sound.muted = false;
   sound.volume = 1;
   for (let tried = 1; !(await begins(sound)); tried++) {
