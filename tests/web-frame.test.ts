@@ -42,3 +42,15 @@ test("a page follows whoever signs in beside it, and shows nothing of the reader
   expect(await page.getByText("灰里埋着半枚丹药").count()).toBe(0);
   expect(await words.inputValue()).toBe("");
 });
+
+test("a page that couldn't be fetched says so, and comes when it is asked for again", async () => {
+  const { another } = web;
+  const { page, visit } = await another(true);
+  await visit("/auth");
+  await page.route(/explore-page/, route => route.abort());
+  await page.getByRole("link", { name: "返回探索" }).click();
+  await page.getByText("网络连接中断，请恢复连接后重试。").waitFor();
+  await page.unroute(/explore-page/);
+  await page.getByRole("button", { name: "重试" }).click();
+  await page.getByRole("heading", { name: "漫游澜庭汐屿" }).waitFor();
+});

@@ -3,18 +3,32 @@ import { Link } from "react-router";
 import { useLanguage } from "../languages/use-language";
 import { WordingContext } from "./wording";
 
+interface Props {
+  children: ReactNode;
+  /** Called before what failed is drawn anew, now or the next time somebody comes here. */
+  onRetry?(): void;
+}
+
 /** Keeps the rest of the window when something in it can't be drawn, or couldn't be fetched in time. */
-export class RenderErrorBoundary extends Component<{ children: ReactNode }, { error: unknown }> {
+export class RenderErrorBoundary extends Component<Props, { error: unknown }> {
   override state = { error: undefined };
 
   static getDerivedStateFromError(error: unknown) {
     return { error: error ?? new Error() };
   }
 
+  override componentWillUnmount() {
+    if (this.state.error) this.props.onRetry?.();
+  }
+
   override render(): ReactNode {
     const { error } = this.state;
     if (!error) return this.props.children;
-    return <Failure error={error} onRetry={() => this.setState({ error: undefined })} />;
+    const retry = () => {
+      this.props.onRetry?.();
+      this.setState({ error: undefined });
+    };
+    return <Failure error={error} onRetry={retry} />;
   }
 }
 

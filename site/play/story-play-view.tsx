@@ -14,6 +14,7 @@ import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import type { PlaySession } from "../conversation/play-session";
 import { recall, remember } from "../requests/page-memory";
+import { usePageName } from "../requests/tab-title";
 import { scopedSheet } from "../texts/scoped-sheet";
 import { worldStyleVars } from "../worlds/world-palette";
 import { Beginning } from "./beginning";
@@ -72,13 +73,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   useEffect(() => {
     session.onBackdrop = () => showBackground();
   }, [session]);
-  useEffect(() => {
-    const { title } = document;
-    document.title = `${world.name} · ${title}`;
-    return () => {
-      document.title = title;
-    };
-  }, [world.name]);
+  usePageName(world.name);
   useEffect(() => {
     document.body.classList.toggle("immersive", isFull);
     return () => document.body.classList.remove("immersive");

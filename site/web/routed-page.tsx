@@ -1,21 +1,24 @@
 import { type ComponentType, use } from "react";
 import { matchPath } from "react-router";
 import { useLanguage } from "../languages/use-language";
+import { LostAnswer } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
 import { pages, type SitePage } from "./routes";
 
 const loading = new Map<SitePage, Promise<ComponentType>>();
 
-/** Once asked for, a page is there for good; one that couldn't be fetched is asked for again. */
 function load(page: SitePage): Promise<ComponentType> {
-  let view = loading.get(page);
-  if (!view) {
-    view = page.load();
-    loading.set(page, view);
-    view.catch(() => loading.delete(page));
-  }
+  const view =
+    loading.get(page) ??
+    page.load().catch(cause => {
+      throw new LostAnswer("", cause);
+    });
+  loading.set(page, view);
   return view;
 }
+
+/** Whoever is told that a page couldn't be fetched can have it asked for again. */
+export const forget = (page: SitePage): unknown => loading.delete(page);
 
 export function RoutedPage({ page }: { page: SitePage }) {
   const { t } = useLanguage();
@@ -30,5 +33,5 @@ export function loadNear({ target }: Event): void {
   if (!link || link.origin !== location.origin) return;
   const page = pages.find(({ path }) => matchPath(path, link.pathname));
   // Pressed, it is asked for again and says what is wrong.
-  if (page) load(page).catch(() => {});
+  if (page) load(page).catch(() => forget(page));
 }

@@ -42,7 +42,7 @@ import { ComingPage } from "./coming-page";
 export interface SitePage {
   /** As the router reads it: `:id` is one segment, which the page takes from `useParams`. */
   path: string;
-  /** What the browser's tab says: a key of the dictionary, or Chinese on a page that isn't translated. */
+  /** What the browser's tab says: a key of the dictionary, or Chinese on a page that isn't translated. Empty, the page says it. */
   title: string;
   /** Fetches the page when it is opened, and when the pointer comes near a link to it. */
   load(): Promise<ComponentType>;
@@ -66,7 +66,7 @@ const later = async () => ComingPage;
 export const pages: SitePage[] = [
   { path: "/", title: "", load: async () => (await import("../explore/explore-page")).ExplorePage },
   { path: "/app/:id", title: "", load: async () => (await import("../explore/world-title-page")).WorldTitlePage },
-  { path: "/play/:id", title: "游玩", load: async () => (await import("../play/play-page")).PlayPage },
+  { path: "/play/:id", title: "", load: async () => (await import("../play/play-page")).PlayPage },
   { path: "/studio/*", title: "create", load: async () => (await import("../studio/studio-routes")).default },
   { path: "/user", title: "user", load: later },
   { path: "/checkin", title: "checkin", load: later },

@@ -5,7 +5,7 @@ import { RedirectTo } from "../controls/redirect-to";
 import { RenderErrorBoundary } from "../controls/render-error-boundary";
 import { SiteLayout } from "../frame/site-layout";
 import { useLanguage } from "../languages/use-language";
-import { RoutedPage } from "./routed-page";
+import { forget, RoutedPage } from "./routed-page";
 import { pages } from "./routes";
 
 /** The frame, and in it the page that the address names. */
@@ -22,7 +22,7 @@ export function SiteRoutes() {
                 path={page.path}
                 element={
                   // One for each page: the frame moves on at once, and the new page shows that it is coming.
-                  <RenderErrorBoundary key={page.path}>
+                  <RenderErrorBoundary key={page.path} onRetry={() => forget(page)}>
                     <Suspense fallback={<p className="loading">{t("ip.label.loading")}</p>}>
                       <RoutedPage page={page} />
                     </Suspense>
