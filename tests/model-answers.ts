@@ -9,6 +9,20 @@ export function story(prompt: string): string {
     .join("\n\n");
 }
 
+/** What somebody says who was told to be brief. */
+export const remark = (prompt: string): string => remarks[crc32(prompt) % remarks.length] ?? "";
+
+const remarks = [
+  "你说这句话的时候，停了一下。停的那一下，才是你想问的吧？",
+  "先坐。话凉了还能热，人走了，就得等下回。",
+  "这事我记着呢。上回你也是这么开头的，后来说的是另一件。",
+  "不急。你先告诉我，今天路上看见了什么？越小的事越好。",
+  "我信你。\n\n不过下次早点来，有些话天黑以后说，容易当真。",
+  "有一回我也这么想，想了一整夜。天亮时雨停了，我就把它忘了。你别学我。",
+  "换了别人问，我就说不知道。你问，我再想想。",
+  "嗯。你往下说，我听着。",
+];
+
 const beginnings = [
   "雨是在你开口之后才停的。檐角还挂着最后几滴水，落得很慢，像有人在暗处数着什么。你站了一会儿，等自己的呼吸也慢下来，才觉出四周比方才更静，静得能听见灯芯轻轻一响。",
   "你照着心里的念头做了。没有人拦你，也没有人应声，只有风从门缝里挤进来，把桌上的纸页掀起一角，又轻轻放下。那一瞬间，你觉得这个地方像是认得你。",
@@ -72,27 +86,39 @@ function pngChunk(name: string, data: Buffer): Buffer {
   return chunk;
 }
 
-/** One second of a low, fading tone as WAV. */
-export function sound(): Buffer {
-  const rate = 16_000;
-  const file = Buffer.alloc(44 + rate * 2);
+/** Of a voice that takes its time, so that there is something to pause. */
+const SIGNS_IN_A_SECOND = 4.5;
+/** Low enough that the longest text fits into a small file. */
+const SAMPLE_RATE = 4000;
+
+/** Speaks a text as a hum with one tone for each sign, as long as it would take to say it; WAV. */
+export function sound(text: string): Buffer {
+  const signs = [...(text || "嗯")];
+  const length = Math.round(SAMPLE_RATE / SIGNS_IN_A_SECOND);
+  const samples = signs.length * length;
+  // What follows the head is of even length.
+  const file = Buffer.alloc(44 + samples + (samples & 1), 128);
   file.write("RIFF", 0);
   file.writeUInt32LE(file.length - 8, 4);
   file.write("WAVEfmt ", 8);
   file.writeUInt32LE(16, 16);
-  // Uncompressed, one channel.
+  // Uncompressed, one channel, one byte for each sample.
   file.writeUInt16LE(1, 20);
   file.writeUInt16LE(1, 22);
-  file.writeUInt32LE(rate, 24);
-  file.writeUInt32LE(rate * 2, 28);
-  file.writeUInt16LE(2, 32);
-  file.writeUInt16LE(16, 34);
+  file.writeUInt32LE(SAMPLE_RATE, 24);
+  file.writeUInt32LE(SAMPLE_RATE, 28);
+  file.writeUInt16LE(1, 32);
+  file.writeUInt16LE(8, 34);
   file.write("data", 36);
-  file.writeUInt32LE(rate * 2, 40);
-  for (let at = 0; at < rate; at++) {
-    const loudness = 4000 * (1 - at / rate);
-    file.writeInt16LE(Math.round(loudness * Math.sin((2 * Math.PI * 220 * at) / rate)), 44 + at * 2);
-  }
+  file.writeUInt32LE(samples, 40);
+  signs.forEach((sign, place) => {
+    if (!/[\p{L}\d]/u.test(sign)) return;
+    const tone = 150 + ((sign.codePointAt(0) ?? 0) % 8) * 15;
+    for (let at = 0; at < length; at++) {
+      const loudness = 36 * Math.sin((Math.PI * at) / length);
+      file[44 + place * length + at] = 128 + Math.round(loudness * Math.sin((2 * Math.PI * tone * at) / SAMPLE_RATE));
+    }
+  });
   return file;
 }
 

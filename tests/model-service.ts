@@ -7,7 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ModelConnection } from "../contract/library";
 import { MESHY_BASE_URL } from "../contract/model-address";
 import { valueAt } from "../desktop/service-call";
-import { figure, picture, sound, story } from "./model-answers";
+import { figure, picture, remark, sound, story } from "./model-answers";
 
 /**
  * A model service on this machine, for tests and for trying the application without a provider.
@@ -133,6 +133,12 @@ function promptIn(body: Record<string, unknown>): string {
   return Array.isArray(content) ? content.map(part => valueAt(part, "text") ?? "").join("") : String(content ?? "");
 }
 
+/** Who plays a character is told how long they may speak. */
+function ownWords({ body, prompt }: ServiceRequest): string {
+  const instructions = valueAt(body, "messages", 0, "content");
+  return /每次不超过.{1,4}字/.test(String(instructions)) ? remark(prompt) : story(prompt);
+}
+
 interface Reply {
   status?: number;
   type: string;
@@ -146,7 +152,7 @@ function replyTo(
   jobs: Map<string, number>,
   paceMs: number,
 ): Reply {
-  if (answer === undefined) return usualReply(request, inPieces(story(request.prompt), paceMs), jobs);
+  if (answer === undefined) return usualReply(request, inPieces(ownWords(request), paceMs), jobs);
   if (typeof answer === "string") return usualReply(request, inPieces(answer, paceMs), jobs);
   if ("cut" in answer) {
     const reply = usualReply(request, inPieces(answer.cut, paceMs), jobs);
@@ -171,7 +177,7 @@ function usualReply(request: ServiceRequest, text: AsyncIterable<string>, jobs: 
     return { type: "application/json", body: whole(text, form) };
   }
   if (kind === "image") return json({ data: [{ b64_json: picture(prompt).toString("base64") }] });
-  if (kind === "speech") return { type: "audio/wav", body: [sound()] };
+  if (kind === "speech") return { type: "audio/wav", body: [sound(prompt)] };
   if (kind === "transcription") return json({ text: "我想沿着河边再走一段。" });
   if (kind === "figure") return figureJob(path, jobs);
   if (path === FIGURE_FILE) return { type: "model/gltf-binary", body: [figure()] };

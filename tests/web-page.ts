@@ -16,12 +16,29 @@ export interface WebPage {
   close(): Promise<void>;
 }
 
+interface Wishes {
+  width?: number;
+  height?: number;
+  paceMs?: number;
+  /** A sound file that the microphone hears, from its beginning each time it is opened. */
+  hears?: string;
+}
+
 /** The built pages of the browser edition in a real browser, answered by the real service. */
-export async function openWeb({ width = 1280, height = 800, paceMs = 0 } = {}): Promise<WebPage> {
+export async function openWeb({ width = 1280, height = 800, paceMs = 0, hears }: Wishes = {}): Promise<WebPage> {
   const site = await startSite({ paceMs });
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+    args: [
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      ...(hears
+        ? [
+            "--use-fake-device-for-media-stream",
+            "--use-fake-ui-for-media-stream",
+            `--use-file-for-fake-audio-capture=${hears}`,
+          ]
+        : []),
+    ],
   });
   const looks = { colorScheme: "dark", viewport: { width, height }, locale: "zh-CN" } as const;
 

@@ -1,0 +1,87 @@
+import { writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { sound } from "./model-answers";
+import { openWeb, type WebPage } from "./web-page";
+
+const hears = join(tmpdir(), `microphone-${process.pid}.wav`);
+let web: WebPage;
+beforeAll(async () => {
+  // A breath and a question, again and again.
+  await writeFile(hears, sound(`……今晚有船吗${"…".repeat(12)}`));
+  web = await openWeb({ hears });
+});
+afterAll(() => web.close());
+
+const HEARD = "我想沿着河边再走一段。";
+
+test("a call listens, answers and goes on, whatever fails, and gives back what wasn't answered", async () => {
+  const { page, site, visit } = web;
+  await page.addInitScript(() => {
+    const streams: MediaStream[] = [];
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async wish => {
+      const stream = await open(wish);
+      streams.push(stream);
+      return stream;
+    };
+    Object.assign(window, {
+      openTracks: () => streams.flatMap(one => one.getTracks()).filter(one => one.readyState === "live").length,
+    });
+  });
+  const call = page.locator(".l-call");
+  const phase = (text: string) => call.getByRole("status").filter({ hasText: text }).waitFor();
+  let answers: Record<string, string | { status: number } | Promise<string>> = { text: "有。船在，人在。" };
+  site.models.reply(({ kind }) => answers[kind]);
+  await visit("/xiyu?character=ferryman", "new@example.com");
+  await page.getByRole("button", { name: "通话" }).click();
+  for (const text of ["聆听中", "正在听你说话", "正在说话"]) await phase(text);
+  await call.getByText("闻舟：有。船在，人在。").waitFor();
+
+  site.order("POST /asr", { refuse: [503, "识别服务正忙。"], times: 1 });
+  await call.getByText("识别服务正忙。").waitFor();
+  await phase("聆听中");
+  site.order("POST /apps/chat-messages", { refuse: [400, "积分不足。"], times: 1 });
+  await call.getByText("积分不足。").waitFor();
+  await phase("聆听中");
+  answers = { text: "潮还没到。", speech: { status: 500 } };
+  await call.getByText("语音合成失败").waitFor();
+  await call.getByText("闻舟：潮还没到。").waitFor();
+  await phase("聆听中");
+
+  answers = { text: new Promise(() => {}) };
+  const asked = site.models.requests.length;
+  await expect
+    .poll(() => site.models.requests.slice(asked).some(one => one.kind === "text"), { timeout: 10_000 })
+    .toBe(true);
+  await call.getByRole("button", { name: "挂断" }).click();
+  // Both times nobody had answered.
+  await expect.poll(() => page.getByPlaceholder("输入消息").inputValue()).toBe(`${HEARD}\n${HEARD}`);
+  expect(await page.evaluate("openTracks()")).toBe(0);
+  site.models.reply();
+});
+
+test("what a character hasn't answered waits with them, and isn't answered unseen", async () => {
+  const { page, site, visit } = web;
+  const before = site.models.requests.length;
+  site.models.reply(() => new Promise(() => {}));
+  await visit("/xiyu?character=surveyor&conversation=unknown", "reader@example.com");
+  const input = page.getByPlaceholder("输入消息");
+  await page.getByText("像一个人在慢慢转身").waitFor();
+  await input.fill("第八版什么时候画？");
+  await input.press("Enter");
+  await expect.poll(() => site.models.requests.length).toBeGreaterThan(before);
+  await page.getByRole("button", { name: "阿萝" }).click();
+  await page.getByText("饼还热着").waitFor();
+  expect(await input.inputValue()).toBe("");
+  await expect.poll(() => site.models.requests.at(-1)?.isDropped).toBe(true);
+
+  site.models.reply("等潮退了。");
+  await page.getByRole("button", { name: "沈既白" }).click();
+  await expect.poll(() => input.inputValue()).toBe("第八版什么时候画？");
+  await input.press("Enter");
+  await page.getByText("等潮退了。").waitFor();
+  expect(await page.getByText("第八版什么时候画？").count()).toBe(1);
+  site.models.reply();
+});
