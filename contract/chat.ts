@@ -7,6 +7,15 @@ export const IN_CHINESE = "输出使用简体中文。";
 /** What a call fails with when the service has had too many of them. Whoever can wait tries again. */
 export const TOO_MANY_CALLS = "供应商限流或额度不足，请稍后重试。";
 
+/** What a call fails with when its messages are longer than the service can read. */
+export const INPUT_TOO_LONG = "本次材料过长，请分段处理。";
+
+/** What a call fails with when a model has thought until nothing was left for its answer. */
+export const ONLY_THOUGHTS = "模型只写了思考过程，还没有写出正文，请重试或换一个模型。";
+
+/** Models that think before they write do so within the limit for output. Short answers leave them this much more. */
+export const ROOM_FOR_THOUGHTS = 2048;
+
 /** One completion. Whoever needs a model receives this function and knows nothing of connections. */
 export type Chat = (request: ChatRequest) => Promise<string>;
 

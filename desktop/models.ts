@@ -1,5 +1,5 @@
 import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contract/bridge";
-import { TOO_MANY_CALLS } from "../contract/chat";
+import { INPUT_TOO_LONG, ONLY_THOUGHTS, TOO_MANY_CALLS } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
 import { keyId, normaliseBaseUrl } from "../contract/model-address";
@@ -45,7 +45,6 @@ const TEXT_TIMEOUT_MS = 240_000;
 const MEDIA_TIMEOUT_MS = 300_000;
 const TRANSCRIPTION_TIMEOUT_MS = 90_000;
 
-const INPUT_TOO_LONG = "本次材料过长，请分段处理。";
 const MAX_REASON_BYTES = 65_536;
 const MAX_MESSAGES = 1000;
 const MAX_OUTPUT_LENGTH = 2_000_000;
@@ -126,26 +125,37 @@ async function runModel(gateway: Gateway, window: ModelCaller, input: unknown): 
       protocol === "openai"
         ? openAiRequest({ ...run, params: openAiParams(input) }, connection.streamUsage)
         : requestFor(protocol, { ...run, params: nativeParams(input) });
-    const ask = async (body: Record<string, unknown>, triesLeft: number): Promise<Response> => {
+    /** A refused request costs nothing, so it is sent again in a form that the service takes. */
+    const ask = async (body: Record<string, unknown>, triesLeft: number): Promise<ModelResult> => {
       // It may repeat the key, so nobody may show it.
       let reason = "";
+      const refuse: Refuse = (given, sentence) => {
+        reason = given;
+        return new Error(isTooLong(given) ? INPUT_TOO_LONG : sentence);
+      };
       const refusal = async (status: number, reply: Response) => {
-        if (status === 400 || status === 500)
-          reason = await readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "");
-        return isTooLong(reason) ? INPUT_TOO_LONG : serviceError(status);
+        const given = reasoned.has(status) ? await readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "") : "";
+        return refuse(given, serviceError(status)).message;
       };
       try {
-        return await send(url, { method: "POST", headers, body: JSON.stringify(body), signal }, refusal);
+        const reply = await send(url, { method: "POST", headers, body: JSON.stringify(body), signal }, refusal);
+        return protocol === "openai"
+          ? await consume(reply, onChunk, refuse)
+          : await consumeNative(reply, protocol, onChunk);
       } catch (failure) {
-        const plainer = protocol === "openai" && triesLeft > 0 && plainerRequest(body, reason);
+        const plainer = triesLeft > 0 && reason && plainerRequest(body, reason);
         if (!plainer) throw failure;
         return ask(plainer, triesLeft - 1);
       }
     };
-    const reply = await ask(body, 2);
-    return protocol === "openai" ? consume(reply, onChunk) : consumeNative(reply, protocol, onChunk);
+    return ask(body, 2);
   });
 }
+
+/** Remembers what a service has against a request, and gives the error with which it fails. */
+type Refuse = (reason: string, sentence: string) => Error;
+/** Status codes of refusals that say what a service minds. */
+const reasoned = new Set([400, 413, 422, 500]);
 
 async function makeMedia(gateway: Gateway, window: ModelCaller, input: unknown): Promise<MediaResult> {
   const kind = valueAt(input, "kind");
@@ -288,15 +298,23 @@ function openAiRequest(
   };
 }
 
+const BROKEN_STREAM = "模型流返回错误，当前回复尚未完成。";
+
 /** Reads an OpenAI-compatible reply, streamed or whole; `onChunk` gets every piece of its text. */
-async function consume(reply: Response, onChunk: (delta: string) => void): Promise<ModelResult> {
+async function consume(reply: Response, onChunk: (delta: string) => void, refuse: Refuse): Promise<ModelResult> {
+  /** Some services begin to answer before they find out that they can't. */
+  const refused = (error: unknown, sentence: string) => refuse(JSON.stringify(error) ?? "", sentence);
   if (!isEventStream(reply)) {
     const answer = await readJson(reply);
     const content = valueAt(answer, "choices", 0, "message", "content");
-    if (typeof content !== "string" || !content.trim()) throw new Error("模型没有返回可用文本。");
+    const finish = valueAt(answer, "choices", 0, "finish_reason");
+    if (typeof content !== "string" || !content.trim())
+      throw finish === "length"
+        ? new Error(ONLY_THOUGHTS)
+        : refused(valueAt(answer, "error"), "模型没有返回可用文本。");
     if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
     onChunk(content);
-    return { content, isCut: isCutBy(valueAt(answer, "choices", 0, "finish_reason")), usage: readUsage(answer) };
+    return { content, isCut: isCutBy(finish), usage: readUsage(answer) };
   }
 
   let content = "";
@@ -311,7 +329,8 @@ async function consume(reply: Response, onChunk: (delta: string) => void): Promi
       return;
     }
     const frame = readFrame(payload);
-    if (valueAt(frame, "error")) throw new Error("模型流返回错误，当前回复尚未完成。");
+    const error = valueAt(frame, "error");
+    if (error) throw content ? new Error(BROKEN_STREAM) : refused(error, BROKEN_STREAM);
     usage = readUsage(frame) ?? usage;
     finish = valueAt(frame, "choices", 0, "finish_reason") || finish;
     const delta = valueAt(frame, "choices", 0, "delta", "content");
@@ -324,6 +343,7 @@ async function consume(reply: Response, onChunk: (delta: string) => void): Promi
     lines.forEach(accept);
     if (isEnded) break;
   }
+  if (!content.trim() && finish === "length") throw new Error(ONLY_THOUGHTS);
   if (!content.trim() || !(isEnded || finish)) throw new Error("模型回复中断，已保留原输入。");
   return { content, isCut: isCutBy(finish), usage };
 }

@@ -7,20 +7,31 @@ type Body = Record<string, unknown>;
  * else. Services that call themselves compatible refuse what others need: limits, sampling, an assistant who begins.
  */
 export function plainerRequest(body: Body, reason: string): Body | null {
-  const { model, messages, max_tokens: limit } = body;
+  const { model, messages, max_tokens: limit, generationConfig } = body;
+  if (generationConfig) return settings.test(reason) ? { ...body, generationConfig: undefined } : null;
   if (/roles must alternate|system role not supported/i.test(reason))
     return { ...body, messages: inTurns(messages as unknown[], !/system role not/i.test(reason)) };
-  const names = /max_tokens|temperature|top_p|_penalty|non-streaming|stream=false|only support stream/i;
-  if (!names.test(reason) && !(limit && isTooLong(reason))) return null;
+  // A service that needs a limit says which one it takes.
+  const [, most] = /max_tokens: \d+ > (\d+)/.exec(reason) ?? [];
+  if (most) return { ...body, max_tokens: Number(most) };
+  if (!settings.test(reason) && !(limit && isTooLong(reason))) return null;
   return {
     model,
     messages,
-    stream: true,
+    // Some accounts have a right to whole replies only.
+    stream: !/verified to stream/i.test(reason),
     ...(/use 'max_completion_tokens'/i.test(reason) && { max_completion_tokens: limit }),
   };
 }
 
-export const isTooLong = (reason: string): boolean => /context (length|size|window)|context_length/i.test(reason);
+const settings =
+  /max_?(output_?|completion_)?tokens|temperature|top_?p|_penalty|non-streaming|stream=false|only support stream|verified to stream|stream_options/i;
+
+/** Each service has its own words for a window that is too small. */
+export const isTooLong = (reason: string): boolean =>
+  /context.(length|size|window|limit)|prompt (is too long|exceeds)|input length|input token count|token limit|max_seq_len|超长/i.test(
+    reason,
+  );
 
 /** User and assistant by turns, the user first. */
 function inTurns(messages: unknown[], hasSystem: boolean): Body[] {

@@ -93,7 +93,9 @@ export function readFrame(json: string): unknown {
 
 /** By the reason that a service gives for the end of a text: its limit, a filter, or too little room. */
 export const isCutBy = (reason: unknown): boolean =>
-  /^(length|max_tokens|content_filter|sensitive|insufficient_system_resource)$/i.test(String(reason));
+  /^(length|max_tokens|content_filter|refusal|sensitive|insufficient_system_resource|model_context_window_exceeded)$/i.test(
+    String(reason),
+  );
 
 /** What stands at a path of a reply whose shape nobody has checked. */
 export function valueAt(value: unknown, ...path: (string | number)[]): unknown {

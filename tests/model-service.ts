@@ -47,11 +47,13 @@ export type Answer =
   | AsyncIterable<string>
   /** The same, ended by the limit for output. */
   | { cut: string }
+  /** The same, after thoughts that aren't part of it. */
+  | { text: string; thoughts?: string; isCut?: boolean }
   /** A refusal such as 401, 429 or 500. */
   | { status: number }
   | { fault: Fault }
   /** Sent as it is; the pieces one by one. */
-  | { type: string; body: Body };
+  | { type: string; body: Body; status?: number };
 
 type Body = Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
 
@@ -154,9 +156,10 @@ function replyTo(
 ): Reply {
   if (answer === undefined) return usualReply(request, inPieces(ownWords(request), paceMs), jobs);
   if (typeof answer === "string") return usualReply(request, inPieces(answer, paceMs), jobs);
-  if ("cut" in answer) {
-    const reply = usualReply(request, inPieces(answer.cut, paceMs), jobs);
-    return { ...reply, body: limited(reply.body) };
+  if ("cut" in answer) return replyTo(request, { text: answer.cut, isCut: true }, jobs, paceMs);
+  if ("text" in answer) {
+    const reply = usualReply(request, inPieces(answer.text, paceMs), jobs, answer.thoughts);
+    return answer.isCut ? { ...reply, body: limited(reply.body) } : reply;
   }
   if ("type" in answer) return answer;
   // Real services repeat the key in such texts, so nobody may show them.
@@ -169,12 +172,18 @@ function replyTo(
   return { ...whole, body: broken(whole.body, fault) };
 }
 
-function usualReply(request: ServiceRequest, text: AsyncIterable<string>, jobs: Map<string, number>): Reply {
+function usualReply(
+  request: ServiceRequest,
+  text: AsyncIterable<string>,
+  jobs: Map<string, number>,
+  thoughts = "",
+): Reply {
   const { kind, path, body, prompt } = request;
   if (kind === "text") {
     const form = path.includes("/messages") ? anthropic : path.includes(":") ? gemini : openAi;
-    if (body.stream || path.includes(":stream")) return { type: "text/event-stream", body: form.stream(text, request) };
-    return { type: "application/json", body: whole(text, form) };
+    if (body.stream || path.includes(":stream"))
+      return { type: "text/event-stream", body: form.stream(text, request, thoughts) };
+    return { type: "application/json", body: whole(text, form, thoughts) };
   }
   if (kind === "image") return json({ data: [{ b64_json: picture(prompt).toString("base64") }] });
   if (kind === "speech") return { type: "audio/wav", body: [sound(prompt)] };
@@ -211,10 +220,10 @@ async function* inPieces(text: string, paceMs: number): AsyncGenerator<string> {
   }
 }
 
-async function* whole(text: AsyncIterable<string>, form: Form): AsyncGenerator<string> {
+async function* whole(text: AsyncIterable<string>, form: Form, thoughts: string): AsyncGenerator<string> {
   let content = "";
   for await (const piece of text) content += piece;
-  yield JSON.stringify(form.whole(content));
+  yield JSON.stringify(form.whole(content, thoughts));
 }
 
 const limitReasons = new Map([
@@ -250,8 +259,8 @@ async function* broken(body: Body, fault: "cut" | "hang" | "endless"): AsyncGene
 
 /** How a protocol writes the model's text. */
 interface Form {
-  whole(text: string): unknown;
-  stream(text: AsyncIterable<string>, request: ServiceRequest): AsyncGenerator<string>;
+  whole(text: string, thoughts: string): unknown;
+  stream(text: AsyncIterable<string>, request: ServiceRequest, thoughts: string): AsyncGenerator<string>;
 }
 
 const event = (data: unknown, name?: string): string =>
@@ -261,15 +270,16 @@ const event = (data: unknown, name?: string): string =>
 const INPUT_TOKENS = 120;
 
 const openAi: Form = {
-  whole: content => ({
-    choices: [{ index: 0, message: { role: "assistant", content }, finish_reason: "stop" }],
+  whole: (content, reasoning_content) => ({
+    choices: [{ index: 0, message: { role: "assistant", reasoning_content, content }, finish_reason: "stop" }],
     usage: { prompt_tokens: INPUT_TOKENS, completion_tokens: content.length },
   }),
-  async *stream(text, { body }) {
+  async *stream(text, { body }, reasoning_content) {
     const frame = (delta: unknown, finish_reason: string | null = null) =>
       event({ choices: [{ index: 0, delta, finish_reason }], usage: null });
     let output = 0;
     yield frame({ role: "assistant" });
+    if (reasoning_content) yield frame({ reasoning_content, content: null });
     for await (const content of text) {
       output += content.length;
       yield frame({ content });
@@ -282,17 +292,18 @@ const openAi: Form = {
 };
 
 const anthropic: Form = {
-  whole: text => ({
+  whole: (text, thinking) => ({
     type: "message",
     role: "assistant",
-    content: [{ type: "text", text }],
+    content: [...(thinking ? [{ type: "thinking", thinking }] : []), { type: "text", text }],
     stop_reason: "end_turn",
     usage: { input_tokens: INPUT_TOKENS, output_tokens: text.length },
   }),
-  async *stream(text) {
+  async *stream(text, _request, thinking) {
     const frame = (type: string, rest: object) => event({ type, ...rest }, type);
     let output = 0;
     yield frame("message_start", { message: { content: [], usage: { input_tokens: INPUT_TOKENS, output_tokens: 1 } } });
+    if (thinking) yield frame("content_block_delta", { index: 0, delta: { type: "thinking_delta", thinking } });
     yield frame("content_block_start", { index: 0, content_block: { type: "text", text: "" } });
     for await (const piece of text) {
       output += piece.length;
@@ -304,13 +315,16 @@ const anthropic: Form = {
   },
 };
 
+const thoughtParts = (text: string) => (text ? [{ text, thought: true }] : []);
+
 const gemini: Form = {
-  whole: text => ({
-    candidates: [{ content: { role: "model", parts: [{ text }] }, finishReason: "STOP" }],
+  whole: (text, thoughts) => ({
+    candidates: [{ content: { role: "model", parts: [...thoughtParts(thoughts), { text }] }, finishReason: "STOP" }],
     usageMetadata: { promptTokenCount: INPUT_TOKENS, candidatesTokenCount: text.length },
   }),
-  async *stream(text) {
+  async *stream(text, _request, thoughts) {
     let output = 0;
+    if (thoughts) yield event({ candidates: [{ content: { role: "model", parts: thoughtParts(thoughts) } }] });
     for await (const piece of text) {
       output += piece.length;
       yield event({ candidates: [{ content: { role: "model", parts: [{ text: piece }] } }] });

@@ -1,5 +1,6 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
+import { askWithinWindow } from "../story/shorter-dialogue";
 import { bondMessages, stamp, uid } from "../story/world-engine";
 
 /** A reply that is being written. */
@@ -36,19 +37,18 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
   const { signal } = reply.abort;
   let savedAt = 0;
   try {
-    const answer = await ctx.api.chat({
-      purpose: "bonds",
-      messages: bondMessages(bond, text),
-      signal,
-      onChunk(delta) {
-        reply.text += delta;
-        bond.replyDraft = reply.text;
-        onText?.(reply.text);
-        if (now() - savedAt <= PARTIAL_SAVE_MS) return;
-        savedAt = now();
-        ctx.save(bond).catch(() => {});
-      },
-    });
+    const onChunk = (delta: string) => {
+      reply.text += delta;
+      bond.replyDraft = reply.text;
+      onText?.(reply.text);
+      if (now() - savedAt <= PARTIAL_SAVE_MS) return;
+      savedAt = now();
+      ctx.save(bond).catch(() => {});
+    };
+    const answer = await askWithinWindow(
+      messages => ctx.api.chat({ purpose: "bonds", messages, signal, onChunk }),
+      bondMessages(bond, text),
+    );
     if (signal.aborted) return;
     bond.replyDraft = answer;
     // What was dictated meanwhile is not part of what was sent.
@@ -69,7 +69,10 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
   begin(bond, abort);
   try {
     const { signal } = abort;
-    const answer = await ctx.api.chat({ purpose: "bonds", messages: bondMessages(bond, text), signal });
+    const answer = await askWithinWindow(
+      messages => ctx.api.chat({ purpose: "bonds", messages, signal }),
+      bondMessages(bond, text),
+    );
     if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
     const at = stamp();
     await ctx.writes.turn(writes =>

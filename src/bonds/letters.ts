@@ -1,3 +1,4 @@
+import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { Bond, LetterSchedule } from "../../contract/library";
 import { failureText } from "../kit/failures";
 import { numberField, tick } from "../kit/form-fields";
@@ -6,12 +7,13 @@ import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { cardName } from "../story/people";
 import { wholeSentences } from "../story/plain-text";
+import { askWithinWindow } from "../story/shorter-dialogue";
 import { bondMessages, stamp, uid } from "../story/world-engine";
 import { showChange } from "./desk";
 
 const DAY_MS = 86_400_000;
 const CHECK_MS = 60_000;
-const REQUEST = "请根据我们的共同经历，写一封简短的角色来信。";
+const request = (length: number) => `请根据我们的共同经历，写一封简短的角色来信，不超过 ${length} 字。`;
 
 const usual: LetterSchedule = { enabled: false, days: 7, quietStart: 22, quietEnd: 8, limit: 4, tokens: 256 };
 
@@ -118,12 +120,16 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   await writes.change(bond, {
     mail: { ...schedule, period, used, next: date.getTime() + schedule.days * DAY_MS },
   });
-  const messages = bondMessages(bond, REQUEST);
+  const messages = bondMessages(bond, request(schedule.tokens));
   let isCut = false;
   const onCut = () => {
     isCut = true;
   };
-  const answer = await api.chat({ purpose: "bonds", messages, maxTokens: schedule.tokens, onCut });
+  const maxTokens = schedule.tokens + ROOM_FOR_THOUGHTS;
+  const answer = await askWithinWindow(
+    messages => api.chat({ purpose: "bonds", messages, maxTokens, onCut }),
+    messages,
+  );
   const text = isCut ? wholeSentences(answer) : answer.trim();
   if (!text || !bond.mail?.enabled || !db.bonds.includes(bond)) return;
   const at = stamp();

@@ -7,7 +7,7 @@ import { option, selectField } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
-import { startOf, withoutFence } from "../story/plain-text";
+import { jsonIn, startOf } from "../story/plain-text";
 import { changeStory } from "../story/website-config";
 import { websiteConfig } from "../story/website-export";
 import { openingOf } from "../story/world-engine";
@@ -36,7 +36,8 @@ const SYSTEM =
 
 /** Reads a model's answer: the fields that were asked for, in the lengths that the work can hold. */
 export function proposal(raw: string, target: string): Proposal {
-  const answer = parse(withoutFence(raw));
+  const answer = jsonIn(raw);
+  if (answer === undefined) throw new Error("模型没有按约定的格式回答，请再试一次。");
   const record = isRecord(answer) ? answer : {};
   const values = [record.update, record.payload].find(isRecord) ?? record;
   const found: Proposal = {};
@@ -54,14 +55,6 @@ export function proposal(raw: string, target: string): Proposal {
   }
   if (Object.keys(found).length === 0) throw new Error("候选未包含所选字段，请修改要求后重试。");
   return found;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch (cause) {
-    throw new Error("模型没有按约定的格式回答，请再试一次。", { cause });
-  }
 }
 
 const worldRow = ({ name, keywords, content }: Fields): Fields => ({

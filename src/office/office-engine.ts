@@ -13,7 +13,7 @@ import type {
   TaskStatus,
 } from "../../contract/office";
 import { failureText } from "../kit/failures";
-import { withoutFence } from "../story/plain-text";
+import { jsonIn } from "../story/plain-text";
 import { expectText, linesOf, numbered } from "./office-store";
 import { runPlugin } from "./plugin-runner";
 
@@ -313,11 +313,7 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
     },
     "主模型规划",
   );
-  try {
-    return JSON.parse(withoutFence(reply));
-  } catch (cause) {
-    throw new Error(WRONG_PLAN, { cause });
-  }
+  return jsonIn(reply);
 }
 
 const WRONG_PLAN = "主模型返回的分工与所选 Bot 不匹配，请重试规划";

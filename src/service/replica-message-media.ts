@@ -1,4 +1,5 @@
 import type { MediaWish } from "../../contract/bridge";
+import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import { isBase64, readDataAddress } from "../../contract/data-address";
 import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../../contract/library";
@@ -6,7 +7,7 @@ import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer } from "../../contract/play";
 import type { Writes } from "../kit/page-context";
-import { startOf, withoutElements, withoutFence } from "../story/plain-text";
+import { jsonIn, startOf, withoutElements } from "../story/plain-text";
 import { stamp } from "../story/world-engine";
 import { type FoundMessage, tellingOf } from "./replica-play-data";
 import { isGenerating, jobsOf, whenIdle } from "./replica-play-jobs";
@@ -142,19 +143,15 @@ const instruction =
 async function extractPeople({ ctx, scene, signal }: ReplyRequest): Promise<{ characters: ScenePerson[] }> {
   const answer = await ctx.api.chat({
     purpose: "worlds",
-    maxTokens: 1000,
+    maxTokens: 1000 + ROOM_FOR_THOUGHTS,
     signal,
     messages: [
       { role: "system", content: instruction },
       { role: "user", content: scene },
     ],
   });
-  let found: unknown;
-  try {
-    found = JSON.parse(withoutFence(answer));
-  } catch (cause) {
-    throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。", { cause });
-  }
+  const found = jsonIn(answer);
+  if (found === undefined) throw new Error("文本模型未返回有效的人物列表，可手动添加或重试。");
   return { characters: readPeople(found) };
 }
 

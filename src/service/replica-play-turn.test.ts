@@ -220,7 +220,7 @@ test("a model words the memory afterwards, unless the player has changed it", as
   await window.post("/conversations/memory", { conversation_id: save.id, summary_on: 1 });
   let release = (_: string) => {};
   window.answer = ({ maxTokens }) =>
-    maxTokens === 420 ? new Promise(resolve => (release = resolve)) : maxTokens ? "{}" : "钟响了。";
+    maxTokens === 2468 ? new Promise(resolve => (release = resolve)) : maxTokens ? "{}" : "钟响了。";
   await send("敲钟");
   release("他敲了钟。");
   await expect.poll(() => save.replicaMemory?.summary).toBe("1. 他敲了钟。");

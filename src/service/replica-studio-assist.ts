@@ -2,7 +2,7 @@ import type { ModelMessage } from "../../contract/bridge";
 import type { Settings } from "../../contract/library";
 import { type Fields, isFilledText, isRecord, textOf } from "../../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../../contract/studio";
-import { startOf, withoutFence } from "../story/plain-text";
+import { jsonIn, startOf, withoutFence } from "../story/plain-text";
 import type { ServiceContext } from "./service-request";
 
 type Context = Pick<ServiceContext, "db" | "api">;
@@ -145,7 +145,8 @@ async function ask(
   });
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
-  return { text, parsed: parseObject(text) };
+  const found = jsonIn(text);
+  return { text, parsed: isRecord(found) ? found : undefined };
 }
 
 /** Only what the model writes about. The form stands first: a long work would push it out. */
@@ -153,18 +154,6 @@ function referenceOf({ current, context }: Fields): Fields {
   const source = isRecord(current) ? current : isRecord(context) ? context : {};
   const names = ["form_html", ...labels.keys()].filter(name => source[name] !== undefined);
   return Object.fromEntries(names.map(name => [name, source[name]]));
-}
-
-function parseObject(text: string): Fields | undefined {
-  const start = text.indexOf("{");
-  const end = text.lastIndexOf("}");
-  if (start === -1 || end < start) return undefined;
-  try {
-    const value: unknown = JSON.parse(text.slice(start, end + 1));
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function readField(name: AssistField, value: unknown): unknown {

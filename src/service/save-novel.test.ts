@@ -245,7 +245,7 @@ const polishing = { action: "polish", revision: 0, job: "job-1", id: "turn-0", t
 
 test("a chapter is polished piece by piece, each going on from the one before", async () => {
   const { db, chat, ask } = desk(smallSave(["雾起。"]));
-  chat.mockResolvedValueOnce(`<think>先想</think> ${"前".repeat(2000)} `);
+  chat.mockResolvedValueOnce(` ${"前".repeat(2000)} `);
   const text = `${"雾".repeat(6000)}\n灯`;
   expect(await ask({ ...polishing, text, preceding: "从前" })).toEqual({ text: `${"前".repeat(2000)}\n\n润色：灯` });
   const sent = chat.mock.calls.map(([{ messages }]) => JSON.parse(messages[1]?.content ?? ""));
@@ -273,7 +273,7 @@ test("polishing stops at once, by request or by the caller's signal, and can beg
   await expect(ask(polishing, caller.signal)).rejects.toThrow("整理已停止。");
   expect(await ask(polishing)).toEqual({ text: "润色：雾起。" });
 
-  chat.mockResolvedValueOnce("<think>没想好");
+  chat.mockResolvedValueOnce(" ");
   await expect(ask(polishing)).rejects.toThrow("模型没有返回正文，原稿已保留。");
 });
 

@@ -9,7 +9,7 @@ import { takeStates } from "../kit/reply-text";
 import { isCharacterCard } from "../story/book-kind";
 import { markupText } from "../story/markup-text";
 import { validAssetURL } from "../story/package-world";
-import { endOf, fileName, startOf, withoutThinking } from "../story/plain-text";
+import { endOf, fileName, startOf } from "../story/plain-text";
 
 /** A stored novel, with the pictures that it had when it was saved. */
 interface Manuscript extends Novel {
@@ -308,7 +308,7 @@ async function polish(
         ],
       });
       refuseWhenStopped();
-      const result = withoutThinking(answer).trim();
+      const result = answer.trim();
       if (!result) throw new Error("模型没有返回正文，原稿已保留。");
       polished.push(result);
       leadIn = endOf(result, LEAD_IN_LENGTH);

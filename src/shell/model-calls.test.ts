@@ -82,6 +82,24 @@ test("the output language goes into a copy of the system message", async () => {
   expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);
 });
 
+test("nobody sees what a model thinks, and thoughts alone are no answer", async () => {
+  const answers = ["灯<think>怎么写</think>亮了。", "先想想</think>灯亮了。", "再想想</think>灯亮了。", "<think>想"];
+  const { calls } = shell({}, async (_run, tell) => {
+    const text = answers.shift() ?? "";
+    for (const piece of text.match(/.{1,4}/gs) ?? []) tell(piece);
+    return answer(text);
+  });
+  const shown: string[] = [];
+  const ask = async () => {
+    const at = shown.push("") - 1;
+    return calls.chat({ messages, onChunk: piece => (shown[at] += piece) });
+  };
+  for (let times = 0; times < 3; times++) expect(await ask()).toBe("灯亮了。");
+  // How a model begins is known after its first answer.
+  expect([shown[0], shown[2]]).toEqual(["灯亮了。", "灯亮了。"]);
+  await expect(ask()).rejects.toThrow("模型只写了思考过程");
+});
+
 test("a paid reply survives a failed save and is logged once", async () => {
   const parts = shell({}, async () => {
     parts.failSaves();

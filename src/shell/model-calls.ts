@@ -1,8 +1,8 @@
 import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult } from "../../contract/bridge";
-import { answeringConnection, type Chat, type ChatRequest, IN_CHINESE } from "../../contract/chat";
+import { answeringConnection, type Chat, type ChatRequest, IN_CHINESE, ONLY_THOUGHTS } from "../../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
-import { withoutThinking } from "../story/plain-text";
+import { startsInThoughts, withoutThinking } from "../story/plain-text";
 import { thinkingFilter } from "../story/thinking-filter";
 
 export interface ModelCalls {
@@ -38,6 +38,8 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
   const inFlight = new Map<string, () => void>();
   const whenIdle = new Set<() => void>();
   const listeners = new Map<string, (delta: string) => void>();
+  /** Models whose last answer has started in their thoughts. */
+  const thinkers = new Set<string>();
   let stopping = false;
   desktop.onChunk(({ id, delta }) => listeners.get(id)?.(delta));
 
@@ -83,10 +85,12 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     await save(settings, "connections");
     refuseWhenStopped(signal);
 
-    return track(signal, async id => {
+    const answer = await track(signal, async id => {
+      const { model = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
+      const writer = `${connectionId} ${model}`;
       const filter = thinkingFilter(delta => {
         if (!signal?.aborted) onChunk?.(delta);
-      });
+      }, thinkers.has(writer));
       listeners.set(id, filter.push);
       const started = performance.now();
       const log = (outcome: Partial<UsageRecord>) => {
@@ -116,6 +120,8 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
             settings.connections.find(one => one.id === connectionId),
           ),
         );
+        if (startsInThoughts(answer.content)) thinkers.add(writer);
+        else thinkers.delete(writer);
         if (answer.isCut) request.onCut?.();
         return withoutThinking(answer.content);
       } catch (error) {
@@ -125,6 +131,8 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         listeners.delete(id);
       }
     });
+    if (!answer.trim()) throw new Error(ONLY_THOUGHTS);
+    return answer;
   }
 
   return {

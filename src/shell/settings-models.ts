@@ -1,3 +1,4 @@
+import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
 import { asDanger, whileResting } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
@@ -129,6 +130,12 @@ export function modelActs(frame: SettingsFrame): Acts {
   };
 }
 
+export const askForSign = (chat: Chat, connectionId: string): Promise<string> =>
+  chat({
+    ...{ connectionId, purpose: "连接测试", maxTokens: ROOM_FOR_THOUGHTS },
+    messages: [{ role: "user", content: "Reply with OK." }],
+  });
+
 /** Why a test failed stays with its connection until the next one. */
 async function test({ api, toast }: PageContext, connectionId: string, button: HTMLButtonElement): Promise<void> {
   const about = button.closest(".ui-line")?.firstElementChild;
@@ -136,8 +143,7 @@ async function test({ api, toast }: PageContext, connectionId: string, button: H
   button.textContent = "连接中…";
   let result = "测试";
   try {
-    const messages = [{ role: "user" as const, content: "Reply with OK." }];
-    await whileResting(button, () => api.chat({ connectionId, purpose: "连接测试", maxTokens: 2048, messages }));
+    await whileResting(button, () => askForSign(api.chat, connectionId));
     result = "测试成功";
     toast("模型已返回有效回复");
   } catch (error) {

@@ -44,9 +44,29 @@ export function withoutThinking(answer: string): string {
   return answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, "").replace(/^[\s\S]*<\/think>/i, "");
 }
 
+/** Whether an answer starts with thoughts whose beginning the service has kept. */
+export const startsInThoughts = (answer: string): boolean => /<\/?think>/i.exec(answer)?.[0].startsWith("</") ?? false;
+
 /** A text that breaks off, up to the end of its last whole sentence. Without one it stays as it is. */
 export const wholeSentences = (text: string): string =>
   /^[\s\S]*(?:[。！？…!?]|\.(?=\s|$))["'”’」』）)*]*/.exec(text)?.[0].trim() || text.trim();
+
+/** The record or list in a model's answer, whatever it says before and after; undefined when there is none. */
+export function jsonIn(answer: string): unknown {
+  const ends = [
+    ["{", "}"],
+    ["[", "]"],
+  ].map(([open = "", close = ""]) => [answer.indexOf(open), answer.lastIndexOf(close) + 1] as const);
+  for (const [start, end] of ends.sort(([one], [other]) => one - other)) {
+    if (start < 0 || end <= start) continue;
+    try {
+      return JSON.parse(answer.slice(start, end));
+    } catch {
+      // A bracket of what the model says.
+    }
+  }
+  return undefined;
+}
 
 /** A model's answer without the code block that it has put around it. */
 export const withoutFence = (answer: string): string =>

@@ -1,9 +1,9 @@
-import type { Chat } from "../../contract/chat";
+import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../../contract/library";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { SaveMemory } from "../../contract/play";
 import { peopleIn } from "./people";
-import { endOf, startOf, withoutElements, withoutTags, withoutThinking } from "./plain-text";
+import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 
 type Switch = 0 | 1;
@@ -99,7 +99,7 @@ export async function improveMemory(
       purpose: "worlds",
       connectionId,
       signal,
-      maxTokens: 420,
+      maxTokens: 420 + ROOM_FOR_THOUGHTS,
       messages: [
         { role: "system", content: "只归纳给定回合的时间、地点、人物和事件，不添加未出现的情节。" },
         { role: "user", content: `概括最新一轮，不超过 150 字，输出单段正文，不编号。\n${exchange}` },
@@ -108,7 +108,7 @@ export async function improveMemory(
   } catch {
     // The facts are recorded; only a better wording is missing.
   }
-  const latest = excerptOf(withoutThinking(answer), 300).replace(/^\d+\.(?!\d)\s*/, "");
+  const latest = excerptOf(answer, 300).replace(/^\d+\.(?!\d)\s*/, "");
   return latest ? { ...memory, summary: addLine(summary, latest) } : memory;
 }
 

@@ -144,7 +144,7 @@ test("a save of 2,000 turns is read once", () => {
 
 const answers: [name: string, answer: string, found: boolean][] = [
   ["plain", JSON.stringify({ events: [row, { ...row, label: "救下" }] }), true],
-  ["fenced, after thinking", `<think>{}</think>\n\`\`\`JSON\n${JSON.stringify({ events: [row] })}\n\`\`\``, true],
+  ["fenced, after other words", `好的，以下是关系：\n\`\`\`JSON\n${JSON.stringify({ events: [row] })}\n\`\`\``, true],
   ["no JSON", "没有人物关系。", false],
   ["null", "null", false],
   ["no list", '{"events":{}}', false],
@@ -155,7 +155,7 @@ for (const [name, answer, found] of answers)
     const chat = vi.fn<Chat>(async () => answer);
     const events = await extractModelRelationships(save, save.turns[0] as Turn, { chat, connectionId: "local" });
     expect(events).toEqual(found ? [{ ...row, target: "玩家" }] : []);
-    expect(chat.mock.calls[0]?.[0]).toMatchObject({ purpose: "worlds", connectionId: "local", maxTokens: 1800 });
+    expect(chat.mock.calls[0]?.[0]).toMatchObject({ purpose: "worlds", connectionId: "local", maxTokens: 3848 });
     expect(chat.mock.calls[0]?.[0].messages[1]?.content).toBe(
       "已知人物：闻舟、林苇\n玩家身份：旅人\n剧情正文：\n闻舟救下林苇。闻舟冲你点头。",
     );

@@ -1,9 +1,9 @@
-import type { Chat } from "../../contract/chat";
+import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import { compactJson } from "../../contract/compact-json";
 import type { Character, RelationshipEvent, Save, Turn } from "../../contract/library";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { narrativeId, otherNames, peopleOf } from "./people";
-import { startOf, withoutFence, withoutThinking } from "./plain-text";
+import { jsonIn, startOf } from "./plain-text";
 import { type Persons, PLAYER, persons, readNarrative, relationshipText } from "./relationship-events";
 
 /** A character whom the player has met. */
@@ -145,22 +145,15 @@ export async function extractModelRelationships(
     purpose: "worlds",
     connectionId,
     signal,
-    maxTokens: 1800,
+    maxTokens: 1800 + ROOM_FOR_THOUGHTS,
     messages: [
       { role: "system", content: instruction },
       { role: "user", content: question },
     ],
   });
   const known = readNarrative(text, cast.people()).length;
-  return readNarrative(text, cast.people(), [], readProposals(answer)).slice(known);
-}
-
-function readProposals(answer: string): unknown {
-  try {
-    return (JSON.parse(withoutFence(withoutThinking(answer))) as { events?: unknown } | null)?.events;
-  } catch {
-    return [];
-  }
+  const proposals = jsonIn(answer) as { events?: unknown } | null | undefined;
+  return readNarrative(text, cast.people(), [], proposals?.events).slice(known);
 }
 
 interface Cast {

@@ -259,7 +259,7 @@ describe("a continuation", () => {
       model_name: "large",
       completion_params: { max_tokens: 500 },
     });
-    const { calls, chat } = modelOf("<think>先想想。</think>提纲", "", "<think>怎么写？</think> 灯亮了。");
+    const { calls, chat } = modelOf("提纲", "", " 灯亮了。");
     const connections = [
       { id: "1", model: "small" },
       { id: "2", model: "large" },

@@ -8,12 +8,12 @@ import { matchedEntries } from "./author-rules";
 import { isCharacterCard } from "./book-kind";
 import { keywordSearch } from "./keyword-search";
 import { templateFiller } from "./placeholders";
-import { endOf, startOf, withoutThinking } from "./plain-text";
+import { endOf, startOf } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
+import { askWithinWindow } from "./shorter-dialogue";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { rewriteSiteText } from "./site-rewrite";
-import { thinkingFilter } from "./thinking-filter";
 import { latestTurn } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
@@ -346,7 +346,7 @@ export async function generateSiteStory(
     signal?.throwIfAborted();
     const answer = await request.chat({ connectionId: mainConnection, ...call, purpose: "worlds", signal });
     signal?.throwIfAborted();
-    return withoutThinking(answer);
+    return answer;
   };
 
   const query = await rewriteSiteText(config, rawAction, "user", signal);
@@ -361,10 +361,11 @@ export async function generateSiteStory(
     onLore: request.onLore,
   });
 
-  const filter = request.onChunk && thinkingFilter(request.onChunk);
-  const { onCut } = request;
-  const answer = await ask({ messages, params, maxTokens: params.max_tokens, onChunk: filter?.push, onCut });
-  filter?.end();
+  const { onChunk, onCut } = request;
+  const answer = await askWithinWindow(
+    messages => ask({ messages, params, maxTokens: params.max_tokens, onChunk, onCut }),
+    messages,
+  );
   return rewriteSiteText(config, answer.trim(), "ai", signal);
 }
 

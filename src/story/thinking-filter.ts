@@ -6,11 +6,11 @@ interface TextFilter {
 
 /**
  * Passes a streamed answer on without its `<think>` blocks. A tag may be cut anywhere between two pieces, so the end
- * of a piece waits for as long as it could be the start of one.
+ * of a piece waits for as long as it could be the start of one. Where the service itself begins the thoughts, only their
+ * end arrives, and the answer starts with `isThinking`.
  */
-export function thinkingFilter(deliver: (text: string) => void): TextFilter {
+export function thinkingFilter(deliver: (text: string) => void, isThinking = false): TextFilter {
   let held = "";
-  let isThinking = false;
 
   function pass(length: number): void {
     if (length && !isThinking) deliver(held.slice(0, length));

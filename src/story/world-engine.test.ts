@@ -334,23 +334,22 @@ describe("the native prompt", () => {
     expect(systemOf(told(10))).not.toContain("之前完成的事件");
   });
 
-  test("continues without showing what the model thought", async () => {
-    let shown = "";
-    const story = await generateStory(
-      told(1),
+  test("asks twice more with the newer half of the dialogue where a window is too small", async () => {
+    const asked: string[][] = [];
+    const story = generateStory(
+      told(7),
       "点灯",
       {},
       {
-        chat: async ({ onChunk, purpose }) => {
-          for (const piece of ["灯<thi", "nk>怎么", "写</think>亮", "了。"]) onChunk?.(piece);
-          return purpose === "worlds" ? "灯<think>怎么写</think>亮了。" : "";
-        },
-        onChunk: delta => {
-          shown += delta;
+        async chat({ messages }) {
+          asked.push(messages.slice(1).map(({ content }) => content));
+          throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
         },
       },
     );
-    expect([story, shown]).toEqual(["灯亮了。", "灯亮了。"]);
+    await expect(story).rejects.toThrow("本次材料过长");
+    expect(asked.map(contents => contents.length)).toEqual([14, 7, 4]);
+    expect(asked[2]).toEqual(["经过6", "行动7", "经过7", "点灯"]);
   });
 
   test("continues character cards too, whatever their site configuration says", () => {

@@ -16,10 +16,11 @@ import type {
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import { matchedEntries } from "./author-rules";
 import { interpolate } from "./placeholders";
-import { startOf, withoutThinking } from "./plain-text";
+import { startOf } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
+import { askWithinWindow } from "./shorter-dialogue";
 import {
   clamp,
   dialogueOf,
@@ -30,7 +31,6 @@ import {
   siteAction,
   siteMessages,
 } from "./site-story";
-import { thinkingFilter } from "./thinking-filter";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
 
 /** A new playthrough with its opening turn. The caller adds it to the library. */
@@ -364,11 +364,10 @@ export async function generateStory(
 ): Promise<string> {
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
   const { chat, connectionId, signal, onChunk, onCut } = request;
-  const filter = onChunk && thinkingFilter(onChunk);
-  const messages = storyMessages(save, action, preferences);
-  const answer = await chat({ purpose: "worlds", connectionId, signal, onChunk: filter?.push, onCut, messages });
-  filter?.end();
-  return withoutThinking(answer);
+  return askWithinWindow(
+    messages => chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, messages }),
+    storyMessages(save, action, preferences),
+  );
 }
 
 /** One book per id, its highest version, in the order in which the ids first appear. */
