@@ -282,7 +282,7 @@ export interface GraphEvent extends RelationshipEvent {
   /** From 1. */
   turn: number;
   turnId: string;
-  /** The reply that tells of it. */
+  /** The reply that tells of it; empty for what stands before the first message. */
   messageId: string;
 }
 

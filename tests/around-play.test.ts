@@ -23,6 +23,13 @@ beforeAll(async () => {
       const choice = availableChoices(save).find(one => one.label === label);
       if (choice) advance(save, choice);
     }
+  const long = startSave(book, "长夜", "代班邮差", book.opening);
+  const [first] = long.turns;
+  for (let night = 1; first && night < 90; night++) {
+    const text = `第${night}夜的灯\n[灯塔](/__return)\n${"雾很浓，灯还亮着。\n".repeat(4 + ((night * 7) % 30))}`;
+    long.turns.push({ ...first, id: `night-${night}`, action: "等", text, kind: "model" });
+  }
+  saves.push(startSave(book, "第三夜", "代班邮差", book.opening), long);
   const library = smallLibrary({
     books: [...seedBooks, siteBook()],
     saves,
@@ -62,6 +69,34 @@ test("a line is found in another conversation, and the search leads there", asyn
   expect(await found.innerText()).toContain("去水文站确认低潮");
   expect(await page.locator("dialog").count()).toBe(0);
   expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("第二夜");
+});
+
+test("in a long story it leads to the very line, whose links lead nowhere, and another story can be deleted", async () => {
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.type("第7夜的灯");
+  await page.keyboard.press("Enter");
+  await page.locator(".l-found button").first().click();
+  const found = page.locator("[data-session-match]");
+  await found.waitFor();
+  await page.waitForTimeout(300); // whatever comes near gets its height
+  const story = await page.locator(".chat-body").boundingBox();
+  const line = await found.getByText("第7夜的灯").boundingBox();
+  expect((line?.y ?? 0) - (story?.y ?? 0)).toBeLessThan(200);
+  expect(line?.y).toBeGreaterThan(story?.y ?? 0);
+  await found.getByText("灯塔", { exact: true }).click();
+  await page.getByText("已复制链接地址").waitFor();
+  await press("↓ 回到底部");
+  await expect
+    .poll(() => page.locator(".chat-body").evaluate(it => it.scrollHeight - it.clientHeight - it.scrollTop))
+    .toBe(0);
+
+  const others = page.locator(".wr-session", { hasText: "第三夜" });
+  await others.hover();
+  await press("删除第三夜");
+  await press("删除会话");
+  await others.waitFor({ state: "detached" });
+  expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("长夜");
+  await page.locator(".wr-session", { hasText: "第二夜" }).click();
 });
 
 test("a scene is painted, placed into its reply, and hung behind the story", async () => {

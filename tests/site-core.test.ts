@@ -24,6 +24,11 @@ describe("messages", () => {
     ["a comparison is text", "若体力x<y 则撤退。", "<p>若体力x&lt;y 则撤退。</p>\n"],
     ["so is one between signs", "若 x<y and z>w 则撤退。", "<p>若 x&lt;y and z&gt;w 则撤退。</p>\n"],
     ["marks of a model go, not what they hold", "<state>潮位 213</state>", "潮位 213"],
+    [
+      "a link leads nowhere",
+      '[灯](/__return) <a href="https://example.org/" target="_top">塔</a><form action="/studio"><button>去</button></form>',
+      '<a data-address="/__return" role="button" tabindex="0">灯</a> <a data-address="https://example.org/" role="button" tabindex="0">塔</a></p><button>去</button>',
+    ],
     ["scripts go", '<img src="x" onerror="alert(1)">a<script>alert(1)</script>', '<p><img src="x">a</p>\n'],
     ["a fenced card is shown", "```html\n<div>灯</div>\n```", "\n<div>灯</div>\n"],
     ["code with a script stays code", "```\n<div><script></script></div>\n```", "&lt;script&gt;"],

@@ -35,7 +35,7 @@ const PAGE = 40;
 
 /** Loads the page unless that has begun, and gives what ends the visit. The words are the first draft. */
 export function beginVisit(session: PlaySession, words = ""): () => void {
-  if (!session.visit) void begin(session, words);
+  if (!session.visit) void beginAnew(session, words);
   return () => {
     void keep(session.place, session.line);
     session.visit = null;
@@ -43,14 +43,15 @@ export function beginVisit(session: PlaySession, words = ""): () => void {
   };
 }
 
-function begin(session: PlaySession, draft: string): Promise<void> {
+/**
+ * Asks for a world, also while its page is still being made, or once more when that has failed. Settles when the page can
+ * show it.
+ */
+export function beginAnew(session: PlaySession, draft: string): Promise<void> {
   session.visit = {};
   change(session, { ...newState, draft });
   return load(session);
 }
-
-/** Asks for a world while its page is still being made. Settles when the page can show it. */
-export const visitEarly = (session: PlaySession, words: string): Promise<void> => begin(session, words);
 
 async function load(session: PlaySession): Promise<void> {
   const { place } = session;
@@ -459,7 +460,7 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;
     change(session, { conversations });
-    if (place.isCharacter && session.state.openId !== id) return;
+    if (session.state.openId !== id) return;
     change(session, { draft: "" });
     close(session);
     // A character is never without a conversation.

@@ -8,8 +8,16 @@ export async function findMessage(id: string): Promise<HTMLElement | null> {
   return null;
 }
 
+const SETTLING_FRAMES = 5;
+
+/** Messages around it may get their real heights only when they come near, so it is gone to again while they settle. */
 export function goToMessage(message: HTMLElement): void {
   message.tabIndex = -1;
   message.focus({ preventScroll: true });
-  message.scrollIntoView({ block: "center", behavior: "instant" });
+  const go = (framesLeft: number) => {
+    const isLong = message.offsetHeight > innerHeight / 2;
+    message.scrollIntoView({ block: isLong ? "start" : "center", behavior: "instant" });
+    if (framesLeft > 0) requestAnimationFrame(() => go(framesLeft - 1));
+  };
+  go(SETTLING_FRAMES);
 }

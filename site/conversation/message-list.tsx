@@ -11,7 +11,8 @@ import {
   useState,
 } from "react";
 import type { PlayConfig } from "../../contract/play";
-import { usePart } from "../controls/store";
+import { copiesAddresses } from "../controls/copy-address";
+import { change, usePart } from "../controls/store";
 import { ArrivingReply } from "./arriving-reply";
 import { loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
@@ -45,6 +46,7 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
   const work = usePart(session, state => state.work);
   const unfinished = usePart(session, state => state.unfinished);
   const openId = usePart(session, state => state.openId);
+  const linkKeys = copiesAddresses(outcome => change(session, outcome));
   const follow = usePlace(session, list, room, messages[0]?.id, messages.at(-1)?.id);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
@@ -55,7 +57,14 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
   const questions = isSuggesting ? config.suggested_questions : [];
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls here.
-    <div className="chat-body" ref={list} tabIndex={0} role="region" aria-label={isCharacter ? "对话" : "故事"}>
+    <div
+      className="chat-body"
+      ref={list}
+      tabIndex={0}
+      role="region"
+      aria-label={isCharacter ? "对话" : "故事"}
+      {...linkKeys}
+    >
       <NearnessContext value={nearness}>
         {beginning}
         {opening.state === "failed" && <Unopened session={session} message={opening.message} />}

@@ -61,10 +61,15 @@ function useShownText(text: string, texts: DisplayTexts): string {
   return late.text === text ? late.shown : texts.quickly(text);
 }
 
-/** Given as `ref` of a message's bubble: its ground is faded later, and needs its own colour at full strength for that. */
+/**
+ * Given as `ref` of a message's bubble: its ground is faded later, and needs its own colour at full strength for that.
+ * Asked at once, a story that is half drawn would be laid out, and lose its place.
+ */
 function sampleSurface(bubble: HTMLElement | null): void {
   if (!bubble || bubble.classList.contains("html-msg")) return;
-  const colour = getComputedStyle(bubble).backgroundColor;
-  if (colour !== "transparent" && colour !== "rgba(0, 0, 0, 0)")
-    bubble.style.setProperty("--reader-native-fill", `rgb(from ${colour} r g b / 1)`);
+  requestAnimationFrame(() => {
+    const colour = getComputedStyle(bubble).backgroundColor;
+    if (colour && colour !== "transparent" && colour !== "rgba(0, 0, 0, 0)")
+      bubble.style.setProperty("--reader-native-fill", `rgb(from ${colour} r g b / 1)`);
+  });
 }

@@ -94,7 +94,7 @@ function showEdit(session: PlaySession, { id, kind, text }: Editing, refreshed: 
       return index === replyAt ? { ...row, answer: refreshed, edited: true } : row;
     }),
     editing: editing?.id === id ? null : editing,
-    info: kind === "answer" ? "✓ 回复已修改" : refreshed ? "✓ 问题已更新，AI 回复已自动刷新" : "✓ 问题已更新",
+    info: kind === "answer" ? "✓ 回复已修改" : refreshed ? "✓ 已更新问题，AI 回复已自动刷新" : "✓ 问题已更新",
   });
 }
 

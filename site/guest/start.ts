@@ -1,6 +1,6 @@
 // A script of its own, so that the page asks for its world before the rest of the application has been read.
 import { everyPage, readTypefaces } from "../../src/kit/read-typefaces";
-import { visitEarly } from "../conversation/conversations";
+import { beginAnew } from "../conversation/conversations";
 import { readPlace, readWords } from "../conversation/play-place";
 import { createSession } from "../conversation/play-session";
 import { followAppearance } from "./appearance";
@@ -24,6 +24,6 @@ export const early = world ? createSession(readPlace(decodeURIComponent(world), 
 
 /** Drawing twice would take longer than waiting for what usually comes at once. */
 export const arrival = Promise.race([
-  Promise.all([early && visitEarly(early, readWords(query)), typefaces]),
+  Promise.all([early && beginAnew(early, readWords(query)), typefaces]),
   new Promise(done => setTimeout(done, LONGEST_WAIT_MS)),
 ]);

@@ -138,6 +138,8 @@ const params = [
 
 function ParamsPage({ session, onClose }: SettingsParts) {
   const chosen = usePart(session, state => state.params);
+  /** The fields hold what was typed, so each time others take their place. */
+  const [resets, setResets] = useState(0);
   function set(key: string, text: string): void {
     const { [key]: _, ...others } = chosen;
     change(session, {
@@ -147,7 +149,7 @@ function ParamsPage({ session, onClose }: SettingsParts) {
   return (
     <>
       <h3>模型参数（本次对话生效，覆盖作品默认）</h3>
-      <div className="s-grid">
+      <div className="s-grid" key={resets}>
         {params.map(({ key, label, ...range }) => (
           <label className="ui-field" key={key}>
             {label}
@@ -174,7 +176,14 @@ function ParamsPage({ session, onClose }: SettingsParts) {
         >
           应用并关闭
         </button>
-        <button type="button" className="wr-btn text" onClick={() => change(session, { params: {} })}>
+        <button
+          type="button"
+          className="wr-btn text"
+          onClick={() => {
+            change(session, { params: {} });
+            setResets(resets + 1);
+          }}
+        >
           恢复默认
         </button>
       </div>

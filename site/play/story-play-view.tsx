@@ -8,7 +8,7 @@ import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { PrivatePreviewBanner } from "../conversation/chat-widgets";
-import { openConversation, searchConversations } from "../conversation/conversations";
+import { beginAnew, openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
@@ -36,6 +36,22 @@ type OpenDialog =
   | { kind: "settings" | "memory" | "rating" | "search" }
   | { kind: "cost"; message: string }
   | { kind: "widget"; text: string; message: string };
+
+/** The world has come, and no conversation yet. */
+function Unopened({ session }: { session: PlaySession }) {
+  const alert = usePart(session, state => state.alert);
+  const opening = usePart(session, state => state.opening);
+  const failure = opening.state === "failed" ? opening.message : alert;
+  if (!failure) return <p className="loading">加载中…</p>;
+  return (
+    <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
+      <p role="alert">{failure}</p>
+      <button type="button" className="wr-btn" onClick={() => void beginAnew(session, session.state.draft)}>
+        重新载入
+      </button>
+    </main>
+  );
+}
 
 /** The play page: a book that answers. */
 export function StoryPlayView({ session, world }: { session: PlaySession; world: WorldApp }) {
@@ -90,7 +106,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   const onClose = () => setDialog(null);
 
   const pictures = usePictures(session, config);
-  if (!config) return <p className="loading">加载中…</p>;
+  if (!config) return <Unopened session={session} />;
   const onOff = (isOn: boolean) => (isOn ? "on" : "off");
   return (
     <main

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { PreviewEvent, PreviewRequest } from "../../contract/studio";
+import { copiesAddresses } from "../controls/copy-address";
 import { change } from "../controls/store";
 import { describeRequestError, streamPost } from "../requests/site-api";
 import { showMessage } from "../texts/message";
@@ -36,7 +37,8 @@ export function DebugPreview() {
   const [model, setModel] = useState("");
   const [values, setValues] = useState(debugParamDefaults);
   const [output, setOutput] = useState("");
-  const [isDone, setDone] = useState(false);
+  /** What there is to say below the answer. */
+  const [note, setNote] = useState("");
   const [running, setRunning] = useState<AbortController | null>(null);
   const answer = useRef<HTMLDivElement>(null);
   useEffect(() => () => running?.abort(), [running]);
@@ -47,12 +49,14 @@ export function DebugPreview() {
     answer.current.scrollTo(0, answer.current.scrollHeight);
   }, [output]);
 
+  const linkKeys = copiesAddresses(({ info = "", alert = "" }) => setNote(info || alert));
+
   async function runDebugPreview(): Promise<void> {
     if (!message.trim() || running) return;
     const controller = new AbortController();
     setRunning(controller);
     setOutput("");
-    setDone(false);
+    setNote("");
     change(editor, { error: "" });
     let hasFailed = false;
     const show = (event: PreviewEvent) => {
@@ -60,7 +64,7 @@ export function DebugPreview() {
       else if (event.event === "error") {
         hasFailed = true;
         setOutput(text => `${text}\n⚠️ ${event.data.msg}`);
-      } else if (event.event === "done") setDone(!hasFailed);
+      } else if (event.event === "done") setNote(hasFailed ? "" : "✓ 生成完成");
     };
     const request: PreviewRequest = { test_message: message, params: values, ...(model && { model_name: model }) };
     try {
@@ -131,13 +135,13 @@ export function DebugPreview() {
         </p>
       </details>
       {(output || running) && (
-        <div ref={answer} className="st-answer wr-prose" translate="no" aria-busy={!!running}>
+        <div ref={answer} className="st-answer wr-prose" translate="no" aria-busy={!!running} {...linkKeys}>
           {output ? <div ref={text} /> : <p className="l-muted">思考中…</p>}
         </div>
       )}
-      {isDone && (
+      {note && (
         <p className="st-done" role="status">
-          ✓ 生成完成
+          {note}
         </p>
       )}
     </section>

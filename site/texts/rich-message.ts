@@ -133,10 +133,21 @@ purifier.addHook("afterSanitizeElements", node => {
 
 /** The page's own classes would show the words of a model as the player's, or as the application's. */
 const PAGE_CLASS = /^(?:msg|bubble|meta|(?:wr|l|ui)-.*)$/;
-purifier.addHook("afterSanitizeAttributes", ({ classList }) => {
-  for (const name of [...classList]) if (PAGE_CLASS.test(name)) classList.remove(name);
+purifier.addHook("afterSanitizeAttributes", node => {
+  for (const name of [...node.classList]) if (PAGE_CLASS.test(name)) node.classList.remove(name);
+  if (/^(?:a|area)$/i.test(node.localName)) keepFromLeading(node);
 });
 
-/** A style sheet at the beginning would otherwise count as the head of a document, and go. */
+/** A link of a reply would leave the page with all that is written there. It gives its address away instead. */
+function keepFromLeading(link: Element): void {
+  const address = link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "";
+  for (const name of ["href", "xlink:href", "target", "download"]) link.removeAttribute(name);
+  if (!address) return;
+  link.setAttribute("data-address", address);
+  link.setAttribute("role", "button");
+  link.setAttribute("tabindex", "0");
+}
+
+/** A style sheet at the beginning would otherwise count as the head of a document, and go. A form would leave the page. */
 const sanitised = (markup: string): string =>
-  purifier.sanitize(hasRunawayTags(markup) ? asWritten(markup) : markup, { FORCE_BODY: true });
+  purifier.sanitize(hasRunawayTags(markup) ? asWritten(markup) : markup, { FORCE_BODY: true, FORBID_TAGS: ["form"] });

@@ -1,7 +1,7 @@
 import type { Save, Turn } from "../../contract/library";
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { Conversation, EditAnswer } from "../../contract/play";
-import { branchMemory, manualMemory, memoryOf } from "../story/replica-memory";
+import { branchMemory, memoryOf, withoutNotes } from "../story/replica-memory";
 import { branchFrom, stamp } from "../story/world-engine";
 import { type FoundMessage, messageId, replyText, sentText, tellingOf } from "./replica-play-data";
 import {
@@ -123,7 +123,7 @@ async function changeMessage(ctx: PlayContext, found: FoundMessage, text: string
       updatedAt: stamp(),
       ...(kind === "answer" && index === 0 && { replicaOpening: text }),
       ...(save.replicaMemory && {
-        replicaMemory: manualMemory(save, { summary: "", world: "" }),
+        replicaMemory: withoutNotes(save),
         replicaMemoryAnchor: null,
       }),
     });

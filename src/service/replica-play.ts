@@ -39,6 +39,7 @@ import {
   messageRows,
   modeOf,
   picturePlacement,
+  replyText,
   statementOf,
   unixSeconds,
   validBookId,
@@ -314,7 +315,10 @@ function findBackdrop(save: Save): MessagesAnswer["backdrop"] {
 const memoryAnswer = (save: Save): MemoryAnswer => ({
   memory: {
     ...memoryOf(save),
-    graph: relationshipGraph(save, messageId),
+    // What a conversation begins with may stand before its first message.
+    graph: relationshipGraph(save, (_save, turn, kind) =>
+      turn === save.turns[0] && !replyText(save, 0) ? "" : messageId(save, turn, kind),
+    ),
     graphPending: jobsOf(save).relationships.size > 0,
   },
 });

@@ -21,6 +21,21 @@ export function manualMemory(save: Save, data: MemoryRecord): SaveMemory {
   return { ...edited, revision: memory.revision + 1, updated_at: now() };
 }
 
+/** The memory without what was noted by itself, which may speak of a text that has changed. What the player wrote stays. */
+export function withoutNotes(save: Save): SaveMemory {
+  const { summary, world } = memoryOf(save);
+  const without = (text: string, note: RegExp) =>
+    text
+      .split("\n")
+      .filter(line => !note.test(line))
+      .join("\n")
+      .trim();
+  return manualMemory(save, {
+    summary: without(summary, /^(?:\d+\.(?!\d)|玩家：|作品：)/),
+    world: without(world, /^第 \d+ 次行动 · /),
+  });
+}
+
 /** The memory as a part of the story's prompt; empty when there is nothing to remember. */
 export function memoryPrompt(save: Save): string {
   const { summary, summary_on, world, world_on } = memoryOf(save);
