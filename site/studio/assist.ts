@@ -12,15 +12,19 @@ export type TalkField = keyof typeof appFieldLabels;
 
 const MOST_ENTRIES = 60;
 
-/** Runs one request of the assistant. It never fails: why it did stands beside the assistant. */
-async function askAssist<Answer>(editor: WorkEditor, request: () => Promise<Answer>): Promise<Answer | undefined> {
+/** Runs one request of the assistant. It never fails: why it did stands beside the assistant. Given up, it says nothing. */
+async function askAssist<Answer>(
+  editor: WorkEditor,
+  request: () => Promise<Answer>,
+  signal?: AbortSignal,
+): Promise<Answer | undefined> {
   changeAssist(editor, { isBusy: true, notice: "", error: "" });
   let answer: Answer | undefined;
   let error = "";
   try {
     answer = await request();
   } catch (failure) {
-    error = describeRequestError(failure);
+    if (!signal?.aborted) error = describeRequestError(failure);
   }
   changeAssist(editor, { isBusy: false, error });
   return answer;
@@ -79,15 +83,16 @@ export const talk = (
   field: AssistField,
   history: AssistChatRequest["history"],
   context: object,
-): Promise<AssistChatAnswer | undefined> =>
-  askAssist(editor, () =>
-    siteApi.post<AssistChatAnswer>("/studio/ai-chat", {
-      field,
-      history,
-      context: context as AssistChatRequest["context"],
-      ...modelFields(editor),
-    } satisfies AssistChatRequest),
-  );
+  signal?: AbortSignal,
+): Promise<AssistChatAnswer | undefined> => {
+  const request: AssistChatRequest = {
+    field,
+    history,
+    context: context as AssistChatRequest["context"],
+    ...modelFields(editor),
+  };
+  return askAssist(editor, () => siteApi.post<AssistChatAnswer>("/studio/ai-chat", request, signal), signal);
+};
 
 /** Writes what the model has proposed for a field. The sentence says why there was nothing to write. */
 export function applySuggestion(editor: WorkEditor, field: TalkField, update: Record<string, unknown>): string {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { AssistChatRequest } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { applySuggestion, storyContext, type TalkField, talk } from "./assist";
@@ -17,12 +17,15 @@ export function FieldTalk({ field }: { field: TalkField }) {
   const [history, setHistory] = useState<AssistChatRequest["history"]>([]);
   const [suggestion, setSuggestion] = useState<Record<string, unknown> | null>(null);
   const label = appFieldLabels[field];
+  const asking = useRef<AbortController>(null);
+  useEffect(() => () => asking.current?.abort(), []);
 
   async function send(): Promise<void> {
     const asked: AssistChatRequest["history"] = [...history, { role: "user", content: text.trim() }];
     setText("");
     setHistory(asked);
-    const answer = await talk(editor, field, asked, storyContext(editor.state, 30, 100));
+    const { signal } = (asking.current = new AbortController());
+    const answer = await talk(editor, field, asked, storyContext(editor.state, 30, 100), signal);
     if (!answer) return;
     setHistory([...asked, { role: "assistant", content: answer.reply || "（方案已就绪）" }]);
     setSuggestion(Object.keys(answer.update).length > 0 ? answer.update : null);
