@@ -1,6 +1,9 @@
 /** The text-to-3D service, for the host that calls it and the page that stores its key. */
 export const MESHY_BASE_URL = "https://api.meshy.ai";
 
+/** What a query fails with when the service has forgotten the figure's job. Nothing is running there, nor will be paid. */
+export const FIGURE_GONE = "服务已经没有这个 3D 任务，可以重新生成。";
+
 const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 /** A model service's base address in the one form under which keys are stored and requests are made. */

@@ -199,6 +199,8 @@ export interface DeliveryCheck {
 /** A deliverable written into a file of the workspace. */
 export interface WriteBack extends WrittenRevision {
   time: number;
+  /** Of the file's material; absent in older records. */
+  token?: string;
   /** Id of the version written. */
   version: string;
   restored?: boolean;
@@ -364,8 +366,11 @@ export interface OfficeActions {
   chooseSources(data: InWorkspace): ChosenSource[];
   /** In the order of the tokens. */
   refreshSources(data: InWorkspace & { tokens: string[] }): FreshSource[];
-  /** The caller names the revision, and so knows the way back before the file changes. */
-  applyRevision(data: InWorkspace & { id: string; token: string; text: string }): WrittenRevision | null;
+  /**
+   * The caller names the revision, and so knows the way back before the file changes. The hash is that of the text with which
+   * the new one has been compared; absent, that of the material.
+   */
+  applyRevision(data: InWorkspace & { id: string; token: string; text: string; hash?: string }): WrittenRevision | null;
   restoreRevision(data: InWorkspace & { revisionId: string }): WrittenRevision | null;
   gitInfo(data: InWorkspace): GitInformation;
   searchProject(data: InWorkspace & { query: string }): ProjectSearch;

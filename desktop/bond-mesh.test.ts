@@ -68,6 +68,8 @@ const calls: [input: object, key: string, answer: Answer, outcome: object | stri
   [{ action: "status", task }, "key", json({ status: "RESTING" }), "服务返回了未知的任务状态。"],
   [{ action: "status", task }, "key", json({ status: "FAILED", progress: 130 }), { status: "FAILED", progress: 100 }],
   [{ action: "status", task }, "key", json({ status: "PENDING" }), { progress: 0, url: "" }],
+  [{ action: "status", task }, "key", { status: 404 }, "服务已经没有这个 3D 任务，可以重新生成。"],
+  [{ action: "create", prompt: "青衣" }, "key", { status: 404 }, "Meshy 请求失败（HTTP 404）。"],
   [{ action: "status", task }, "key", { status: 402 }, "Meshy 请求失败（HTTP 402）。请检查密钥、额度和网络。"],
 ];
 for (const [input, key, answer, outcome] of calls)

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { FigureTask } from "../contract/library";
-import { MESHY_BASE_URL } from "../contract/model-address";
+import { FIGURE_GONE, MESHY_BASE_URL } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
 import { selectSave } from "./files";
 import type { Desktop } from "./platform/types";
@@ -43,7 +43,9 @@ export async function meshTask(
   const [address, body] = job ? [`${JOBS}/${job}`] : [JOBS, JSON.stringify(newJob(input))];
   const answer = await exchange(CALL_TIMEOUT_MS, async signal => {
     const headers = { Authorization: `Bearer ${key}`, "Content-Type": "application/json" };
-    return readJson(await send(address, { method: body ? "POST" : "GET", headers, body, signal }, refusal, request));
+    const init = { method: body ? "POST" : "GET", headers, body, signal };
+    const refused = (status: number) => (job && status === 404 ? FIGURE_GONE : refusal(status));
+    return readJson(await send(address, init, refused, request));
   });
   if (job) return { task: job, ...readProgress(answer) };
   const task = valueAt(answer, "result");

@@ -137,9 +137,24 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
   await agree("将审阅过的全部正文写回此文件？", "应用修订");
   await page.getByText("文件修订已应用").waitFor();
   expect(readFileSync(path("巡查日志.md"), "utf8")).toContain("三小时");
-  await act("restore-file").click();
-  await agree("还原此文件到应用修订前的版本？", "还原原文");
-  await page.getByText("已还原", { exact: true }).waitFor();
+  await act("edit-version").click();
+  await dialog().getByLabel("正文").fill("改了一个下午，四小时。");
+  await submit();
+  await act("apply").click();
+  await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });
+  expect(await dialog().locator(".of-diff").innerText()).toContain("三小时");
+  await submit();
+  await agree("将审阅过的全部正文写回此文件？", "应用修订");
+  await page.locator("[data-act=restore-file]").nth(1).waitFor();
+  expect(readFileSync(path("巡查日志.md"), "utf8")).toBe("改了一个下午，四小时。");
+  for (const count of [1, 2]) {
+    await act("restore-file").first().click();
+    await agree("还原此文件到应用修订前的版本？", "还原原文");
+    await page
+      .getByText("已还原", { exact: true })
+      .nth(count - 1)
+      .waitFor();
+  }
   expect(readFileSync(path("巡查日志.md"), "utf8")).toBe("K3+120 新增裂缝。\r\n护脚完好。\r\n");
 });
 

@@ -40,11 +40,13 @@ test.each(documents)("a Word document with %s", async (_what, body, text) => {
 test("slides follow their numbers", async () => {
   const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`;
   const deck = await archive({
-    "ppt/slides/slide10.xml": slide("十"),
+    "ppt/slides/slide10.xml": slide(
+      "十</a:t></a:r></a:p><a:p/><a:p><a:r><a:t>潮位 </a:t></a:r><a:r><a:t>213</a:t></a:r><a:br/><a:r><a:t>厘米",
+    ),
     "ppt/slides/slide2.xml": slide("二"),
     "x.xml": "",
   });
-  expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十");
+  expect(await extract(deck, "a.pptx")).toBe("第 2 页\n二\n第 10 页\n十\n潮位 213 厘米");
 });
 
 test("a sheet has its name, and cells without content cost their neighbours nothing", async () => {

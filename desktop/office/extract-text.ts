@@ -71,15 +71,18 @@ async function readSlides(bytes: Buffer): Promise<string> {
   const slides = inNaturalOrder(await readParts(bytes, /^ppt\/slides\/slide\d+\.xml$/));
   const pages: string[] = [];
   for (const [name, xml] of slides) {
-    const texts: string[] = [];
+    /** A paragraph is cut into runs wherever its typeface changes, as between Chinese and figures. */
+    const paragraphs: string[] = [];
+    const write = (text: string) => paragraphs.push((paragraphs.pop() ?? "") + text);
     await readXml(xml, {
       skip: ["mc:Fallback"],
-      open: ({ name }) => name === "a:t" && texts.push(""),
-      text(text, name) {
-        if (name === "a:t") texts.push((texts.pop() ?? "") + text);
+      open({ name }) {
+        if (name === "a:p") paragraphs.push("");
+        else if (name === "a:br") write(" ");
       },
+      text: (text, name) => name === "a:t" && write(text),
     });
-    pages.push([`第 ${numberIn(name)} 页`, ...texts].join("\n"));
+    pages.push([`第 ${numberIn(name)} 页`, ...paragraphs.filter(text => text.trim())].join("\n"));
   }
   return pages.join("\n");
 }

@@ -46,6 +46,8 @@ const cleanText = (text: string): string =>
 const csvRow = (cells: string[]): string =>
   cells.map(cell => `"${/^\s*[=+@-]/.test(cell) ? "'" : ""}${cell.replaceAll('"', '""')}"`).join(",");
 
+const FONT = "Microsoft YaHei";
+
 /** One to three number signs and the words of a heading. */
 const readHeading = (line: string) => /^(#{1,3})\s+(.*)$/.exec(line);
 
@@ -56,14 +58,15 @@ async function makeWordDocument(text: string, title: string): Promise<Uint8Array
     const [, signs = "", words = line] = readHeading(line) ?? [];
     return new Paragraph({ text: words, heading: levels[signs.length - 1] });
   });
-  return Packer.toBuffer(new Document({ title, sections: [{ children }] }));
+  // Without a typeface of its own, Chinese text would stand in whatever the reader's system has first. In half points.
+  const styles = { default: { document: { run: { font: FONT, size: 22 } } } };
+  return Packer.toBuffer(new Document({ title, styles, sections: [{ children }] }));
 }
 
 /** Each takes the host more time than the one before. */
 const MOST_SLIDES = 2000;
 const SLIDE_LINES = 8;
 const SLIDE_LINE_SIGNS = 42;
-const FONT = "Microsoft YaHei";
 
 async function makePresentation(text: string, title: string): Promise<Uint8Array> {
   const { default: Presentation } = await import("pptxgenjs");

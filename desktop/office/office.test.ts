@@ -154,6 +154,9 @@ test("a file is written back in its own form, and taken back", async () => {
   await expect(act("applyRevision", { id: randomUUID(), workspaceId, token, text: "e" })).rejects.toThrow(
     "磁盘上的文件已经变更",
   );
+  const next = { id: randomUUID(), workspaceId, token, text: "e", hash: written.hash };
+  const again = await act("applyRevision", next);
+  await act("restoreRevision", { workspaceId, revisionId: again.id });
   const restored = await act("restoreRevision", { workspaceId, revisionId: written.id });
   expect(readFileSync(path)).toEqual(old);
   await expect(act("restoreRevision", { workspaceId, revisionId: written.id })).rejects.toThrow("已经变更");

@@ -68,7 +68,9 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
 
   while (folders.length > 0 && !isFull() && entries < most.entries) {
     const folder = folders.pop() as string;
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const entriesHere = readdir(folder, { withFileTypes: true });
+    // One that can't be read costs the search nothing but itself.
+    for (const entry of folder === root ? await entriesHere : await entriesHere.catch(() => [])) {
       if (++entries > most.entries || isFull()) {
         truncated = true;
         break;

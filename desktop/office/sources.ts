@@ -6,6 +6,7 @@ import type { Desktop } from "../platform/types";
 import { sha256 } from "../sha256";
 import { findInside, limitedRead, rootFor } from "./confinement";
 import { extract, formats } from "./extract-text";
+import { plainMessage } from "./failures";
 import type { PermissionsStore } from "./permissions";
 
 export const MAX_FILE_BYTES = 10 * 1024 * 1024;
@@ -33,17 +34,30 @@ export async function chooseSources(
   if (paths.length === 0) return [];
   if (paths.length > MOST_SOURCES) throw new Error("单次最多选择 10 份材料");
   const sources: ChosenSource[] = [];
-  for (const path of paths) {
-    const file = await findInside(root, path);
-    if (!file) throw new Error("材料需位于已授权的工作区目录内");
-    const source = await readSource(root, file);
-    if (!source.text.trim()) throw new Error(`未提取到正文：${source.name}`);
-    if (source.text.length > LONGEST_TEXT) throw new Error("单份材料正文上限为 12 万字，请拆分材料");
-    sources.push(source);
-  }
+  for (const path of paths) sources.push(await naming(path, paths, () => readChosen(root, path)));
   for (const source of sources) remember(index.selections, String(workspaceId), source);
   await permissions.persist();
   return sources;
+}
+
+async function readChosen(root: string, path: string): Promise<ChosenSource> {
+  const file = await findInside(root, path);
+  if (!file) throw new Error("材料需位于已授权的工作区目录内");
+  const source = await readSource(root, file);
+  if (!source.text.trim()) throw new Error(`未提取到正文：${source.name}`);
+  if (source.text.length > LONGEST_TEXT) throw new Error("单份材料正文上限为 12 万字，请拆分材料");
+  return source;
+}
+
+/** Of several files, a failure says which one is meant. */
+async function naming<Result>(path: string, all: unknown[], read: () => Promise<Result>): Promise<Result> {
+  try {
+    return await read();
+  } catch (cause) {
+    const sentence = plainMessage(cause);
+    const name = basename(path);
+    throw all.length > 1 && !sentence.includes(name) ? new Error(`${name}：${sentence}`, { cause }) : cause;
+  }
 }
 
 /** Reads files that were chosen earlier once more. */
@@ -59,9 +73,11 @@ export async function refreshSources(
   for (const previousToken of tokens) {
     const entry = index.selections.get(previousToken);
     if (!isRecord(entry) || entry.workspaceId !== workspaceId) throw new Error("材料授权已失效，请重新选取文件");
-    const file = await findInside(root, entry.relative);
-    if (!file) throw new Error("材料路径已移出工作区");
-    const source = await readSource(root, file);
+    const source = await naming(entry.relative, tokens, async () => {
+      const file = await findInside(root, entry.relative);
+      if (!file) throw new Error("材料路径已移出工作区");
+      return readSource(root, file);
+    });
     length += source.text.length;
     if (!source.text.trim() || length > LONGEST_TEXT) throw new Error("材料为空或超过总长度上限");
     sources.push({ previousToken, ...source, path: entry.relative });

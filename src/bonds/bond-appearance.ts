@@ -1,5 +1,5 @@
 import type { Bond, FigureTask } from "../../contract/library";
-import { MESHY_BASE_URL } from "../../contract/model-address";
+import { FIGURE_GONE, MESHY_BASE_URL } from "../../contract/model-address";
 import { failureText, showStatus } from "../kit/failures";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -130,7 +130,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       const { step } = button.dataset;
       if (step === "create") {
         button.textContent = task && !isWaiting ? "重新生成 3D 形象" : "生成 3D 形象";
-        button.disabled = isBusy || ordering.has(bond) || (isWaiting && !isFailure);
+        button.disabled = isBusy || ordering.has(bond) || (isWaiting && message !== FIGURE_GONE);
       } else if (step === "status") button.disabled = isBusy || !task;
       else if (step === "download") button.disabled = isBusy || task?.status !== "SUCCEEDED";
       else button.disabled = isBusy;

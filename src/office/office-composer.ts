@@ -15,7 +15,7 @@ import { type Acts, html, type Markup } from "../kit/markup";
 import { controls, pageActions } from "../kit/world-pagination";
 import { button, dotted } from "../kit/world-ui";
 import { appointmentCards } from "./office-appointments-ui";
-import { defaultConnection, draftOf, sourceBlock } from "./office-desk";
+import { defaultConnection, draftOf, withoutSource, withSources } from "./office-desk";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
@@ -198,7 +198,7 @@ export function composerActs(page: OfficePage): Acts {
   const { ctx, store, popup, ask, draft, change, show } = page;
   const addSources = (target: TaskDraft, sources: TaskSource[]) =>
     change(target, {}, patch => {
-      patch.sources = sourceBlock([...target.sources, ...sources]);
+      Object.assign(patch, withSources(target, sources));
     });
   return {
     ...pageActions("tasks", page.ui.tasks, () => tasksHere(page), page.render),
@@ -232,8 +232,7 @@ export function composerActs(page: OfficePage): Acts {
       });
       keepEntries(box, target);
     },
-    "remove-source": index =>
-      change(draft(), { sources: draft().sources.filter((_source, at) => at !== Number(index)) }),
+    "remove-source": index => change(draft(), withoutSource(draft(), Number(index))),
     limits: () => limitsDialog(page),
     launch: () => page.runs.trackJob(launch(page)),
     "use-flow": async id => {

@@ -45,6 +45,27 @@ export function draftOf(store: Office, workspaceId: string): TaskDraft {
   return (store.drafts[key] ??= freshDraft());
 }
 
+/** A draft's materials with others. They join every choice of materials for a bot, or what replaces one would be missing. */
+export function withSources({ sources, sourceScopes }: TaskDraft, added: TaskSource[]): Partial<TaskDraft> {
+  const named = added.map(source => ({ ...source, key: source.key ?? crypto.randomUUID() }));
+  const keys = named.map(({ key }) => key);
+  return {
+    sources: sourceBlock([...sources, ...named]),
+    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => [...scope, ...keys]) }),
+  };
+}
+
+export function withoutSource({ sources, sourceScopes }: TaskDraft, at: number): Partial<TaskDraft> {
+  const gone = sources[at]?.key;
+  return {
+    sources: sources.toSpliced(at, 1),
+    ...(sourceScopes && { sourceScopes: mapScopes(sourceScopes, scope => scope.filter(key => key !== gone)) }),
+  };
+}
+
+const mapScopes = (scopes: Record<string, string[]>, change: (scope: string[]) => string[]): Record<string, string[]> =>
+  Object.fromEntries(Object.entries(scopes).map(([bot, scope]) => [bot, change(scope)]));
+
 /** The given materials, unless they are too many or too long for a task. */
 export function sourceBlock(sources: TaskSource[]): TaskSource[] {
   if (!fitsTask(sources)) throw new Error("每项任务最多 10 份材料，正文合计不超过 12 万字");

@@ -4,7 +4,7 @@ import { entry, textField } from "../kit/form-fields";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { button } from "../kit/world-ui";
 import { chooseSpace } from "./office-composer";
-import { sourceBlock } from "./office-desk";
+import { withSources } from "./office-desk";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
 import { date, userText } from "./office-view";
@@ -102,7 +102,7 @@ export function projectActs(page: OfficePage, scriptTests: ScriptTests): Acts {
       if (!run) return;
       const draft = page.draft();
       await ctx.writes.change(draft, {}, patch => {
-        patch.sources = sourceBlock([...draft.sources, { name: run.title, text: run.output, path: "" }]);
+        Object.assign(patch, withSources(draft, [{ name: run.title, text: run.output, path: "" }]));
       });
       show({ page: "work", taskId: "" });
     },

@@ -440,15 +440,19 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
       ...(isNew ? [{ id: crypto.randomUUID(), time: Date.now(), origin: "人工修订" as const, text }] : []),
     ];
     await ctx.writes.turn(async () => {
-      const before = { versions: task.versions, appointments: store.appointments };
-      if (post && entry(form, "scope") === "job")
-        store.appointments = withRule(before.appointments ?? [], post, entry(form, "rule").trim());
+      const { appointments } = store;
+      const before = { versions: task.versions, appointmentRevision: task.appointmentRevision };
+      if (post && entry(form, "scope") === "job") {
+        store.appointments = withRule(appointments ?? [], post, entry(form, "rule").trim());
+        // The task goes on working by a post that it has changed itself.
+        if (task.appointmentRevision === post.revision) task.appointmentRevision = post.revision + 1;
+      }
       task.versions = versions;
       try {
-        await Promise.all([ctx.save(task, "versions"), ctx.save(store, "appointments")]);
+        await Promise.all([ctx.save(task, "versions", "appointmentRevision"), ctx.save(store, "appointments")]);
       } catch (error) {
-        task.versions = before.versions;
-        store.appointments = before.appointments;
+        Object.assign(task, before);
+        store.appointments = appointments;
         throw error;
       }
     });
@@ -512,21 +516,34 @@ function writeBack(
     <div class="of-compare"></div>
   </div>`;
   const box = popup("比较并写回材料", body, "确认差异并继续", async form => {
-    const { token = "", name = "" } = files[Number(entry(form, "file"))] ?? {};
-    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version };
+    const file = files[Number(entry(form, "file"))];
+    const { token = "", name = "" } = file ?? {};
+    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version, token };
+    const { workspaceId } = task;
+    const request = { workspaceId, id: noted.id, token, text, hash: file && nowIn(task, file).hash };
     // Before the file changes: whatever ends the application then, there is a way back.
     await change(task, { applies: [noted, ...(task.applies ?? [])] });
     let written: WrittenRevision | null = null;
     try {
-      written = await ask("applyRevision", { workspaceId: task.workspaceId, id: noted.id, token, text });
+      written = await ask("applyRevision", request);
     } finally {
       if (written) await change(noted, written);
       else await change(task, { applies: task.applies?.filter(one => one !== noted) });
     }
     if (written) ctx.toast("文件修订已应用");
   });
-  // The host keeps the file's own line ends, so they are no difference.
-  compareIn(box, () => showDiff(linesOf(files[Number(chosenIn(box, "file"))]?.text ?? "").join("\n"), text));
+  compareIn(box, () => {
+    const file = files[Number(chosenIn(box, "file"))];
+    // The host keeps the file's own line ends, so they are no difference.
+    return showDiff(linesOf(file ? nowIn(task, file).text : "").join("\n"), text);
+  });
+}
+
+/** What the task knows a file to hold: what it has written there itself, or the material as it was read. */
+function nowIn({ applies = [], versions }: OfficeTask, file: TaskSource): Pick<TaskSource, "text" | "hash"> {
+  const written = applies.find(({ token, restored, hash }) => token === file.token && !restored && hash);
+  const text = versions.find(({ id }) => id === written?.version)?.text;
+  return written && text !== undefined ? { text, hash: written.hash } : file;
 }
 
 const mediaWords = {

@@ -3,12 +3,13 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Library } from "../../contract/library";
 import { changed } from "../../contract/library-changes";
-import type { Office, OfficeTask } from "../../contract/office";
+import type { Office, OfficePost, OfficeTask } from "../../contract/office";
 import { icon } from "../kit/icons";
 import { createLibraryLink } from "../shell/library-link";
 import { createSaveQueue } from "../shell/save-queue";
 import { type Fixture, officeFixture, source, task } from "./fixtures";
 import { createOffice, type OfficeArea } from "./office";
+import { isPostSound } from "./office-appointments";
 
 /** The library as it would be after a restart. */
 let disk: unknown;
@@ -124,11 +125,33 @@ test("whoever gets all materials also gets those that come later; whoever doesn'
   const [, second] = draft?.sources ?? [];
   expect(draft?.sourceScopes).toEqual({ review: [second?.key] });
 
-  const bots = [{ ...task().bots[0], id: "review", sourceIds: [second?.key ?? ""] }] as OfficeTask["bots"];
+  await click("[data-act=paste]");
+  await enter("text", "三");
+  await submit();
+  await click("[data-act=remove-source][data-id='1']");
+  const third = draft?.sources.at(-1);
+  expect(draft?.sourceScopes).toEqual({ review: [third?.key] });
+
+  const bots = [{ ...task().bots[0], id: "review", sourceIds: [third?.key ?? ""] }] as OfficeTask["bots"];
   await open(task({ sources: draft?.sources, bots }));
   await click("[data-act=copy]");
   await submit();
-  expect(store.drafts?._?.sourceScopes).toEqual({ review: [second?.key] });
+  expect(store.drafts?._?.sourceScopes).toEqual({ review: [third?.key] });
+});
+
+test("a task goes on by the post that it has taught", async () => {
+  const { store, ctx } = fixture;
+  const post = { id: "post", bondId: "wen", revision: 4, preference: "", sources: [] } as unknown as OfficePost;
+  store.appointments = [post];
+  const one = Object.assign(task(), { appointmentId: "post", appointmentRevision: 4, companionBondId: "wen" });
+  one.versions = [{ id: "v", time: 0, text: "稿", origin: "模型交付" }];
+  await open(one);
+  await click("[data-act=edit-version]");
+  await enter("scope", "job");
+  await enter("rule", "先列风险");
+  await submit();
+  expect(store.appointments).toMatchObject([{ preference: "先列风险", revision: 5 }]);
+  expect(isPostSound(ctx.db, store, one)).toBe(true);
 });
 
 test("a run's log disturbs nobody who reads along", async () => {

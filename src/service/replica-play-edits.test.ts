@@ -66,11 +66,23 @@ test("everything else changes in place, and the memory forgets what it noted", a
     { text: "一", flags: { ticket: true }, replyMedia: [picture], relationshipEvents: events },
     "二",
   ]);
-  save.replicaMemory = { summary: "1. 雾\n闻舟怕水\n玩家：走\n1.5 米深", world: "闻舟守灯\n第 1 次行动 · 雾。闻舟", summary_on: 1, world_on: 0, revision: 4 };
+  save.replicaMemory = {
+    summary: "1. 雾\n闻舟怕水\n玩家：走\n1.5 米深",
+    world: "闻舟守灯\n第 1 次行动 · 雾。闻舟",
+    summary_on: 1,
+    world_on: 0,
+    revision: 4,
+  };
   expect(await edit(1, "answer", "改过")).toEqual({ message_id: id(1, "answer"), refreshed: "" });
   expect(save.turns[1]).toMatchObject({ text: "改过", replicaEditedAnswer: true, replyMedia: [picture] });
   expect(save.turns[1]).not.toHaveProperty("relationshipEvents");
-  expect(save.replicaMemory).toMatchObject({ summary: "闻舟怕水\n1.5 米深", world: "闻舟守灯", summary_on: 1, world_on: 0, revision: 5 });
+  expect(save.replicaMemory).toMatchObject({
+    summary: "闻舟怕水\n1.5 米深",
+    world: "闻舟守灯",
+    summary_on: 1,
+    world_on: 0,
+    revision: 5,
+  });
 
   await window.post("/messages/delete", { id: id(1, "answer") });
   expect(save.turns[1]).toMatchObject({ text: "", replicaHideAnswer: true, flags: { ticket: true } });
