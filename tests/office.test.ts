@@ -145,8 +145,7 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
   expect(await dialog().locator(".of-diff").innerText()).toContain("三小时");
   await submit();
   await agree("将审阅过的全部正文写回此文件？", "应用修订");
-  await page.locator("[data-act=restore-file]").nth(1).waitFor();
-  expect(readFileSync(path("巡查日志.md"), "utf8")).toBe("改了一个下午，四小时。");
+  await expect.poll(() => readFileSync(path("巡查日志.md"), "utf8")).toBe("改了一个下午，四小时。");
   for (const count of [1, 2]) {
     await act("restore-file").first().click();
     await agree("还原此文件到应用修订前的版本？", "还原原文");
