@@ -56,10 +56,10 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
   const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
   const questions = isSuggesting ? config.suggested_questions : [];
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls here.
     <div
       className="chat-body"
       ref={list}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls here.
       tabIndex={0}
       role="region"
       aria-label={isCharacter ? "对话" : "故事"}
