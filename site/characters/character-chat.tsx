@@ -88,8 +88,16 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   }, [session, config, model]);
   useKeyboardViewport();
   useEffect(() => {
-    document.body.classList.toggle("immersive", isWhole);
-    return () => document.body.classList.remove("immersive");
+    if (!isWhole) return;
+    document.body.classList.add("immersive");
+    const leave = (event: KeyboardEvent) => {
+      if (event.key === "Escape" && !event.defaultPrevented && !event.isComposing) setWhole(false);
+    };
+    document.addEventListener("keydown", leave);
+    return () => {
+      document.body.classList.remove("immersive");
+      document.removeEventListener("keydown", leave);
+    };
   }, [isWhole]);
 
   const signIn = () => void navigate(signInPath(pathOfTalk(talk)));

@@ -22,6 +22,8 @@ export function CharacterSide({ talk, characters, isOpen, onClose, onFold, onBeg
   const { session, character } = talk;
   const conversations = usePart(session, state => state.conversations);
   const openId = usePart(session, state => state.openId);
+  // Whoever may talk always has a conversation.
+  const isLoading = usePart(session, state => state.opening.state !== "ready") && !session.isGuest;
   const side = useRef<HTMLElement>(null);
   const close = useEffectEvent(onClose);
   useEffect(() => {
@@ -116,7 +118,7 @@ export function CharacterSide({ talk, characters, isOpen, onClose, onFold, onBeg
             </button>
           </li>
         ))}
-        {conversations.length === 0 && <li className="l-muted">暂无会话</li>}
+        {conversations.length === 0 && !isLoading && <li className="l-muted">暂无会话</li>}
       </ul>
     </aside>
   );
