@@ -154,7 +154,7 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     forcedWords: [...forcedWords],
     violations: [],
 
-    works: createWorks(startedAt),
+    works: createWorks(startedAt, media),
 
     libraries: new Map(),
     models: createModels(models, service),

@@ -30,29 +30,34 @@ export function openMedia({ tokens }: WorkMedia, { id }: User): string {
   return token;
 }
 
+/** From now on the file opens for this owner under the private address too. */
+export function keepPrivate({ files }: WorkMedia, path: string, lies: string, ownerId: string): void {
+  const file = files.get(path) ?? { lies, owners: new Set() };
+  files.set(path, file);
+  file.owners.add(ownerId);
+}
+
 /** Gives what a work shows private addresses. It stays the same work, so its version stays too. */
-export function keepPrivately({ files }: WorkMedia, work: StoredWork): void {
-  const keep = (address: string): string => {
+export function hideMedia(media: WorkMedia, work: StoredWork): void {
+  const hide = (address: string): string => {
     const name = /^\/assets\/stored\/([\w.]+)$/.exec(address)?.[1];
     if (!name) return address;
     const path = `/uploads/ip-${name}`;
-    const file = files.get(path) ?? { lies: address, owners: new Set() };
-    files.set(path, file);
-    file.owners.add(work.owner_id);
+    keepPrivate(media, path, address, work.owner_id);
     return path;
   };
-  work.cover = keep(work.cover);
+  work.cover = hide(work.cover);
   const { pages, scenes } = work.content;
   if (pages)
-    work.content = { ...work.content, pages: pages.map(page => ({ ...page, image_url: keep(page.image_url) })) };
+    work.content = { ...work.content, pages: pages.map(page => ({ ...page, image_url: hide(page.image_url) })) };
   if (scenes)
     work.content = {
       ...work.content,
       scenes: scenes.map(scene => ({
         ...scene,
-        image_url: keep(scene.image_url),
-        audio_url: keep(scene.audio_url),
-        video_url: keep(scene.video_url),
+        image_url: hide(scene.image_url),
+        audio_url: hide(scene.audio_url),
+        video_url: hide(scene.video_url),
       })),
     };
 }

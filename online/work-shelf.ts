@@ -1,10 +1,17 @@
-import type { WorkContent, WorkKind } from "../contract/works";
+import type { Scene, WorkContent, WorkKind } from "../contract/works";
+import { type ComicContent, comics, type MotionComicContent, motionComics } from "./content/comics";
 import { type NovelContent, novels } from "./content/novels";
-import { createWorkMedia } from "./work-media";
+import { type DraftContent, drafts, kindOf } from "./content/workshop";
+import type { StoredJob } from "./generation";
+import { addressOf, type Media } from "./media";
+import { seaSound } from "./sea-sound";
+import { createWorkMedia, keepPrivate } from "./work-media";
 import { decideOnWork, handInWork, type StoredWork, type Works } from "./work-records";
 
+type About = Omit<NovelContent, "chapters">;
+
 /** The works that are there from the beginning. */
-export function createWorks(startedAt: number): Works {
+export function createWorks(startedAt: number, media: Media): Works {
   const works: Works = {
     drafts: new Map(),
     revisions: new Map(),
@@ -12,31 +19,49 @@ export function createWorks(startedAt: number): Works {
     jobs: [],
     media: createWorkMedia(),
   };
-  const publish = (kind: WorkKind, content: WorkContent, work: Omit<NovelContent, "chapters">) => {
-    const at = startedAt - Math.round(work.daysAgo * 86_400);
-    const draft = newDraft(kind, content, work, at);
-    works.drafts.set(draft.id, draft);
-    const revision = handInWork({ works }, draft);
+  const at = (daysAgo: number) => startedAt - Math.round(daysAgo * 86_400);
+
+  function publish(kind: WorkKind, content: WorkContent, about: About): void {
+    const work = newWork(kind, content, about, at(about.daysAgo));
+    works.drafts.set(work.id, work);
+    const revision = handInWork({ works }, work);
     decideOnWork({ works }, revision, true, "");
-    Object.assign(revision, { created_at: at, published_at: at });
-  };
-  for (const { chapters, ...work } of novels)
-    publish("novel", { chapters: chapters.map(([title, text]) => ({ title, text })) }, work);
+    Object.assign(revision, { created_at: at(about.daysAgo), published_at: at(about.daysAgo) });
+  }
+  for (const { chapters, ...about } of novels) publish("novel", { chapters: chaptersOf(chapters) }, about);
+  for (const { pages, ...about } of comics) publish("comic", { pages: pagesOf(pages) }, about);
+  for (const { scenes, film, subtitles, ...about } of motionComics)
+    publish(
+      "motion_comic",
+      { scenes: scenesOf(scenes, media), rendered_video_url: film, subtitle_url: subtitles },
+      about,
+    );
+
+  for (const draft of drafts) {
+    const { chapters, pages, character_notes, production, version, note = "", source, status } = draft;
+    const rows = pages ? { pages: pagesOf(pages) } : { chapters: chaptersOf(chapters ?? []) };
+    const work = newWork(kindOf(draft), { ...rows, character_notes, production }, draft, at(draft.daysAgo));
+    Object.assign(work, { version, draft_version: version, status, source });
+    works.drafts.set(work.id, work);
+    // A private picture is one of the covers, seen by its author alone.
+    for (const [address] of [[work.cover], ...(pages ?? [])])
+      if (address?.startsWith("/uploads/"))
+        keepPrivate(works.media, address, address.replace("/uploads/ip-", "/assets/covers/"), work.owner_id);
+    if (status !== "draft") {
+      const revision = handInWork({ works }, work);
+      revision.created_at = at(draft.daysAgo);
+      if (status === "pending") work.pending_revision_id = revision.id;
+      else decideOnWork({ works }, revision, false, note);
+    }
+    works.jobs.push(...jobsOf(draft, at(draft.daysAgo)));
+  }
   return works;
 }
 
-const newDraft = (
+const newWork = (
   kind: WorkKind,
   content: WorkContent,
-  {
-    id,
-    author,
-    title,
-    summary,
-    cover = "",
-    language = "zh-Hans",
-    allowDerivatives = false,
-  }: Omit<NovelContent, "chapters">,
+  { id, author, title, summary, cover = "", language = "zh-Hans", allowDerivatives = false }: About,
   at: number,
 ): StoredWork => ({
   id,
@@ -57,3 +82,34 @@ const newDraft = (
   created_at: at,
   updated_at: at,
 });
+
+const chaptersOf = (chapters: NovelContent["chapters"]) => chapters.map(([title, text]) => ({ title, text }));
+
+const pagesOf = (pages: ComicContent["pages"]) =>
+  pages.map(([image_url, caption]) => ({ image_url, caption, prompt: "" }));
+
+const scenesOf = (scenes: MotionComicContent["scenes"], media: Media) =>
+  scenes.map(
+    ({ caption, picture = "", seconds = 5, camera = "zoom_in", hasSound }, place): Scene => ({
+      caption,
+      image_url: picture,
+      audio_url: hasSound ? addressOf(media, seaSound(seconds, place)) : "",
+      video_url: "",
+      duration: seconds,
+      camera,
+    }),
+  );
+
+const jobsOf = ({ id, author, jobs = [] }: DraftContent, at: number): StoredJob[] =>
+  jobs.map((job, place) => ({
+    ...job,
+    id: `${id}-job-${place + 1}`,
+    work_id: id,
+    progress: 100,
+    applied_at: job.result ? at - (place + 1) * 3600 : null,
+    user_id: author,
+    index: 0,
+    prompt: "",
+    cost: 0,
+    stop: new AbortController(),
+  }));

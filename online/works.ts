@@ -27,7 +27,7 @@ import { refuseBanned } from "./people";
 import { decide, type Revision } from "./reviews";
 import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
-import { keepPrivately } from "./work-media";
+import { hideMedia } from "./work-media";
 import {
   addWork,
   changeWork,
@@ -90,7 +90,7 @@ export const works: Table = {
     "GET /ip/sources": ({ site, user }) => sourcesOf(site, user),
     "PUT /ip/apps/:id/license": ({ site, user }, fields) => changeLicence(site, user, fields),
     "POST /ip/assets/migrate": ({ site, user }) => {
-      for (const work of worksOf(site, user)) keepPrivately(site.works.media, work);
+      for (const work of worksOf(site, user)) hideMedia(site.works.media, work);
     },
 
     "GET /ip/generation/capabilities": ({ site, user }) => capabilitiesFor(site, user),

@@ -3,6 +3,7 @@
 //                                    npm run art -- --draft dunes    small and quick, into the temporary folder
 // Those of the browser edition's worlds:  npm run art covers    all of them
 //                                         npm run art covers sunset-ferry    one
+// The pages and scenes of its comics:  npm run art comics    and by name in the same way; "film" for the film made of them
 import { readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -10,9 +11,10 @@ import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 import sharp from "sharp";
 import { findBrowser } from "../desktop/platform/find-browser.js";
+import { comics, storyFilm } from "./art/comics.mjs";
 import { covers } from "./art/covers.mjs";
 import { draw } from "./art/draw.mjs";
-import { encode, webm } from "./art/film.mjs";
+import { encode, moveOver, webm } from "./art/film.mjs";
 
 const SCENES = [
   "mist-harbor",
@@ -31,11 +33,16 @@ const ICON_SIZES = [16, 24, 32, 48, 64, 256];
 
 const assets = fileURLToPath(new URL("../assets/", import.meta.url));
 const coversFolder = fileURLToPath(new URL("../site/web/public/assets/covers/", import.meta.url));
+const comicsFolder = fileURLToPath(new URL("../site/web/public/assets/comics/", import.meta.url));
 const names = process.argv.slice(2).filter(name => !name.startsWith("--"));
 const wanted = names.length ? names : [...SCENES, "app"];
 
 if (wanted[0] === "covers") await drawCovers(wanted.length > 1 ? wanted.slice(1) : Object.keys(covers));
-else {
+else if (wanted[0] === "comics") {
+  const pages = wanted.length > 1 ? wanted.slice(1) : [...Object.keys(comics), "film"];
+  await drawComics(pages.filter(name => name !== "film"));
+  if (pages.includes("film")) await makeStoryFilm();
+} else {
   if (wanted.includes("app")) await drawIcon();
   await drawScenes(wanted.filter(name => name !== "app"));
 }
@@ -127,6 +134,51 @@ async function drawCovers(names) {
   };
   await Promise.all([drawNext(), drawNext(), drawNext()]);
   await browser.close();
+}
+
+/** @param {string[]} names */
+async function drawComics(names) {
+  const browser = await openBrowser();
+  const waiting = [...names];
+  const drawNext = async () => {
+    const tab = await browser.newPage();
+    for (let name = waiting.shift(); name; name = waiting.shift()) {
+      const comic = comics[name];
+      if (!comic) throw new Error(`There is no page "${name}".`);
+      const drawn = [];
+      for (const { box, ...panel } of comic.panels) {
+        const [left, top, width, height] = box;
+        const picture = { ...panel, source: await readScene(panel.scene), width, height, samples: 2 };
+        drawn.push({ input: bytesOf(await tab.evaluate(draw, picture)), left, top });
+      }
+      const [width, height] = comic.size;
+      // The gutter has the colour of the page behind it.
+      await sharp({ create: { width, height, channels: 3, background: "#15191c" } })
+        .composite(drawn)
+        .webp({ quality: 80, effort: 6, smartSubsample: true })
+        .toFile(`${comicsFolder}${name}.webp`);
+      console.log(name);
+    }
+  };
+  await Promise.all([drawNext(), drawNext(), drawNext()]);
+  await browser.close();
+}
+
+async function makeStoryFilm() {
+  const { name, scenes, seconds } = storyFilm;
+  const browser = await openBrowser();
+  const tab = await browser.newPage();
+  await tab.route("https://art.example/", route => route.fulfill({ contentType: "text/html", body: "" }));
+  await tab.goto("https://art.example/");
+  const pictures = await Promise.all(
+    scenes.map(async scene => `data:image/webp;base64,${await readFile(`${comicsFolder}${scene}.webp`, "base64")}`),
+  );
+  const size = { width: 360, height: 640 };
+  const frames = await tab.evaluate(moveOver, { pictures, seconds, framesASecond: FRAMES_A_SECOND, ...size });
+  const film = await tab.evaluate(encode, { frames, framesASecond: FRAMES_A_SECOND });
+  await writeFile(`${comicsFolder}${name}.webm`, webm(film, FRAMES_A_SECOND));
+  await browser.close();
+  console.log(name);
 }
 
 /**

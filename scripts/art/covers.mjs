@@ -7,7 +7,8 @@
  * - `view`: scale, mirrored when it is negative, and centre. The lamp belongs into the middle.
  * - `isFilm`: it moves, for as long as its water takes to come back to where it was.
  *
- * @type {Record<string, { scene: string, ink?: number[], seed?: number, view?: number[], isFilm?: boolean }>}
+ * @typedef {{ scene: string, ink?: number[], seed?: number, view?: number[], isFilm?: boolean }} Cover
+ * @type {Record<string, Cover>}
  */
 export const covers = {
   "night-rain-lane": { scene: "jacket-nocturne", ink: [0, 0.9], seed: 3, view: [-0.9, 0, 0.05], isFilm: true },

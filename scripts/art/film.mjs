@@ -36,6 +36,39 @@ export async function encode({ frames, framesASecond }) {
 }
 
 /**
+ * Runs inside the browser. Draws what a slow camera sees of each picture, one after another.
+ * @param {{ pictures: string[], seconds: number, framesASecond: number, width: number, height: number }} film
+ * @returns {Promise<string[]>} The frames as data addresses.
+ */
+export async function moveOver({ pictures, seconds, framesASecond, width, height }) {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const paper = canvas.getContext("2d");
+  if (!paper) throw new Error("This browser draws nothing.");
+  const frames = [];
+  const count = seconds * framesASecond;
+  for (const [place, address] of pictures.entries()) {
+    const picture = await createImageBitmap(await (await fetch(address)).blob());
+    for (let frame = 0; frame < count; frame++) {
+      const way = frame / count;
+      const scale = 1.02 + 0.08 * (place % 2 ? 1 - way : way);
+      // It begins and ends in the dark.
+      paper.globalAlpha = 1;
+      paper.fillRect(0, 0, width, height);
+      paper.globalAlpha = Math.min(1, way * 8, (1 - way) * 8);
+      paper.drawImage(
+        picture,
+        (width - width * scale) / 2,
+        (height - height * scale) / 2,
+        width * scale,
+        height * scale,
+      );
+      frames.push(canvas.toDataURL("image/jpeg", 0.95));
+    }
+  }
+  return frames;
+}
+
+/**
  * The film as a WebM file.
  * @param {Film} film
  * @param {number} framesASecond

@@ -37,6 +37,7 @@
  * Text over the open sky (explore's first screen, sign-in) raises `--ui-ink-3` to `--ui-ink-2`.
  */
 import type { ComponentType } from "react";
+import type { WorkKind } from "../../contract/works";
 import { ComingPage } from "./coming-page";
 
 export interface SitePage {
@@ -50,6 +51,15 @@ export interface SitePage {
 
 /** Stands in for pages that nobody has written yet. */
 const later = async () => ComingPage;
+
+const catalogue = (kind: WorkKind) => async () => {
+  const { IpCatalogPage } = await import("../workshop/catalogue-page");
+  return () => <IpCatalogPage kind={kind} />;
+};
+const work = (kind: WorkKind) => async () => {
+  const { IpWorkPage } = await import("../workshop/work-page");
+  return () => <IpWorkPage kind={kind} />;
+};
 
 /**
  * Every page of the site:
@@ -77,14 +87,18 @@ export const pages: SitePage[] = [
     title: "xiyu",
     load: async () => (await import("../characters/character-chat-page")).CharacterChatPage,
   },
-  { path: "/stories", title: "novels", load: later },
-  { path: "/stories/:id", title: "novels", load: later },
-  { path: "/comics", title: "comics", load: later },
-  { path: "/comics/:id", title: "comics", load: later },
-  { path: "/dramas", title: "motionComics", load: later },
-  { path: "/dramas/:id", title: "motionComics", load: later },
+  { path: "/stories", title: "novels", load: catalogue("novel") },
+  { path: "/stories/:id", title: "", load: work("novel") },
+  { path: "/comics", title: "comics", load: catalogue("comic") },
+  { path: "/comics/:id", title: "", load: work("comic") },
+  { path: "/dramas", title: "motionComics", load: catalogue("motion_comic") },
+  { path: "/dramas/:id", title: "", load: work("motion_comic") },
   { path: "/workshop", title: "workshop", load: later },
-  { path: "/workshop/reviews", title: "ip.action.review", load: later },
+  {
+    path: "/workshop/reviews",
+    title: "ip.action.review",
+    load: async () => (await import("../workshop/review-console")).IpReviewConsole,
+  },
   { path: "/user/:id", title: "user", load: later },
   { path: "/forum", title: "forum", load: later },
   { path: "/admin", title: "admin", load: later },

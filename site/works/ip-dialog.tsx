@@ -1,6 +1,8 @@
 import type { ReactNode } from "react";
+import { CosmicIcon } from "../controls/cosmic-icon";
 import { Dialog } from "../controls/dialog";
 import { useLanguage } from "../languages/use-language";
+import "./work-pieces.css";
 
 interface Props {
   title: string;
@@ -18,8 +20,13 @@ export function IpDialog({ title, onClose, children, wide = false }: Props) {
   return (
     <Dialog
       title={title}
-      closeLabel={t("ip.action.back")}
-      className={wide ? "l-wide lip-wide" : ""}
+      closeLabel=""
+      tools={
+        <button type="button" title={t("ip.action.back")} aria-label={t("ip.action.back")} onClick={onClose}>
+          <CosmicIcon name="close" size={18} />
+        </button>
+      }
+      className={wide ? "lip-wide" : ""}
       beginsAtClose
       onClose={onClose}
     >

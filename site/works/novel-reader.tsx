@@ -1,0 +1,142 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import type { Chapter } from "../../contract/works";
+import { useLanguage } from "../languages/use-language";
+import { readingChapterIndex, saveReadingPosition } from "./reading-position";
+import { showWithin } from "./show-within";
+import type { ShownWork } from "./work-content";
+
+interface Props {
+  work: ShownWork;
+  reading?: boolean;
+}
+
+/** A novel, one chapter at a time. */
+export function NovelReader({ work, reading = false }: Props) {
+  const { t } = useLanguage();
+  const { chapters = [] } = work.content;
+  const { index, turnTo, heading } = useChapter(work, reading);
+  const list = useRef<HTMLElement>(null);
+  const article = useRef<HTMLElement>(null);
+  useLayoutEffect(() => showWithin(list.current, list.current?.children[index]), [index]);
+  useArrowKeys(article, reading, step => index + step in chapters && turnTo(index + step));
+  const chapter = chapters[index];
+  if (!chapter) return <p className="lip-content empty">{t("ip.label.empty")}</p>;
+
+  const nameOf = ({ title }: Chapter, place: number) => title || `${t("ip.reader.chapter")} ${place + 1}`;
+  return (
+    <div className="lip-content">
+      <nav className="lip-chapters" aria-label={t("ip.reader.chapter")} ref={list}>
+        {chapters.map((one, place) => (
+          <button
+            // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
+            key={place}
+            type="button"
+            dir="auto"
+            aria-current={place === index || undefined}
+            onClick={() => turnTo(place)}
+          >
+            {nameOf(one, place)}
+          </button>
+        ))}
+      </nav>
+      <article className="lip-chapter" lang={work.language} dir="auto" ref={article}>
+        <h2 tabIndex={-1} ref={heading}>
+          {nameOf(chapter, index)}
+        </h2>
+        <div className="wr-prose">
+          {paragraphsOf(chapter.text).map((text, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a paragraph is its place
+            <p key={place}>{text}</p>
+          ))}
+        </div>
+      </article>
+      <div className="ui-pager lip-pager">
+        <button type="button" className="wr-btn" disabled={index === 0} onClick={() => turnTo(index - 1)}>
+          {t("ip.reader.previous")}
+        </button>
+        <span dir="ltr">
+          {index + 1} / {chapters.length}
+        </span>
+        <button
+          type="button"
+          className="wr-btn primary"
+          disabled={index === chapters.length - 1}
+          onClick={() => turnTo(index + 1)}
+        >
+          {t("ip.reader.next")}
+        </button>
+      </div>
+    </div>
+  );
+}
+
+/** Parted by blank lines. The page indents by itself, so blanks before a line would push it in twice. */
+const paragraphsOf = (text: string): string[] =>
+  text
+    .split(/\n\s*\n/)
+    .map(paragraph => paragraph.replace(/^[^\S\n]+/gm, "").trim())
+    .filter(Boolean);
+
+/**
+ * The chapter that is shown. While somebody reads the work on its own page, the address names it, and the browser keeps
+ * it for the next time.
+ */
+function useChapter(work: ShownWork, reading: boolean) {
+  const location = useLocation();
+  const navigate = useNavigate();
+  const search = reading ? location.search : "";
+  const begin = () => ({ work: work.id, revision: work.revision_id, search, index: firstChapter() });
+  const firstChapter = () => (reading ? readingChapterIndex(work, search) : 0);
+  const [shown, show] = useState(begin);
+  if (shown.work !== work.id || shown.revision !== work.revision_id || shown.search !== search) show(begin());
+
+  const count = work.content.chapters?.length ?? 0;
+  const index = Math.min(shown.index, Math.max(count - 1, 0));
+  useEffect(() => {
+    if (reading && count > 0) saveReadingPosition(work, index);
+  }, [reading, work, index, count]);
+
+  const heading = useRef<HTMLHeadingElement>(null);
+  const [turns, setTurns] = useState(0);
+  useLayoutEffect(() => {
+    if (turns === 0) return;
+    heading.current?.focus({ preventScroll: true });
+    heading.current?.scrollIntoView({ block: "start" });
+  }, [turns]);
+
+  /** A chosen chapter begins at the top of the window, for the eye as for the keys. */
+  function turnTo(place: number): void {
+    show({ ...shown, index: place });
+    setTurns(turns + 1);
+    if (!reading) return;
+    const query = new URLSearchParams(search);
+    query.set("chapter", String(place + 1));
+    void navigate({ ...location, search: `?${query}` }, { replace: true });
+  }
+
+  return { index, turnTo, heading };
+}
+
+const CONTROLS = "input, select, textarea, video, audio, dialog, [contenteditable]";
+
+/** The arrows turn to the chapter before and the next one, in the direction in which the work is read. */
+function useArrowKeys(article: { current: HTMLElement | null }, isOn: boolean, turn: (step: number) => void): void {
+  const latest = useRef(turn);
+  useEffect(() => {
+    latest.current = turn;
+  });
+  useEffect(() => {
+    if (!isOn) return;
+    const listen = (event: KeyboardEvent) => {
+      const { key, target, isComposing } = event;
+      if (key !== "ArrowLeft" && key !== "ArrowRight") return;
+      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || isComposing) return;
+      if (!article.current || (target as Element).closest(CONTROLS) || document.querySelector("dialog[open]")) return;
+      const isBackwards = getComputedStyle(article.current).direction === "rtl";
+      latest.current((key === "ArrowRight") !== isBackwards ? 1 : -1);
+    };
+    addEventListener("keydown", listen);
+    return () => removeEventListener("keydown", listen);
+  }, [isOn, article]);
+}

@@ -1,0 +1,52 @@
+import type { CreativeWork, PublicWork } from "../../contract/works";
+import { useLanguage } from "../languages/use-language";
+import { ipMediaUrl } from "./creative-work";
+import { MotionComicPlayer } from "./motion-comic-player";
+import { NovelReader } from "./novel-reader";
+import "./work-content.css";
+
+/** As much of a work as is needed to show it. */
+export type ShownWork = Pick<CreativeWork, "id" | "kind" | "content"> &
+  Partial<Pick<PublicWork, "language" | "revision_id" | "published_revision_id">>;
+
+interface Props {
+  work: ShownWork;
+  /** Opens private pictures. */
+  token?: string;
+  /** On the work's own page: the address names the chapter, and readers come back to where they were. */
+  reading?: boolean;
+}
+
+/** A work as its readers see it, on its page as in reviews, previews and dialogs. */
+export function WorkContent({ work, token, reading = false }: Props) {
+  if (work.kind === "novel") return <NovelReader work={work} reading={reading} />;
+  if (work.kind === "motion_comic") return <MotionComicPlayer work={work} token={token} />;
+  return <ComicPages work={work} token={token} />;
+}
+
+function ComicPages({ work, token }: Props) {
+  const { t } = useLanguage();
+  const { pages = [] } = work.content;
+  if (pages.length === 0) return <p className="lip-content empty">{t("ip.label.empty")}</p>;
+  return (
+    <div className="lip-content lip-comic" lang={work.language}>
+      {pages.map(({ caption, image_url }, place) => {
+        const address = ipMediaUrl(image_url, token);
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a page is its place
+          <figure key={place}>
+            {address && (
+              <img
+                src={address}
+                alt={caption || `${t("ip.kind.comic")} ${place + 1}`}
+                decoding="async"
+                loading={place === 0 ? "eager" : "lazy"}
+              />
+            )}
+            {caption && <figcaption dir="auto">{caption}</figcaption>}
+          </figure>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,233 @@
+import { type FormEvent, useLayoutEffect, useState } from "react";
+import { Link, useNavigationType } from "react-router";
+import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
+import { useKept } from "../controls/reader";
+import { useLoaded } from "../controls/use-loaded";
+import { workshopText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { siteApi } from "../requests/site-api";
+import { ipMediaUrl, kindRoutes } from "../works/creative-work";
+import { NovelImportDialog } from "../works/novel-import-dialog";
+import { IpMobileToolbar, WorkKindTabs } from "../works/work-pieces";
+import { WorldScene } from "../worlds/world-scene";
+import "./works.css";
+
+interface Catalogue {
+  items: CatalogueItem[];
+  total: number;
+  page: number;
+}
+
+/** The shelves of one kind of works. */
+export function IpCatalogPage({ kind = "novel" }: { kind?: WorkKind }) {
+  // Another kind begins anew.
+  return <Shelves key={kind} kind={kind} />;
+}
+
+const WORKSHOP = "/workshop?kind=novel";
+
+function Shelves({ kind }: { kind: WorkKind }) {
+  const { t } = useLanguage();
+  const place = usePlace(kind);
+  const [input, setInput] = useState(place.query);
+  const [{ query, page }, setWanted] = useState({ query: place.query, page: place.page });
+  const works = useLoaded(
+    async (): Promise<Catalogue> => {
+      const answer = await siteApi.get<Partial<Catalogue>>("/ip/catalog", { kind, page, q: query });
+      return { items: answer.items ?? [], total: answer.total ?? 0, page };
+    },
+    query,
+    { part: page },
+  );
+  const { value, isLoading, failure } = works;
+  place.keep({ query, page }, !!value);
+
+  function search(words: string): void {
+    if (words === query && page === 1) void works.reload();
+    else setWanted({ query: words, page: 1 });
+  }
+  function clear(): void {
+    setInput("");
+    search("");
+  }
+  function turnTo(page: number): void {
+    setWanted({ query, page });
+    scrollTo({ top: 0 });
+  }
+
+  return (
+    <main id="l-main" className="content lip-site lip-page">
+      <IpMobileToolbar />
+      <header className="ui-head">
+        <div>
+          <h1>{t(`ip.library.${kind}`)}</h1>
+          <p>{workshopText("发现已审核发布的作品。")}</p>
+        </div>
+        {kind === "novel" && (
+          <div className="ui-actions">
+            <NovelImportDialog className="text" />
+            <Link className="wr-btn" to={WORKSHOP}>
+              {workshopText("创作小说")}
+            </Link>
+          </div>
+        )}
+      </header>
+      <div className="lip-bar">
+        <WorkKindTabs kind={kind} />
+        <form
+          className="lip-search"
+          role="search"
+          onSubmit={(event: FormEvent) => {
+            event.preventDefault();
+            search(input);
+          }}
+        >
+          <input
+            value={input}
+            aria-label={t("catalog.search")}
+            placeholder={t("ip.field.title")}
+            translate="no"
+            onChange={({ target }) => setInput(target.value)}
+          />
+          <button type="submit" className="wr-btn" disabled={isLoading}>
+            {t("catalog.search")}
+          </button>
+          {input && (
+            <button type="button" className="wr-btn text" disabled={isLoading} onClick={clear}>
+              {t("catalog.clear")}
+            </button>
+          )}
+        </form>
+      </div>
+      <div aria-busy={isLoading}>
+        {failure ? (
+          <div className="wr-empty" role="alert">
+            <h2>{t("catalog.error")}</h2>
+            <button type="button" className="wr-btn" onClick={() => void works.reload()}>
+              {t("ip.action.retry")}
+            </button>{" "}
+            <Link className="wr-btn text" to="/">
+              {t("explore")}
+            </Link>
+          </div>
+        ) : !value ? (
+          <p className="loading" role="status">
+            {t("ip.label.loading")}
+          </p>
+        ) : value.items.length > 0 ? (
+          <>
+            <div className="lip-catalogue">
+              {value.items.map(item => (
+                <WorkCard key={item.id} item={item} kind={kind} />
+              ))}
+            </div>
+            {value.total > CATALOGUE_PAGE && <Pager {...{ value, isLoading, turnTo }} />}
+          </>
+        ) : query.trim() ? (
+          <div className="wr-empty" role="status">
+            <h2>{t("catalog.no_results")}</h2>
+            <p>{t("catalog.no_results_hint")}</p>
+            <button type="button" className="wr-btn" onClick={clear}>
+              {t("catalog.clear")}
+            </button>
+          </div>
+        ) : (
+          <div className="wr-empty" role="status">
+            <h2>{t("catalog.empty")}</h2>
+            <p>{t("catalog.empty_hint")}</p>
+            <Link className="wr-btn" to="/">
+              {t("explore")}
+            </Link>{" "}
+            {kind === "novel" && (
+              <Link className="wr-btn" to={WORKSHOP}>
+                {workshopText("创作小说")}
+              </Link>
+            )}
+          </div>
+        )}
+      </div>
+    </main>
+  );
+}
+
+function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
+  const { t } = useLanguage();
+  const { id, title, summary, cover, author_name } = item;
+  const address = ipMediaUrl(cover);
+  return (
+    <Link className="lip-card" to={`${kindRoutes[kind]}/${encodeURIComponent(id)}`}>
+      <span className="wr-art wr-bound">
+        {address ? <img src={address} alt="" loading="lazy" decoding="async" /> : <WorldScene app={{ name: title }} />}
+        <i />
+      </span>
+      <small>{t(`ip.kind.${kind}`)}</small>
+      <h2 dir="auto" translate="no">
+        {title}
+      </h2>
+      <p dir="auto" translate="no">
+        {summary}
+      </p>
+      <span dir="auto" translate="no">
+        {author_name}
+      </span>
+    </Link>
+  );
+}
+
+interface PagerParts {
+  value: Catalogue;
+  isLoading: boolean;
+  turnTo(page: number): void;
+}
+
+function Pager({ value: { page, total }, isLoading, turnTo }: PagerParts) {
+  const { t } = useLanguage();
+  return (
+    <div className="ui-pager lip-pages">
+      <button
+        type="button"
+        className="wr-btn small"
+        disabled={isLoading || page === 1}
+        onClick={() => turnTo(page - 1)}
+      >
+        {t("pagination.previous")}
+      </button>
+      <span dir="ltr">
+        {page} / {Math.ceil(total / CATALOGUE_PAGE)}
+      </span>
+      <button
+        type="button"
+        className="wr-btn small"
+        disabled={isLoading || page * CATALOGUE_PAGE >= total}
+        onClick={() => turnTo(page + 1)}
+      >
+        {t("pagination.next")}
+      </button>
+    </div>
+  );
+}
+
+/** Who comes back from a work with the browser's own button finds the shelf as it was left; a link opens it anew. */
+function usePlace(kind: WorkKind) {
+  const isBack = useNavigationType() === "POP";
+  const kept = useKept(`shelf ${kind}`, () => ({ query: "", page: 1, top: 0 }));
+  const [begun] = useState(() => (isBack ? { ...kept } : { query: "", page: 1, top: 0 }));
+  const [isThere, setThere] = useState(false);
+  useLayoutEffect(() => {
+    if (isThere && begun.top > 0) scrollTo({ top: begun.top });
+  }, [isThere, begun]);
+  useLayoutEffect(
+    () => () => {
+      kept.top = scrollY;
+    },
+    [kept],
+  );
+  return {
+    ...begun,
+    /** Told with each picture of the page. */
+    keep(now: { query: string; page: number }, hasArrived: boolean) {
+      Object.assign(kept, now);
+      if (hasArrived && !isThere) setThere(true);
+    },
+  };
+}

@@ -1,0 +1,177 @@
+import { useState } from "react";
+import { Link } from "react-router";
+import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
+import { Outcome } from "../controls/outcome";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { useLanguage } from "../languages/use-language";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { isInteractiveSource } from "../works/creative-work";
+import { useMediaToken } from "../works/media-token";
+import { WorkContent } from "../works/work-content";
+import { IpField, IpMobileToolbar, LineageNote } from "../works/work-pieces";
+import "./works.css";
+
+type Tab = "ip" | "interactive";
+type Review = WorkReview | WorldReview;
+
+const paths: Record<Tab, string> = { ip: "/ip/reviews", interactive: "/ip/interactive-reviews" };
+
+const isWorld = (review: Review): review is WorldReview => "app" in review.snapshot;
+
+/** Where administrators read what waits to be published, and decide. */
+export function IpReviewConsole() {
+  const { t } = useLanguage();
+  const { user } = useSession();
+  if (user?.is_admin) return <Reviews />;
+  return (
+    <main id="l-main" className="content lip-site">
+      <IpMobileToolbar />
+      <p className="empty">
+        {t("admin")} · {t("ip.label.login_required")}
+      </p>
+    </main>
+  );
+}
+
+function Reviews() {
+  const { t } = useLanguage();
+  const token = useMediaToken();
+  const [tab, setTab] = useState<Tab>("ip");
+  const [chosen, choose] = useState("");
+  const [note, setNote] = useState("");
+  const queue = useLoaded(async () => {
+    const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
+    return items.filter(one => !isWorld(one) || isInteractiveSource(one.snapshot.app));
+  }, tab);
+  const items = queue.value ?? [];
+  const review = items.find(one => one.revision_id === chosen);
+  const decide = useAction(async (action: ReviewAction) => {
+    if (!review) return;
+    await siteApi.post(`${paths[tab]}/${encodeURIComponent(review.revision_id)}`, { action, note });
+    choose("");
+    setNote("");
+    await queue.reload();
+  });
+
+  const tabButton = (one: Tab, label: string) => (
+    <button
+      type="button"
+      aria-pressed={tab === one}
+      onClick={() => {
+        setTab(one);
+        choose("");
+      }}
+    >
+      {label}
+    </button>
+  );
+  const kindOf = (one: Review) => (isWorld(one) ? t("explore") : t(`ip.kind.${one.kind}`));
+  return (
+    <main id="l-main" className="content lip-site lip-review">
+      <IpMobileToolbar />
+      <header className="ui-head">
+        <h1>{t("ip.action.review")}</h1>
+        <nav className="wr-tabs" aria-label={t("ip.action.review")}>
+          {tabButton("interactive", t("explore"))}
+          {tabButton("ip", t("ip.workshop.title"))}
+        </nav>
+        <Link className="wr-btn text" to="/workshop">
+          {t("ip.action.back")}
+        </Link>
+      </header>
+      <div className="lip-queue" aria-busy={queue.isLoading}>
+        <Outcome of={{ notice: "", failure: queue.failure || decide.failure }} />
+        {items.map(one => (
+          <button
+            key={one.revision_id}
+            type="button"
+            aria-pressed={one === review}
+            onClick={() => {
+              choose(one.revision_id);
+              setNote("");
+            }}
+          >
+            <b dir="auto" translate="no">
+              {one.title}
+            </b>
+            <small>
+              {kindOf(one)} · <bdi translate="no">{one.author_name}</bdi> · v{one.version}
+            </small>
+          </button>
+        ))}
+        {queue.value?.length === 0 && <p className="empty">{t("ip.label.empty")}</p>}
+        {queue.isLoading && !queue.value && <p className="loading">{t("ip.label.loading")}</p>}
+      </div>
+      {review && (
+        <section className="lip-detail" key={review.revision_id}>
+          <div className="lip-scroll">
+            <h2 dir="auto" translate="no">
+              {review.title}
+            </h2>
+            {isWorld(review) ? (
+              <WorldDetail review={review} />
+            ) : (
+              <>
+                <LineageNote source={review.snapshot.source} />
+                <WorkContent work={{ ...review.snapshot, id: review.work_id, kind: review.kind }} token={token} />
+              </>
+            )}
+          </div>
+          <footer>
+            <IpField label={t("ip.label.review_note")}>
+              <textarea
+                rows={3}
+                maxLength={MOST_REVIEW_LETTERS}
+                value={note}
+                translate="no"
+                onChange={({ target }) => setNote(target.value)}
+              />
+            </IpField>
+            <button
+              type="button"
+              className="wr-btn primary"
+              disabled={decide.isBusy}
+              onClick={() => void decide.run("approve")}
+            >
+              {t("ip.action.approve")}
+            </button>
+            <button
+              type="button"
+              className="wr-btn"
+              disabled={decide.isBusy || !note.trim()}
+              onClick={() => void decide.run("reject")}
+            >
+              {t("ip.action.reject")}
+            </button>
+          </footer>
+        </section>
+      )}
+    </main>
+  );
+}
+
+const SECRET = /key|token|password/i;
+
+function WorldDetail({ review }: { review: WorldReview }) {
+  const { t } = useLanguage();
+  const { app, config } = review.snapshot;
+  const settings = Object.entries(config).flatMap(([key, value]) =>
+    typeof value === "string" && value && !SECRET.test(key) ? [`${key}\n${value}`] : [],
+  );
+  return (
+    <div className="lip-world">
+      <p dir="auto" translate="no">
+        {app.summary}
+      </p>
+      <small className="l-muted">{t(app.char_card ? "xiyu" : "explore")}</small>
+      <IpField label={t("ip.field.body")}>
+        <textarea readOnly rows={6} value={app.description} translate="no" />
+      </IpField>
+      <IpField label={t("ip.field.prompt")}>
+        <textarea readOnly rows={10} value={settings.join("\n\n")} translate="no" />
+      </IpField>
+    </div>
+  );
+}

@@ -1,0 +1,131 @@
+import { useState } from "react";
+import { Link, useNavigate, useParams } from "react-router";
+import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { normalizeUiLanguage, uiLanguages } from "../languages/languages";
+import { useLanguage } from "../languages/use-language";
+import { signInPath } from "../requests/return-path";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { usePageName } from "../requests/tab-title";
+import { adaptationTargets, kindRoutes } from "../works/creative-work";
+import { WorkContent } from "../works/work-content";
+import { IpMobileToolbar, LineageNote } from "../works/work-pieces";
+import "./works.css";
+
+/** One work of the library, to read or watch. */
+export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
+  const { t } = useLanguage();
+  const { id = "" } = useParams();
+  const {
+    value: work,
+    failure,
+    reload,
+  } = useLoaded(
+    async () => (await siteApi.get<{ work: PublicWork }>(`/ip/catalog/${encodeURIComponent(id)}`)).work,
+    id,
+    { isReadOnce: true },
+  );
+  usePageName(work?.title ?? t(`ip.library.${kind}`));
+  return (
+    <main id="l-main" className="content lip-site">
+      <IpMobileToolbar />
+      <article className="lip-work">
+        <Link className="wr-btn text lip-back" to={kindRoutes[work?.kind ?? kind]}>
+          ‹ {t("ip.action.back")}
+        </Link>
+        {work ? (
+          <>
+            <Title work={work} />
+            <LineageNote source={work.source} />
+            <WorkContent work={work} reading />
+          </>
+        ) : failure ? (
+          <div className="wr-empty" role="alert">
+            <h2>{t("reader.error")}</h2>
+            <button type="button" className="wr-btn" onClick={() => void reload()}>
+              {t("ip.action.retry")}
+            </button>{" "}
+            <Link className="wr-btn text" to={kindRoutes[kind]}>
+              {t("ip.action.back")}
+            </Link>
+          </div>
+        ) : (
+          <p className="loading" role="status">
+            {t("ip.label.loading")}
+          </p>
+        )}
+      </article>
+    </main>
+  );
+}
+
+function Title({ work }: { work: PublicWork }) {
+  const { lang, t } = useLanguage();
+  const { kind, title, summary, author_name, published_at } = work;
+  const language = uiLanguages.find(({ code }) => code === normalizeUiLanguage(work.language));
+  const target = adaptationTargets[kind];
+  return (
+    <header className="lip-title">
+      <small>{t(`ip.kind.${kind}`)}</small>
+      <h1 dir="auto" translate="no">
+        {title}
+      </h1>
+      {summary && (
+        <p dir="auto" translate="no">
+          {summary}
+        </p>
+      )}
+      <div>
+        <span dir="auto" translate="no">
+          {author_name}
+        </span>
+        <span lang={language?.code}>{language?.native}</span>
+        <PublicationDate seconds={published_at} lang={lang} />
+      </div>
+      {target && <Adaptation work={work} target={target} />}
+    </header>
+  );
+}
+
+function PublicationDate({ seconds, lang }: { seconds?: number; lang: string }) {
+  const date = new Date((seconds || Number.NaN) * 1000);
+  if (Number.isNaN(date.getTime())) return null;
+  return <time dateTime={date.toISOString()}>{date.toLocaleDateString(lang, { dateStyle: "medium" })}</time>;
+}
+
+/** Takes the work into the workshop as one of another kind, where its author allows it. */
+export function Adaptation({ work, target }: { work: PublicWork; target: WorkKind }) {
+  const { t } = useLanguage();
+  const { user } = useSession();
+  const navigate = useNavigate();
+  const [hasFailed, setFailed] = useState(false);
+  const adapt = useAction(async () => {
+    setFailed(false);
+    try {
+      const answer = await siteApi.post<{ work: CreativeWork }>("/ip/import-work", {
+        source_id: work.id,
+        kind: target,
+      });
+      void navigate(`/workshop?kind=${target}&work=${encodeURIComponent(answer.work.id)}`);
+    } catch {
+      setFailed(true);
+    }
+  });
+  if (!user) return <Link to={signInPath(`${kindRoutes[work.kind]}/${work.id}`)}>{t("ip.label.login_required")}</Link>;
+  const isAllowed = work.owner_id === user.id || work.allow_derivatives;
+  return (
+    <>
+      <button type="button" className="wr-btn" disabled={!isAllowed || adapt.isBusy} onClick={() => void adapt.run()}>
+        {t("ip.action.import")} · {t(`ip.kind.${target}`)}
+      </button>
+      {!isAllowed && <small>{t("ip.label.adaptation_unavailable")}</small>}
+      {hasFailed && (
+        <p role="alert" className="ui-error">
+          {t("reader.import_error")}
+        </p>
+      )}
+    </>
+  );
+}
