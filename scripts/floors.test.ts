@@ -38,7 +38,7 @@ const staircases = {
       "site/console",
     ],
     ["site/frame"],
-    ["site/guest", "site/web", "site/stand-in"],
+    ["site/guest", "site/web"],
   ],
   // The stand-in from the tests writes for everybody on it.
   online: [

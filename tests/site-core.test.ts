@@ -98,7 +98,7 @@ describe("a widget", () => {
     const { page } = site;
     await site.visit("/play/mist-harbor");
     const open = () =>
-      page.evaluate(`Promise.all([import("/texts/widget-runtime.tsx"), import("/stand-in/alone.tsx")]).then(
+      page.evaluate(`Promise.all([import("/texts/widget-runtime.tsx"), import("/alone.tsx")]).then(
         ([{ WidgetRuntime }, { show }]) => {
           window.drafts = [];
           show(WidgetRuntime, {
@@ -122,11 +122,14 @@ describe("a widget", () => {
 
 describe("the window", () => {
   test("goes on in the save that it was opened from", async () => {
-    await site.visit("/play/mist-harbor?desktopSave=stayed&q=1");
+    // By itself it would open the latest.
+    const begun = { method: "POST", body: JSON.stringify({ app_id: "mist-harbor" }) };
+    await site.page.evaluate(begun => fetch("/api/apps/conversations", begun).then(() => {}), begun);
+    await site.visit("/play/mist-harbor?desktopSave=earlier-1&q=1");
     const kept = await site.page.evaluate(() => [localStorage.getItem("bm_play_conv_mist-harbor"), location.search]);
-    expect(kept).toEqual(["stayed", "?q=1"]);
+    expect(kept).toEqual(["earlier-1", "?q=1"]);
     await site.visit("/play/mist-harbor?desktopSave=other&preview=draft");
-    expect(await site.page.evaluate(() => localStorage.getItem("bm_play_conv_mist-harbor"))).toBe("stayed");
+    expect(await site.page.evaluate(() => localStorage.getItem("bm_play_conv_mist-harbor"))).toBe("earlier-1");
   });
 
   const follow = (link: string) =>
@@ -142,10 +145,10 @@ describe("the window", () => {
     [follow('data:text/plain,x" download="x.txt'), false],
   ];
   test.each(ways)("%s leaves it: %j", async (way, leaves) => {
-    await site.visit("/play/mist-harbor");
-    await site.page.locator(".app").waitFor();
+    const hasLeft = () => site.page.url().endsWith("/__return");
+    if (hasLeft()) await site.visit("/play/mist-harbor");
     await site.page.evaluate(way);
     await site.page.waitForTimeout(leaves ? 0 : 150);
-    await expect.poll(() => site.page.url().endsWith("/__return"), { timeout: 20_000 }).toBe(leaves);
+    await expect.poll(hasLeft, { timeout: 20_000 }).toBe(leaves);
   });
 });

@@ -3,27 +3,48 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium, type Page } from "playwright-core";
-import { createServer } from "vite";
+import { createServer, type Plugin } from "vite";
+import { pagePolicy } from "../contract/guest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
+import { startSite } from "../online/start";
 
 export interface SitePage {
   page: Page;
-  /** Opens a page of the site, answered by the stand-in service. */
   visit(path: string): Promise<void>;
   close(): Promise<void>;
 }
 
 /**
- * Guest pages in a real browser, without the host. Modules can be called one by one:
+ * The guest window's page in a real browser, without the host, and answered as a reader of the site is. It comes from its
+ * sources, so that modules can be called one by one:
  * `page.evaluate('import("/controls/copy.ts").then(({ copy }) => copy("潮"))')`.
  */
 export async function openSite(): Promise<SitePage> {
   const cacheDir = mkdtempSync(join(tmpdir(), "ltxy-site-"));
+  const root = fileURLToPath(new URL("..", import.meta.url));
+  const service = await startSite();
+  const { token } = await service.signIn("reader@example.com");
   const server = await createServer({
-    configFile: fileURLToPath(new URL("../site/stand-in/vite.config.ts", import.meta.url)),
+    configFile: false,
+    root: join(root, "site"),
+    publicDir: false,
     cacheDir,
-    logLevel: "warn",
-    server: { port: 0, watch: null },
+    logLevel: "error",
+    // A package that is found only while a page runs loads that page anew.
+    optimizeDeps: { entries: ["guest/main.tsx"] },
+    plugins: [guestPage()],
+    server: {
+      port: 0,
+      watch: null,
+      fs: { allow: [root] },
+      proxy: {
+        "^/(?:api/|assets/|__frames|__scene-image)": {
+          target: service.address,
+          changeOrigin: true,
+          headers: { authorization: `Bearer ${token}` },
+        },
+      },
+    },
   });
   await server.listen();
   const address = server.resolvedUrls?.local[0] ?? "";
@@ -39,8 +60,32 @@ export async function openSite(): Promise<SitePage> {
     },
     async close() {
       await browser.close();
-      await server.close();
+      await Promise.all([server.close(), service.close()]);
       rmSync(cacheDir, { recursive: true, force: true });
+    },
+  };
+}
+
+/** The window's document under its policy. The host would close the window when it goes to "/__return". */
+function guestPage(): Plugin {
+  return {
+    name: "guest-page",
+    configureServer(server) {
+      server.middlewares.use((request, response, next) => {
+        response.setHeader("content-security-policy", pagePolicy);
+        if (request.url === "/__return") return void response.end();
+        if (request.headers["sec-fetch-dest"] === "document") request.url = "/guest/index.html";
+        next();
+      });
+    },
+    resolveId: id => (id === "/alone.tsx" ? fileURLToPath(new URL("alone.tsx", import.meta.url)) : undefined),
+    transformIndexHtml: {
+      order: "pre",
+      handler: page =>
+        page
+          .replace(/.*(?:modulepreload|application\.css|assets\/fonts).*\n/g, "")
+          .replace("/start.js", "/guest/start.ts")
+          .replace("/application.js", "/guest/main.tsx"),
     },
   };
 }

@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
-import type { ReplyMedia } from "../../contract/library";
+import type { ReplyMedia, Turn } from "../../contract/library";
+import type { MessageRow } from "../../contract/play";
+import { messageRows } from "../../src/service/replica-play-data";
+import { smallBook } from "../../src/story/fixtures";
+import { startSave } from "../../src/story/world-engine";
 import { nameOf, transcriptName } from "../play/transcript-files";
-import { turnRows } from "../stand-in/record";
 import { soundName } from "./media-panel";
 import { commitTurn, type SendAttempts, submitId, updateRows } from "./message-rows";
 import { mergePeople } from "./scene-cast";
@@ -15,7 +18,14 @@ test("a send that is repeated unchanged keeps its id", () => {
   expect(send("看海", ["b", "a"], { name: "程砚" })).not.toBe(id);
 });
 
-const [query, answer] = turnRows("first", "t1", 0, "看海", "潮退了。") as [never, never];
+/** A conversation as the service tells it. */
+function rowsOf(...told: [action: string, text: string][]): MessageRow[] {
+  const save = startSave(smallBook(), "第一周目", "邮差");
+  const turns = told.map(([action, text], place) => ({ ...(save.turns[0] as Turn), id: `t${place}`, action, text }));
+  return messageRows({ ...save, id: "first", turns });
+}
+
+const [lamp, query, answer] = rowsOf(["", "灯亮着。"], ["看海", "潮退了。"]) as [MessageRow, never, never];
 
 test("a turn is committed once", () => {
   const pending = { ...(query as object), id: "tmp" } as never;
@@ -29,7 +39,7 @@ test("a turn is committed once", () => {
 });
 
 test("only one picture lies behind a conversation", () => {
-  const before = turnRows("first", "t0", 0, "", "灯亮着。").map(row => ({ ...row, backdrop: "old" }));
+  const before = [{ ...lamp, backdrop: "old" }];
   const picture = { id: "new", name: "场景插画", kind: "image", backdrop: true, illustration: true } as ReplyMedia;
   const rows = updateRows([...before, answer], "first|t1|answer", [picture], true);
   expect(rows.map(({ backdrop, illustrations }) => [backdrop, illustrations])).toEqual([

@@ -1,269 +1,251 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ChatTurnRequest, Conversation } from "../../contract/play";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { SignedIn } from "../../contract/online";
+import type { MessagesAnswer } from "../../contract/play";
+import { type RunningSite, startSite, type Visitor } from "../../online/start";
 import { change } from "../controls/store";
-import { newRecord } from "../stand-in/record";
-import type { Routes } from "../stand-in/routes";
-import { asFetch, createService } from "../stand-in/service";
+import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import type { PlayPlace } from "./play-place";
 import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";
 import { PENDING, refreshReply, sendTurn, stopReply } from "./play-turns";
 
+let site: RunningSite;
+let reader: Visitor;
 const storage = new Map<string, string>();
 
-beforeEach(() => {
+beforeAll(async () => void (site = await startSite()));
+afterAll(() => site.close());
+/** Each test has a reader of its own. */
+beforeEach(async () => {
+  const email = `${crypto.randomUUID()}@example.com`;
+  const account = { email, password: "lantingxiyu", name: "读者", age_verified: true };
+  const { token } = await site.guest.post<SignedIn>("/auth/register", account);
+  reader = site.visitor(token);
   storage.clear();
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => storage.get(key) ?? null,
     setItem: (key: string, value: string) => storage.set(key, value),
     removeItem: (key: string) => storage.delete(key),
   });
+  storeSiteToken(token);
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (path: string, init?: RequestInit) => fetch(new URL(path, site.address), init));
+  site.models.reply("灯停了。门开了。");
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** The page of the stand-in world, with its conversation open. */
-async function visit(
-  routes: Routes = {},
-  record = newRecord(),
-  words = "",
-  kind: Partial<PlayPlace> = {},
-): Promise<PlaySession> {
-  vi.stubGlobal("fetch", asFetch(createService(routes, record)));
-  const session = createSession({ id: "mist-harbor", isPreview: false, ...kind });
+/** The page of a world, with a conversation open. */
+async function visit({ words = "", world = "third-summer", isCharacter = false } = {}): Promise<PlaySession> {
+  const session = createSession({ id: world, isPreview: false, isCharacter });
   beginVisit(session, words);
   await until(session, ({ opening }) => opening.state === "ready");
   return session;
 }
 
-/** Every request for a turn, as the service gets it, and how it is answered. */
-function turns(answer: (turn: ChatTurnRequest, send: (event: string, data: object) => void) => unknown) {
-  const seen: ChatTurnRequest[] = [];
-  const routes: Routes = {
-    "POST /apps/chat-messages": ({ members, onEvent }) => {
-      seen.push(members as unknown as ChatTurnRequest);
-      return answer(members as unknown as ChatTurnRequest, (event, data) => onEvent({ event, data }));
-    },
-  };
-  return { seen, routes };
+async function say(session: PlaySession, words: string): Promise<void> {
+  setDraft(session, words);
+  await sendTurn(session);
 }
 
+/** A model that has written so much, and then thinks for ever. */
+const thinking = (text: string) =>
+  site.models.reply(async function* () {
+    yield text;
+    await new Promise(() => {});
+  });
+
+const turnsIn = (requests: ReturnType<RunningSite["record"]>) =>
+  requests.filter(({ path }) => path === "/apps/chat-messages").map(({ body }) => body);
 const until = (session: PlaySession, holds: (state: PlayState) => boolean) =>
   vi.waitFor(() => expect(holds(session.state)).toBe(true), { timeout: 5000, interval: 5 });
 const shown = ({ state }: PlaySession) => state.messages.map(row => row.query || row.answer);
-const refuse = () => {
-  throw new Error("会话不存在或与作品不匹配。");
-};
 
 test("a turn is stored, and the story goes on from it", async () => {
-  const session = await visit();
-  setDraft(session, "把船靠过去。");
-
-  await sendTurn(session);
-
-  expect(shown(session).slice(-2)).toEqual(["把船靠过去。", expect.stringContaining("闻舟把这句话重复了一遍")]);
+  const session = await visit({ world: "mist-harbor" });
+  await say(session, "去北堤，扶住小艇");
+  expect(shown(session).slice(-2)).toEqual(["去北堤，扶住小艇", expect.stringContaining("北堤浪急")]);
   expect(session.state).toMatchObject({ draft: "", work: null, alert: "", arriving: "" });
-  expect(session.state.config?.suggested_questions).toContain("是送来的");
+  expect(session.state.config?.suggested_questions).toContain("请闻舟撑船去白礁");
+
+  await say(session, "问他等了多久");
   // The stored rows bring what the end of the reply doesn't tell.
-  await until(session, ({ messages }) => messages.at(-1)?.model === "narrator");
+  await until(session, ({ messages }) => messages.at(-1)?.model === "MiniMax-M2.1");
 });
 
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {
-  const record = newRecord();
-  setDraft(await visit({}, record), "点灯");
-  const session = await visit({}, record, "看海");
+  setDraft(await visit(), "点灯");
+  const session = await visit({ words: "看海" });
   expect(session.state.draft).toBe("看海");
   expect([...storage.values()]).toContain("点灯");
 
   await sendTurn(session);
-  expect((await visit({}, record, "看海")).state.draft).toBe("");
+  expect((await visit({ words: "看海" })).state.draft).toBe("");
 });
 
 test("a refusal is said as it came, and the same words sent again are the same request", async () => {
-  const refusal = "请先在澜庭汐屿的设置中连接文本模型，再回来继续本次会话。";
-  const { seen, routes } = turns((_, send) => {
-    send("text", { delta: "灯停了" });
-    send("error", { msg: refusal });
-  });
-  const session = await visit(routes);
+  const session = await visit();
   const before = shown(session);
-  setDraft(session, "等一等");
-
-  await sendTurn(session);
-  expect(session.state).toMatchObject({ alert: refusal, draft: "等一等", unfinished: "灯停了", work: null });
+  const requests = site.record();
+  site.models.reply({ fault: "cut" });
+  await say(session, "等一等");
+  expect(session.state).toMatchObject({ alert: expect.stringMatching(/。$/), draft: "等一等", work: null });
+  expect(session.state.unfinished).not.toBe("");
   expect(shown(session)).toEqual(before);
   await sendTurn(session);
-  setDraft(session, "再等一等");
-  await sendTurn(session);
+  await say(session, "再等一等");
 
-  const [first, second, third] = seen.map(({ request_id }) => request_id);
+  const [first, second, third] = turnsIn(requests).map(({ request_id }) => request_id);
   expect(second).toBe(first);
   expect(third).not.toBe(first);
 });
 
 test("a turn that the service has stored counts, also when its end never came", async () => {
-  const record = newRecord();
-  const { routes } = turns(({ request_id }) => {
-    const [row] = record.messages.get("first") ?? [];
-    if (row) record.messages.get("first")?.push({ ...row, id: "late", query: "敲钟", answer: "", request_id });
-  });
-  const session = await visit(routes, record);
-  setDraft(session, "敲钟");
-
-  await sendTurn(session);
-
-  expect(shown(session).at(-1)).toBe("敲钟");
+  const session = await visit();
+  site.order("POST /apps/chat-messages", { delayMs: 100, breakAfter: 0, times: 1 });
+  await say(session, "敲钟");
+  expect(shown(session).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
   expect(session.state).toMatchObject({ alert: "", draft: "" });
 });
 
 test("stopping works without the service, and drops what comes late", async () => {
-  let send = (_event: string, _data: object) => {};
-  const { routes } = turns((_, to) => {
-    send = to;
-    to("start", { task_id: "t" });
-    to("text", { delta: "灯" });
-    return new Promise(() => {});
+  let finish = () => {};
+  site.models.reply(async function* () {
+    yield "灯";
+    await new Promise<void>(done => (finish = done));
+    yield "灭了";
   });
-  const session = await visit({ ...routes, "POST /apps/chat-stop": refuse });
+  const session = await visit();
+  const end = site.order("POST /apps/chat-stop", { refuse: [503, "稍后再试。"] });
   setDraft(session, "点灯");
   const sent = sendTurn(session);
   await until(session, ({ arriving }) => arriving === "灯");
   setDraft(session, "然后下船");
 
   stopReply(session);
-  send("text", { delta: "灭了" });
+  finish();
   await sent;
-
+  end();
   expect(session.state).toMatchObject({ work: null, alert: "", unfinished: "灯", draft: "点灯\n然后下船" });
 });
 
 test("another conversation knows nothing of the reply that was being written", async () => {
-  const { routes } = turns((_, send) => {
-    send("text", { delta: "灯" });
-    return new Promise(() => {});
-  });
-  const session = await visit(routes);
+  const session = await visit();
+  const { openId: first } = session.state;
+  await beginConversation(session);
+  const { openId: second } = session.state;
+  await openConversation(session, first);
+  thinking("灯");
   setDraft(session, "点灯");
   const sent = sendTurn(session);
   await until(session, ({ arriving }) => arriving === "灯");
 
-  await openConversation(session, "stayed");
+  await openConversation(session, second);
   await sent;
-  expect(session.state).toMatchObject({ openId: "stayed", work: null, arriving: "", draft: "", alert: "" });
-  expect(shown(session)).toHaveLength(3);
+  expect(session.state).toMatchObject({ openId: second, work: null, arriving: "", draft: "", alert: "" });
 
-  await openConversation(session, "first");
+  await openConversation(session, first);
   expect(session.state.draft).toBe("点灯");
 });
 
 test("what was sent and what was typed since both wait for whoever went away, unless the turn was stored", async () => {
-  const record = newRecord();
-  const { seen, routes } = turns(() => new Promise(() => {}));
-  const leave = async () => {
-    const session = await visit(routes, record);
-    setDraft(session, "点灯");
-    void sendTurn(session);
-    await until(session, ({ messages }) => messages.at(-1)?.id === PENDING);
-    await vi.waitFor(() => expect(seen.at(-1)?.query).toBe("点灯"));
-    setDraft(session, "下船");
-  };
-  await leave();
-  const back = await visit(routes, record);
-  expect(back.state.draft).toBe("点灯\n下船");
+  let finish = () => {};
+  site.models.reply(async () => {
+    await new Promise<void>(done => (finish = done));
+    return "灯亮了。";
+  });
+  const requests = site.record();
+  const session = await visit();
+  setDraft(session, "点灯");
+  void sendTurn(session);
+  await until(session, ({ messages }) => messages.at(-1)?.id === PENDING);
+  await vi.waitFor(() => expect(turnsIn(requests)).toHaveLength(1));
+  setDraft(session, "下船");
+  expect((await visit()).state.draft).toBe("点灯\n下船");
 
-  await leave();
-  const [row] = record.messages.get("first") ?? [];
-  const stored = { id: "late", query: "点灯", answer: "", request_id: seen.at(-1)?.request_id };
-  if (row) record.messages.get("first")?.push({ ...row, ...stored });
-  expect((await visit(routes, record)).state.draft).toBe("下船");
+  finish();
+  const stored = `/conversations/messages?conversation_id=${session.state.openId}`;
+  await vi.waitFor(async () =>
+    expect((await reader.get<MessagesAnswer>(stored)).items.at(-1)?.answer).toBe("灯亮了。"),
+  );
+  expect((await visit()).state.draft).toBe("下船");
 });
 
 test("a conversation that can't be opened shows no other one's messages", async () => {
-  const session = await visit({
-    "GET /conversations/messages": ({ members }) =>
-      members.conversation_id === "stayed" ? refuse() : { items: [], more: false, backdrop: null },
-  });
-
+  const session = await visit();
+  await say(session, "看海");
+  const refusal = "会话不存在或与作品不匹配。";
+  const end = site.order("GET /conversations/messages", { refuse: [400, refusal] });
   await openConversation(session, "stayed");
-
+  end();
   expect(session.state).toMatchObject({
     openId: "stayed",
     messages: [],
-    opening: { state: "failed", message: "会话不存在或与作品不匹配。" },
+    opening: { state: "failed", message: refusal },
   });
 });
 
 test("a world without conversations begins one, and asks who the reader is only there", async () => {
-  const record = newRecord();
-  record.conversations = [];
-  record.config.pre_chat_form = [{ key: "trade", label: "行当", default: "邮差" }];
-  const { seen, routes } = turns(() => {});
-  const session = await visit(routes, record);
-  expect(session.state).toMatchObject({ introDone: false, showIntro: true, values: { trade: "邮差" } });
-  const [made] = session.state.conversations as [Conversation];
-
-  setDraft(session, "开门");
-  await sendTurn(session);
+  const requests = site.record();
+  const session = await visit();
+  expect(session.state).toMatchObject({ introDone: false, showIntro: true, values: { name: "" } });
+  const { openId } = session.state;
+  await say(session, "开门");
   await beginConversation(session);
-  await openConversation(session, made.id);
-  setDraft(session, "点灯");
-  await sendTurn(session);
-
+  await openConversation(session, openId);
+  await say(session, "点灯");
   // The story knows by now, and the form's defaults would overwrite it.
-  expect(seen.map(({ inputs }) => inputs)).toEqual([{ trade: "邮差" }, {}]);
+  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "" }, {}]);
 });
 
 test("a failed edit keeps its words, and one that branches opens the branch", async () => {
-  let answer: () => object = refuse;
-  const session = await visit({ "POST /messages/edit": () => answer() });
+  const session = await visit();
+  await say(session, "把信收好");
+  await say(session, "上船");
+  const { openId } = session.state;
   const action = session.state.messages.find(row => row.query);
-  if (!action) throw new Error("The stand-in world has no action.");
+  if (!action) throw new Error("There is no action.");
   await editMessage(session, action);
   change(session, { editing: session.state.editing && { ...session.state.editing, text: "烧掉信" } });
 
+  site.order("POST /messages/edit", { refuse: [400, "请稍后再改。"], times: 1 });
   await saveEdit(session);
   expect(session.state.editing).toMatchObject({ text: "烧掉信", isSaving: false });
-  expect(session.state.alert).toBe("会话不存在或与作品不匹配。");
+  expect(session.state.alert).toBe("请稍后再改。");
 
-  answer = () => ({ branch_id: "stayed", message_id: "" });
   await saveEdit(session);
-  expect(session.state).toMatchObject({ openId: "stayed", editing: null, info: "已进入改写分支，原时间线已保留" });
+  expect(session.state).toMatchObject({ editing: null, info: "已进入改写分支，原时间线已保留" });
+  expect(session.state.openId).not.toBe(openId);
+  expect(shown(session)).toContain("烧掉信");
 });
 
 test("a reply is written anew in its place", async () => {
-  const { routes } = turns(({ message_id, regenerate }, send) => {
-    if (!regenerate) return;
-    send("text", { delta: "门" });
-    const refresh_meta = { world_hits: [], model: "writer", inputs: {} };
-    const end = { message_id, answer: "门开了。", finish_reason: "normal", refresh_status: "generated", refresh_meta };
-    send("message_end", end);
-  });
-  const session = await visit(routes);
+  const session = await visit();
+  await say(session, "敲门");
   const id = session.state.messages.at(-1)?.id ?? "";
-
+  site.models.reply("换了一个人来开门。");
   await refreshReply(session, id);
-
-  expect(session.state.messages.at(-1)).toMatchObject({ id, answer: "门开了。", model: "writer" });
+  expect(session.state.messages.at(-1)).toMatchObject({ id, answer: "换了一个人来开门。", model: "MiniMax-M2.1" });
   expect(session.state.refreshed).toEqual({ id, state: "done", text: "已刷新这条回复。" });
   await deleteMessage(session, id);
   expect(session.state.messages.some(row => row.id === id)).toBe(false);
 });
 
 test("what is said aloud to a character leaves alone what is being typed, and comes back when nobody answers", async () => {
-  const answering = await visit({}, newRecord(), "", { isCharacter: true });
-  setDraft(answering, "还没写完");
-  expect(await sendTurn(answering, "点灯")).toMatchObject({ answer: expect.stringContaining("闻舟") });
-  expect(answering.state.draft).toBe("还没写完");
+  const session = await visit({ world: "night-baker", isCharacter: true });
+  setDraft(session, "还没写完");
+  expect(await sendTurn(session, "点灯")).toMatchObject({ answer: "灯停了。门开了。" });
+  expect(session.state.draft).toBe("还没写完");
 
-  const silent = await visit(turns(refuse).routes, newRecord(), "", { isCharacter: true });
-  expect(await sendTurn(silent, "点灯")).toBe(null);
-  expect(silent.state.draft).toBe("点灯\n还没写完");
+  site.order("POST /apps/chat-messages", { refuse: [400, "会话不存在或与作品不匹配。"], times: 1 });
+  expect(await sendTurn(session, "点灯")).toBe(null);
+  expect(session.state.draft).toBe("点灯\n还没写完");
 });
 
 test("a character is never without a conversation", async () => {
-  const record = newRecord();
-  const session = await visit({}, record, "", { isCharacter: true });
-  for (const { id } of [...record.conversations]) await deleteConversation(session, id);
+  const session = await visit({ world: "night-baker", isCharacter: true });
+  await beginConversation(session);
+  for (const { id } of [...session.state.conversations]) await deleteConversation(session, id);
   expect(session.state.conversations).toHaveLength(1);
-  expect(session.state).toMatchObject({ openId: record.conversations[0]?.id, opening: { state: "ready" } });
+  const [left] = session.state.conversations;
+  expect(session.state).toMatchObject({ openId: left?.id, opening: { state: "ready" } });
 });

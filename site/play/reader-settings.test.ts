@@ -1,8 +1,13 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { readReaderSettings } from "../../contract/reader-settings";
+import { readerPreferences } from "../../desktop/guest/reader-preferences";
+import { createRelay } from "../../desktop/guest/relay";
+import { serveSite } from "../../desktop/guest/site-scheme";
 import { guestHost } from "../guest/guest-host";
 import { browser } from "../requests/host";
-import { asFetch, createService } from "../stand-in/service";
 import { createStore } from "./reader-settings";
 
 const cases: [stored: unknown, field: string, value: unknown][] = [
@@ -18,15 +23,34 @@ test.each(cases)("%j has the %s %j", (stored, field, value) => {
   expect(readReaderSettings(stored)).toHaveProperty(field, value);
 });
 
+const folder = mkdtempSync(join(tmpdir(), "ltxy-settings-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+const host = serveSite(
+  {
+    appRoot: folder,
+    dataFolder: folder,
+    preferences: readerPreferences(folder),
+    relay: createRelay(() => {}),
+    storedText: () => null,
+  },
+  { id: "window", sessionInfo: {}, media: new Set() },
+);
+
 let isDown = false;
 let kept: string | null;
 beforeEach(() => {
-  const answer = createService();
   kept = null;
-  vi.stubGlobal(
-    "fetch",
-    asFetch(async request => (isDown ? new Response(null, { status: 500 }) : answer(request))),
-  );
+  vi.stubGlobal("fetch", async (path: string, { method = "GET", body = "", signal = null }: RequestInit = {}) => {
+    if (isDown) return new Response(null, { status: 500 });
+    const { status, body: sent } = await host({
+      url: new URL(path, "ltxy-site://app"),
+      method,
+      headers: {},
+      signal: signal ?? new AbortController().signal,
+      body: async () => Buffer.from(String(body)),
+    });
+    return new Response(String(sent), { status });
+  });
   vi.stubGlobal("localStorage", {
     getItem: () => kept,
     setItem(_key: string, text: string) {
