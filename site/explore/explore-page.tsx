@@ -1,4 +1,4 @@
-import { memo, useRef, useState } from "react";
+import { memo, useDeferredValue, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
 import { signInPath } from "../requests/return-path";
@@ -91,7 +91,7 @@ export function ExplorePage() {
         {closedList ? (
           <SignInPrompt list={closedList} onLeave={() => keepForSignIn(view)} />
         ) : apps.length > 0 ? (
-          <WorldGrid apps={apps} />
+          <WorldGrid apps={apps} isWhole={first.scroll > 0} />
         ) : library.isLoading ? (
           <p className="loading">加载中…</p>
         ) : (
@@ -144,14 +144,27 @@ function useRankingAddress(): (ranking: Ranking) => void {
   };
 }
 
-/** Drawn anew only with another list. */
-const WorldGrid = memo(({ apps }: { apps: WorldSummary[] }) => (
-  <div className="l-world-grid">
-    {apps.map(app => (
-      <WorldCard key={app.id} app={app} />
-    ))}
-  </div>
-));
+/** About two rows. */
+const AT_ONCE = 10;
+
+/**
+ * The first cards of a list are there with the next picture, and the others right after it. Until then, those of the old
+ * list keep their place. `isWhole`: the reader comes back to somewhere among them.
+ */
+const WorldGrid = memo(({ apps, isWhole }: { apps: WorldSummary[]; isWhole: boolean }) => {
+  const settled = useDeferredValue(apps, isWhole ? apps : none);
+  const first = apps.slice(0, AT_ONCE);
+  const others = settled.slice(AT_ONCE).filter(({ id }) => !first.some(one => one.id === id));
+  return (
+    <div className="l-world-grid">
+      {[...first, ...others].map(app => (
+        <Card key={app.id} app={app} />
+      ))}
+    </div>
+  );
+});
+
+const Card = memo(WorldCard);
 
 interface PromptParts {
   list: keyof typeof personalRankings;

@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type RefObject, useEffect, useRef, useState } from "react";
 import type { JacketStyle } from "../../contract/play";
 import { isVideoUrl } from "../requests/uploads";
 import { posterManifest } from "./poster-manifest";
@@ -35,6 +35,7 @@ function Cover({ app, detail = false, isPlaying }: CoverParts) {
   const isVideo = isVideoUrl(cover);
   const [picture, setPicture] = useState<"loading" | "ready" | "failed">("loading");
   const [video, setVideo] = useState<"loading" | "ready" | "failed">(isVideo ? "loading" : "failed");
+  const box = useRef<HTMLDivElement>(null);
   const player = useRef<HTMLVideoElement>(null);
   const [poster, setPoster] = useState(jacket_poster);
   const address = isVideo ? poster : cover;
@@ -53,21 +54,21 @@ function Cover({ app, detail = false, isPlaying }: CoverParts) {
     if (isPlaying) player.current?.play().catch(() => {});
     else if (isPlaying === false) player.current?.pause();
   }, [isPlaying]);
+  const isAwaited = !!address && picture === "loading";
+  const isLate = useLate(box, isAwaited && !jacket);
   const states = [
     "l-world-cover",
-    address && picture === "loading" && "l-cover-awaited",
+    isAwaited && "l-cover-awaited",
     video === "ready" && "l-cover-ready",
     picture === "ready" && "l-image-ready",
   ];
 
   return (
-    <div className={states.filter(Boolean).join(" ")}>
-      {jacket ? (
-        picture !== "ready" &&
-        video !== "ready" && <span className="l-work-jacket" style={jacket as CSSProperties} aria-hidden="true" />
-      ) : (
-        <WorldScene app={app} portal={detail} />
-      )}
+    <div ref={box} className={states.filter(Boolean).join(" ")}>
+      {jacket
+        ? picture !== "ready" &&
+          video !== "ready" && <span className="l-work-jacket" style={jacket as CSSProperties} aria-hidden="true" />
+        : (isLate || !(isAwaited || picture === "ready")) && <WorldScene app={app} portal={detail} />}
       {address && picture !== "failed" && (
         <img
           src={address}
@@ -111,4 +112,25 @@ function Cover({ app, detail = false, isPlaying }: CoverParts) {
       </span>
     </div>
   );
+}
+
+const LATE_MS = 400;
+
+/** Somebody has looked at the cover for a moment and its picture still isn't there. Most come before anybody sees that. */
+function useLate(cover: RefObject<HTMLElement | null>, isAwaited: boolean): boolean {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    if (!isAwaited || !cover.current) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const observer = new IntersectionObserver(seen => {
+      clearTimeout(timer);
+      if (seen.at(-1)?.isIntersecting) timer = setTimeout(() => setLate(true), LATE_MS);
+    });
+    observer.observe(cover.current);
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+    };
+  }, [cover, isAwaited]);
+  return isLate;
 }
