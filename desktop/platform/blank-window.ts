@@ -17,7 +17,7 @@ interface BlankWindow {
 /** A blank window without tabs and address bar: the one that the browser has opened by itself, or a minimised new one. */
 export async function openBlankWindow(
   browser: Browser,
-  { width, height, title = "" }: WindowOptions,
+  { width, height, onTop, ...options }: WindowOptions,
 ): Promise<BlankWindow> {
   const { devtools, command, flags, firstWindow } = browser;
   const name = firstWindow || randomUUID();
@@ -35,6 +35,8 @@ export async function openBlankWindow(
     spawn(command, [...flags, `--app=${blankPage(name)}`], { stdio: "ignore" });
     return { targetId: await find(), title: name };
   }
+  // The window manager finds a window by its title alone.
+  const title = onTop ? name : options.title;
   const shape = JSON.stringify({ type: "popup", width, height, url: blankPage(name, title) });
   // Before the first one is in front the browser knows none that was.
   const create = `chrome.windows.getLastFocused().catch(() => null).then(last => chrome.windows.create({

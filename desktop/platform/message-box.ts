@@ -53,7 +53,8 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
       const window = await open({
         width: WIDTH,
         height: 240,
-        onTop: true,
+        // Else it would lie behind one that is. It costs a program's start, so only then.
+        onTop: [...windows].some(window => window.isOnTop),
         title: box.title ?? appName,
         bridge: { bridge: "messageBox", requests: { answer: ANSWER }, events: {} },
       });

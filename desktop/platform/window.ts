@@ -28,6 +28,7 @@ interface WindowParts {
 /** A window as the rest of this layer knows it. */
 export interface OpenWindow extends AppWindow {
   page: Session;
+  isOnTop: boolean;
   placement: Placement;
   /** Its place in the middle of the screen. */
   centre: Promise<Bounds>;
@@ -102,6 +103,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       return closed.signal.aborted;
     },
     page,
+    isOnTop: !!options.onTop,
     placement,
     centre,
     isMainFrame: navigation.isMainFrame,

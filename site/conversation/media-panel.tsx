@@ -3,6 +3,7 @@ import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
 import { dayAndTime } from "../../src/kit/dates";
+import { spokenLanguage } from "../../src/kit/text-language";
 import { fileName, startOf } from "../../src/story/plain-text";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
@@ -372,7 +373,7 @@ function useSystemVoice() {
       return;
     }
     const utterance = new SpeechSynthesisUtterance(text);
-    utterance.lang = document.documentElement.lang || "zh-CN";
+    utterance.lang = spokenLanguage(text);
     utterance.rate = rate;
     utterance.onend = () => setSpeaking(false);
     utterance.onerror = ({ error }) => {

@@ -18,6 +18,7 @@ function voice() {
   class Utterance {
     onend = () => {};
     onerror = () => {};
+    lang = "";
     constructor(readonly text: string) {}
   }
   const said: Utterance[] = [];
@@ -38,6 +39,9 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   said.at(-1)?.onend();
   expect([reader.isReading(), onStop.mock.calls.length]).toEqual([false, 1]);
 
+  for (const text of ["Fog.", "雾"]) reader.read(text);
+  expect(said.splice(2).map(({ lang }) => lang)).toEqual(["en-US", "zh-CN"]);
+  onStop.mockClear();
   reader.read("三。四。");
   reader.stop();
   said.at(-1)?.onerror();

@@ -1,3 +1,5 @@
+import { spokenLanguage } from "../../src/kit/text-language";
+
 export interface Reader {
   /** False when there is nothing to read. */
   read(text: string): boolean;
@@ -22,16 +24,16 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
     onStop();
   }
 
-  function say(pieces: string[], at: number): void {
+  function say(pieces: string[], at: number, language: string): void {
     const piece = pieces[at];
     if (piece === undefined) {
       stop();
       return;
     }
     const utterance = new SpeechSynthesisUtterance(piece);
-    utterance.lang = document.documentElement.lang || "zh-CN";
+    utterance.lang = language;
     utterance.onend = () => {
-      if (current === utterance) say(pieces, at + 1);
+      if (current === utterance) say(pieces, at + 1, language);
     };
     utterance.onerror = () => {
       if (current !== utterance) return;
@@ -46,7 +48,7 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
     read(text) {
       stop();
       const pieces = speechPieces(text);
-      if (pieces.length > 0) say(pieces, 0);
+      if (pieces.length > 0) say(pieces, 0, spokenLanguage(text));
       return pieces.length > 0;
     },
     stop,

@@ -37,7 +37,9 @@ export const importWorkConfigFile = (editor: WorkEditor, file: File): Promise<vo
   importJson(editor, file, "配置已导入，请点击「保存」生效", source => {
     if (!isRecord(source)) throw new Error("文件内容应为作品配置。");
     const [name, summary, description] = [source.name, source.summary, source.description].map(textOf);
-    return { app: filled({ name, summary, description }), config: settingsIn(source) };
+    // A card's file has the portrait beside its settings.
+    const portrait = editor.state.app.char_card ? filled({ char_avatar: textOf(source.char_avatar) }) : {};
+    return { app: filled({ name, summary, description }), config: { ...settingsIn(source), ...portrait } };
   });
 
 /** Puts a file of the author's onto the desk. Why one is refused stands above the work. */

@@ -4,6 +4,7 @@ import { asDanger } from "../kit/dialogs";
 import { option, selectField, tick } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { spokenLanguage } from "../kit/text-language";
 import { dialog, field } from "../kit/world-ui";
 import { encodeBase64 } from "../story/media-bytes";
 import { uid } from "../story/world-engine";
@@ -135,7 +136,7 @@ export function speech(ctx: Pick<PageContext, "db" | "toast">, text: string, voi
   const words = new SpeechSynthesisUtterance(text);
   const voice = speechSynthesis.getVoices().find(one => one.voiceURI === voiceURI);
   words.voice = voice ?? null;
-  words.lang = voice?.lang ?? "zh-CN";
+  words.lang = voice?.lang ?? spokenLanguage(text);
   words.addEventListener("error", ({ error }) => {
     if (error !== "interrupted" && error !== "canceled") ctx.toast(`设备朗读不可用：${error}`, "error");
   });
