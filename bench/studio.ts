@@ -36,6 +36,11 @@ export async function benchStudio(): Promise<Figure[]> {
     pauses.push(await pause);
     await page.getByText("当前内容已保存。").waitFor();
   }
+  await page.evaluate(() => fetch("/api/my/apps/large/open-chapters", { method: "POST", body: "{}" }));
+  const main = driven.page;
+  await main.locator(".la-tabs").getByRole("button", { name: "世界书设置" }).click();
+  await main.locator("[data-row] > summary").first().click();
+  const rowLetter = median(await letters(main, "[data-row] input"));
   await page.evaluate(() => document.body.replaceChildren(document.createElement("textarea")));
   const bareLetter = median(await letters(page, "textarea"));
   await page.evaluate(() => location.assign("/__return"));
@@ -44,6 +49,7 @@ export async function benchStudio(): Promise<Figure[]> {
   return [
     { name: "open a work of 2,000 entries and 30 MB", unit: "ms", ours: median(open), bare: median(bareOpen) },
     { name: "a letter typed into it", unit: "ms", ours: letter, bare: bareLetter },
+    { name: "a letter in the name of an entry, creation page", unit: "ms", ours: rowLetter, bare: bareLetter },
     { name: "the main window's pause while it is saved", unit: "ms", ours: median(pauses), bare: median(barePauses) },
   ];
 }

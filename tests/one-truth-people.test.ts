@@ -1,0 +1,257 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Bond, Library } from "../contract/library";
+import { newCard } from "../src/story/character-card";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type Driven, drive, profileWith, until } from "./harness";
+import { type ModelService, startModelService } from "./model-service";
+
+const shore = smallBook({
+  id: "shore",
+  siteConfig: { pre_prompt: "雾港" },
+  nodes: [{ id: "quay", title: "码头", text: "闻舟在岸边等你。", encounters: ["wen"], choices: [] }],
+});
+
+let service: ModelService;
+let driven: Driven;
+let main: Page;
+beforeAll(async () => {
+  service = await startModelService();
+  const saves = ["first", "second", "third"].map(id =>
+    smallSave([{ text: "闻舟在岸边等你。", encounters: ["wen"] }, "灯亮了。"], {
+      id,
+      name: id,
+      book: shore,
+      replicaIntro: true,
+    }),
+  );
+  const bond = (id: string, name: string): Bond => ({
+    ...{ id, saveId: "first", bookId: "shore", version: "1", title: "雾港", saveName: "first", identity: "旅人" },
+    ...{ character: { id, name }, origin: { turnId: "turn-0", title: "码头", encounter: "" } },
+    ...{ memories: [], messages: [], updatedAt: "2026-01-01T00:00:00.000Z" },
+  });
+  const card = newCard();
+  Object.assign(card.book, { id: "card", title: "林苇的卡" });
+  Object.assign(card.book, { siteConfig: { pre_prompt: "水文员，每天量三次潮位，只相信自己记下的数字。" } });
+  const published = { ...newCard().book, id: "published", title: "老卡" };
+  driven = await drive({
+    profile: profileWith(
+      smallLibrary({
+        books: [shore, published],
+        saves,
+        bonds: [bond("ye", "叶汀"), bond("lu", "陆零")],
+        drafts: [{ ...card, id: "card" }],
+        settings: {
+          connections: [service.connection, { ...service.connection, id: "spare", name: "备用", model: "spare" }],
+        },
+      }),
+    ),
+  });
+  main = driven.page;
+});
+afterAll(async () => {
+  await driven?.remove();
+  await service?.close();
+});
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const library = () => main.evaluate(async () => (await desktop.load()).db as Library);
+
+async function play(saveId: string): Promise<Page> {
+  const pages = () =>
+    main
+      .context()
+      .browser()
+      ?.contexts()
+      .flatMap(one => one.pages()) ?? [];
+  const known = pages();
+  await main.evaluate(saveId => desktop.openReplica({ kind: "play", bookId: "shore", saveId }), saveId);
+  let page: Page | undefined;
+  await until(() => {
+    page = pages().find(one => !known.includes(one) && one.url().includes("/play/"));
+    return !!page;
+  });
+  await (page as Page).locator("#l-draft:enabled").waitFor();
+  return page as Page;
+}
+async function close(page: Page): Promise<void> {
+  await page.evaluate(() => location.assign("/__return"));
+  await until(() => page.isClosed());
+}
+async function* afterwards(wait: Promise<unknown>, text: string): AsyncIterable<string> {
+  yield text.slice(0, 1);
+  await wait;
+  yield text.slice(1);
+}
+async function read(id: string): Promise<void> {
+  await main.locator("[data-page=worlds]").click();
+  await main.evaluate(() => document.querySelector<HTMLElement>("[data-act=shelf]")?.click());
+  await button(main, "我的存档").click();
+  await main.click(`.wr-saves [data-act=readLocal][data-id=${id}]`);
+}
+async function meet(name: string): Promise<void> {
+  await main.locator("[data-page=bonds]").click();
+  await main.locator(".bd-contact", { hasText: name }).click();
+}
+
+const cases: [name: string, run: () => Promise<void>][] = [
+  [
+    "while a conversation gets its reply the main reader takes no turn, and keeps every word",
+    async () => {
+      const page = await play("first");
+      await read("first");
+      let arrive = () => {};
+      service.reply(afterwards(new Promise<void>(done => (arrive = done)), "潮水退了。"));
+      await page.fill("#l-draft", "等潮");
+      await page.press("#l-draft", "Enter");
+      await until(() => service.requests.length === 1);
+      const draft = main.locator("[data-submit=generate]");
+      await draft.fill("点灯");
+      await main.click("[data-act=generate]");
+      await main.getByText("本会话已经在生成，请等待或停止后重试。").first().waitFor();
+      await main.click("[data-act=hand]");
+      const box = main.getByRole("dialog", { name: "手写一个回合" });
+      await box.getByLabel("行动结果").fill("灯自己亮了。");
+      arrive();
+      await main.getByText("潮水退了。").first().waitFor();
+      await button(main, "写入存档").click();
+      await box.getByText("存档已改变，本次续写未提交").waitFor();
+      expect(await box.getByLabel("行动结果").inputValue()).toBe("灯自己亮了。");
+      await main.keyboard.press("Escape");
+      expect(await draft.inputValue()).toBe("点灯");
+      expect((await library()).saves.find(save => save.id === "first")?.turns).toHaveLength(3);
+      await close(page);
+    },
+  ],
+  [
+    "of two corrections the later one says that there is another",
+    async () => {
+      const a = await play("first");
+      const b = await play("second");
+      await b.locator(".wr-session", { hasText: "first" }).click();
+      await b.getByText("潮水退了。").first().waitFor();
+      for (const page of [a, b]) await button(page, "✏ 编辑").last().click();
+      await a.getByLabel("修改回复").fill("潮水涨了。");
+      await b.getByLabel("修改回复").fill("潮水没有动。");
+      await button(a, "保存").click();
+      await a.getByText("✓ 回复已修改").waitFor();
+      await button(b, "保存").click();
+      await b.getByText("消息已改变，请重试。").waitFor();
+      expect(await b.getByLabel("修改回复").inputValue()).toBe("潮水没有动。");
+      await b.getByText("潮水涨了。").first().waitFor();
+      await button(b, "保存").click();
+      await a.getByText("潮水没有动。").first().waitFor();
+      await close(a);
+      await close(b);
+    },
+  ],
+  [
+    "继续 leads to its conversation, and to what was typed there",
+    async () => {
+      const page = await play("second");
+      await page.fill("#l-draft", "还没有说完");
+      await page.locator(".wr-session", { hasText: "third" }).click();
+      await page.locator(".wr-session[aria-pressed=true]", { hasText: "third" }).waitFor();
+      await expect.poll(() => page.inputValue("#l-draft")).toBe("");
+      await main.evaluate(() => desktop.openReplica({ kind: "play", bookId: "shore", saveId: "second" }));
+      await page.locator(".wr-session[aria-pressed=true]", { hasText: "second" }).waitFor();
+      await expect.poll(() => page.inputValue("#l-draft")).toBe("还没有说完");
+      await close(page);
+      await main.evaluate(() => desktop.openReplica({ kind: "play", bookId: "shore" }));
+      const world = await driven.guestPage("/play/shore");
+      await world.locator(".wr-session", { hasText: "second" }).click();
+      await expect.poll(() => world.inputValue("#l-draft")).toBe("还没有说完");
+      await close(world);
+    },
+  ],
+  [
+    "a model that was taken out is offered no more",
+    async () => {
+      const page = await play("second");
+      const spare = page.locator("option", { hasText: "备用" });
+      await expect.poll(() => spare.count()).toBe(1);
+      await main.click("#open-settings");
+      await main.getByRole("button", { name: "移除" }).last().click();
+      const question = main.getByRole("dialog").last();
+      await question
+        .getByRole("button", { name: /移除|删除/ })
+        .last()
+        .click();
+      await expect.poll(() => spare.count()).toBe(0);
+      await main.keyboard.press("Escape");
+      await close(page);
+    },
+  ],
+  [
+    "the letters of two people come to the page while the small window talks to one of them",
+    async () => {
+      await meet("叶汀");
+      await button(main, "澜庭助手").click();
+      const panel = await driven.otherPage("陪伴聊天");
+      let arrive = () => {};
+      service.reply(afterwards(new Promise<void>(done => (arrive = done)), "我在听。"));
+      await panel.getByRole("textbox").fill("在吗？");
+      await panel.getByRole("button", { name: "发送" }).click();
+      await main.getByText("正在等待回复…").waitFor();
+      await meet("陆零");
+      service.reply("车还没到。");
+      await main.getByRole("textbox", { name: "聊天消息" }).fill("几点了？");
+      await button(main, "发送").click();
+      await main.getByText("车还没到。").waitFor();
+      await button(main, "澜庭助手").click();
+      const other = await driven.otherPage("陆零");
+      arrive();
+      await meet("叶汀");
+      await main.getByText("我在听。").waitFor();
+      await other.getByRole("textbox").fill("写到一半");
+      await button(main, "澜庭助手").click();
+      await until(() => other.isClosed());
+      await meet("陆零");
+      await button(main, "澜庭助手").click();
+      const again = await driven.otherPage("陆零");
+      await expect.poll(() => again.getByRole("textbox").inputValue()).toBe("写到一半");
+      await again.close();
+    },
+  ],
+  [
+    "the page shows who was invited and which card was published in other windows, and lets go of what was deleted there",
+    async () => {
+      const page = await play("third");
+      await main.locator("[data-page=bonds]").click();
+      await main.locator(".bd-contact").first().waitFor();
+      const save = (await library()).saves.find(one => one.id === "third");
+      await page.evaluate(async anchor => {
+        const body = JSON.stringify({ conversation_id: "third", characterId: "wen", anchor });
+        const answer = await (await fetch("/api/conversations/invite", { method: "POST", body })).json();
+        if (answer.code) throw new Error(answer.msg);
+      }, save?.turns.at(-1)?.id);
+      await main.locator(".bd-contact", { hasText: "闻舟" }).waitFor();
+      await close(page);
+      await main.click("[data-act=cards]");
+      await main.evaluate(() => desktop.openReplica({ kind: "studio" }));
+      const studio = await driven.guestPage("/studio");
+      const ask = (method: string, path: string) =>
+        studio.evaluate(async ([method, path]) => (await fetch(`/api/my/apps/${path}`, { method })).json(), [
+          method,
+          path,
+        ] as const);
+      expect((await ask("POST", "card/publish")).data.status).toBe("published");
+      await main.getByText("林苇的卡").first().waitFor();
+
+      await main.keyboard.press("Control+k");
+      await main.getByText("本地世界书工具").click();
+      const row = main.locator("[data-act^=edit]", { hasText: "林苇的卡" });
+      await row.waitFor();
+      await ask("DELETE", "card");
+      await row.waitFor({ state: "detached" });
+
+      const width = () => studio.evaluate(() => innerWidth);
+      const before = await width();
+      await main.evaluate(() => desktop.zoom(1.25));
+      await expect.poll(width).toBe(Math.round(before / 1.25));
+      await main.evaluate(() => desktop.zoom(1));
+      await close(studio);
+    },
+  ],
+];
+for (const [name, run] of cases) test(name, run);
