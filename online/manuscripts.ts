@@ -41,6 +41,8 @@ function decode(bytes: Buffer, encoding: unknown): string {
 
 const LONGEST_HEADING = 40;
 const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两]+";
+const ENGLISH_NUMBER =
+  "(?:\\d+|[ivxlc]+|(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\\w+teen|\\w+ty)(?:-\\w+)?)(?:\\.?$|[:.—–-]|\\s(?!.*[.,;]$))";
 /** Volumes hold chapters. What isn't parted from the number may be a sentence: "第一节课". */
 const headings: [level: number, line: RegExp][] = [
   [1, new RegExp(`^第\\s*${NUMBER}\\s*[卷部篇集](?:$|[\\s　:：、.·—-])`)],
@@ -49,8 +51,8 @@ const headings: [level: number, line: RegExp][] = [
     2,
     /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外)(?:$|[\s　:：、.·—-]|[一二三四五六七八九十\d]+(?:$|[\s　:：]))/,
   ],
-  [1, /^(?:part|book|volume)\s+(?:\d+|[ivxlc]+|one|two|three|four|five|six)\b(?!.*[.,;]$)/i],
-  [2, /^(?:chapter\s+(?:\d+|[ivxlc]+|[a-z-]+)\b(?!.*[,;]$)|prologue$|epilogue$)/i],
+  [1, new RegExp(`^(?:part|book|volume)\\s+${ENGLISH_NUMBER}`, "i")],
+  [2, new RegExp(`^(?:chapter\\s+${ENGLISH_NUMBER}|prologue$|epilogue$)`, "i")],
 ];
 
 function headingOf(line: string): { level: number; title: string } | undefined {
