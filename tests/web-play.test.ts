@@ -41,3 +41,25 @@ test("a guest sees how a world begins, and goes on there after signing in", asyn
   await page.waitForURL(/\/play\/cloud-ledger/);
   await expect.poll(() => page.getByPlaceholder("输入消息").inputValue()).toBe("去丹房清点炉子");
 });
+
+test("a reply comes to its end although the connection breaks on the way", async () => {
+  const { page, site, visit } = web;
+  site.models.reply(slowly("灯灭了三次，", "第四次", "没有人去点。"));
+  site.order("POST /apps/chat-messages", { breakAfter: 2, times: 1 });
+  await visit("/play/mist-harbor", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("守着灯");
+  await words.press("Enter");
+  await page.getByText("第四次没有人去点").waitFor();
+  await page.getByRole("button", { name: "发送" }).waitFor();
+  expect(await words.inputValue()).toBe("");
+  expect(await page.getByText("网络连接中断").count()).toBe(0);
+});
+
+/** The service is still writing when the page has lost it. */
+async function* slowly(...pieces: string[]): AsyncIterable<string> {
+  for (const piece of pieces) {
+    yield piece;
+    await new Promise(done => setTimeout(done, 700));
+  }
+}

@@ -70,7 +70,7 @@ export interface Manner {
   isFollowed?: boolean;
 }
 
-const playing: Manner = {
+export const playing: Manner = {
   stream: streamPost,
   again: "（重新生成所选回复）",
   broken: "回复中断，请重试本次行动。",

@@ -3,12 +3,16 @@ import { Link, useLocation, useNavigate, useParams, useSearchParams } from "reac
 import { usePart } from "../controls/store";
 import { openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
-import { createSession, type PlaySession } from "../conversation/play-session";
+import { createSession, type Manner, type PlaySession, playing } from "../conversation/play-session";
 import { useVisit } from "../conversation/use-visit";
 import { useHost } from "../requests/host";
 import { pathOf, signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
+import { streamWithRecovery } from "../requests/stream-recovery";
 import { StoryPlayView } from "./story-play-view";
+
+/** Over a network, a connection can break while the service goes on writing. */
+const playingOnline: Manner = { ...playing, stream: streamWithRecovery };
 
 interface PageParts {
   /** The visit that the page's entry has begun already, perhaps to another world. */
@@ -25,18 +29,18 @@ export function PlayPage({ early }: PageParts) {
 
 function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: string }) {
   // A window of the application begins before it has asked who reads: there it is always the same one.
+  const host = useHost();
   const { ready, user } = useSession();
   const [session] = useState(() =>
     early?.place.id === place.id && early.place.isPreview === place.isPreview
       ? early
-      : createSession(place, ready && !user),
+      : createSession(place, ready && !user, host.application ? playing : playingOnline),
   );
   const world = usePart(session, state => state.world);
   const alert = usePart(session, state => state.alert);
   const isDraftOnly = usePart(session, state => state.isDraftOnly);
   const navigate = useNavigate();
   const location = useLocation();
-  const host = useHost();
   useVisit(session, words);
   useEffect(() => host.application?.onSave(id => void openConversation(session, id)), [host, session]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
