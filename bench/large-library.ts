@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { cloneTree } from "../contract/clone-tree";
 import type { Book, Library, Save } from "../contract/library";
 import type { OfficeTask } from "../contract/office";
-import { type LibraryStore, openLibrary } from "../desktop/storage";
+import { type LibraryStore, openLibrary } from "../desktop/library/storage";
 import { createWrites } from "../src/library/writes";
 import { officeStore } from "../src/office/office-store";
 import { createLibraryLink } from "../src/shell/library-link";

@@ -1,19 +1,19 @@
 import { serveApplication } from "./app-scheme";
-import { createRecovery, type Recovery, registerBackups } from "./backups";
 import { HOME } from "./channels";
 import { registerCompanion } from "./companion";
 import { registerReplica } from "./guest/replica";
 import { deliverBooks } from "./incoming-books";
-import { saveDailySnapshot, updateLibrary } from "./library-start";
-import { offerRecovery, openOrSetAside } from "./lost-library";
+import { createRecovery, type Recovery, registerBackups } from "./library/backups";
+import { saveDailySnapshot, updateLibrary } from "./library/library-start";
+import { offerRecovery, openOrSetAside } from "./library/lost-library";
+import { registerReleases } from "./library/release";
+import { type Catalog, type MediaPlaces, readCatalog } from "./library/site-catalog";
+import type { LibraryStore } from "./library/storage";
 import { createMainWindow, type MainWindow } from "./main-window";
 import { registerModels } from "./models";
 import { registerOffice } from "./office/office";
 import { watchDialogs } from "./open-dialogs";
 import type { AppWindow, Credentials, Desktop, MessageBox, Platform } from "./platform/types";
-import { registerReleases } from "./release";
-import { type Catalog, type MediaPlaces, readCatalog } from "./site-catalog";
-import type { LibraryStore } from "./storage";
 import { registerWidgets } from "./widgets";
 import { registerWindowRequests } from "./window-requests";
 

@@ -7,9 +7,9 @@ import { type CommonGround, OUT_OF_STEP } from "../contract/library-changes";
 import { keyId } from "../contract/model-address";
 import type { ChannelRegistry } from "./channels";
 import { readTextFile, selectOpen, selectSave, writeWholeFile } from "./files";
+import type { LibraryStore } from "./library/storage";
 import type { MainWindow } from "./main-window";
 import type { Desktop, Platform } from "./platform/types";
-import type { LibraryStore } from "./storage";
 
 interface WindowRequestParts {
   ipc: ChannelRegistry;

@@ -1,7 +1,7 @@
 import { writeSync } from "node:fs";
 import { join } from "node:path";
-import { createBackups, createRecovery } from "../desktop/backups";
-import { openLibrary } from "../desktop/storage";
+import { createBackups, createRecovery } from "../desktop/library/backups";
+import { openLibrary } from "../desktop/library/storage";
 import { createLibraryLink } from "../src/shell/library-link";
 import { numberedLibrary } from "./numbered-library";
 

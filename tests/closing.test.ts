@@ -2,8 +2,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
+import { openLibrary } from "../desktop/library/storage";
 import type { OpenWindow } from "../desktop/platform/window";
-import { openLibrary } from "../desktop/storage";
 import { answerBox, type Driven, drive, until } from "./harness";
 import { type ModelService, startModelService } from "./model-service";
 

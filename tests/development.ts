@@ -1,5 +1,5 @@
 import { chromium } from "playwright-core";
-import { openLibrary } from "../desktop/storage";
+import { openLibrary } from "../desktop/library/storage";
 import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { debuggingAddress } from "./harness";

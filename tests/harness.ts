@@ -5,11 +5,11 @@ import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { Library } from "../contract/library";
 import { type Application, startApplication } from "../desktop/application";
+import { openLibrary } from "../desktop/library/storage";
 import { MAIN_WINDOW } from "../desktop/main-window";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
-import { openLibrary } from "../desktop/storage";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const appRoot = join(root, "dist");

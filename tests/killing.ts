@@ -7,8 +7,8 @@ import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
 import { build } from "vite";
-import { parseBackup } from "../desktop/backups";
-import { openLibrary } from "../desktop/storage";
+import { parseBackup } from "../desktop/library/backups";
+import { openLibrary } from "../desktop/library/storage";
 import { numberedLibrary } from "./numbered-library";
 
 const root = fileURLToPath(new URL("..", import.meta.url));

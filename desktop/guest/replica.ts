@@ -5,11 +5,11 @@ import { GUEST_ORIGIN, idOfRoute, isGuestPage, playRouteId } from "../../contrac
 import { isRecord } from "../../contract/loose-values";
 import type { ChannelRegistry } from "../channels";
 import { saveDownload } from "../downloads";
+import type { LibraryStore } from "../library/storage";
 import type { MainWindow } from "../main-window";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
 import type { BindReaderWindow } from "../reader-window";
 import { sha256 } from "../sha256";
-import type { LibraryStore } from "../storage";
 import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
 import { serveSite } from "./site-scheme";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "../../contract/bridge";
 import type { Book, Library, Save, Turn } from "../../contract/library";
-import { type LibraryStore, openLibrary } from "../../desktop/storage";
+import { type LibraryStore, openLibrary } from "../../desktop/library/storage";
 import { smallLibrary } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
 import { startSave } from "../story/world-engine";

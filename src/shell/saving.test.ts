@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Bond, Book, Draft, Library, Save } from "../../contract/library";
-import { type LibraryStore, openLibrary } from "../../desktop/storage";
+import { type LibraryStore, openLibrary } from "../../desktop/library/storage";
 import { openBondCard } from "../bonds/card-studio";
 import type { PageContext } from "../kit/page-context";
 import { inviteFrom } from "../library/invitations";

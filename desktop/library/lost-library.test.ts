@@ -3,11 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Library } from "../contract/library";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
+import type { Library } from "../../contract/library";
+import { smallBook, smallLibrary } from "../../src/story/fixtures";
+import type { MessageBox } from "../platform/types";
 import { createRecovery } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
-import type { MessageBox } from "./platform/types";
 import { openLibrary } from "./storage";
 
 let folder = "";

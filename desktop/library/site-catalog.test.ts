@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import type { Book, Library } from "../contract/library";
-import { smallBook } from "../src/story/fixtures";
+import type { Book, Library } from "../../contract/library";
+import { smallBook } from "../../src/story/fixtures";
 import { type Catalog, embedForBackup, mergeCatalog, readCatalog, retainMedia, storySignature } from "./site-catalog";
 
 let appRoot = "";

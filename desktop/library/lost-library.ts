@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { join } from "node:path";
+import type { MessageBox } from "../platform/types";
 import { recoveryPoints, restoreNewest } from "./backups";
-import type { MessageBox } from "./platform/types";
 import { type LibraryStore, openLibrary } from "./storage";
 import { DamagedLibrary } from "./storage-database";
 

@@ -1,5 +1,5 @@
 import { statfsSync } from "node:fs";
-import { MISSING_TEXT } from "../contract/long-texts";
+import { MISSING_TEXT } from "../../contract/long-texts";
 import { type Database, DISK_IS_FULL, readNumber } from "./storage-database";
 
 /** Long texts, each once, under their SHA-256. */

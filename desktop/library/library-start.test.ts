@@ -2,8 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Library } from "../contract/library";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
+import type { Library } from "../../contract/library";
+import { smallBook, smallLibrary } from "../../src/story/fixtures";
 import { createRecovery, parseBackup } from "./backups";
 import { type LibraryStartParts, saveDailySnapshot, updateLibrary } from "./library-start";
 import { type LibraryStore, openLibrary } from "./storage";

@@ -2,12 +2,12 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import type { ReleaseOffer } from "../contract/bridge";
-import { isRecord } from "../contract/loose-values";
+import type { ReleaseOffer } from "../../contract/bridge";
+import { isRecord } from "../../contract/loose-values";
+import type { ChannelRegistry } from "../channels";
+import { limitedText, selectOpen } from "../files";
+import type { Desktop } from "../platform/types";
 import type { Recovery } from "./backups";
-import type { ChannelRegistry } from "./channels";
-import { limitedText, selectOpen } from "./files";
-import type { Desktop } from "./platform/types";
 import type { LibraryStore } from "./storage";
 
 interface ReleaseParts {

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import type { Book, Library, Save, Settings, Turn } from "../contract/library";
+import type { Book, Library, Save, Settings, Turn } from "../../contract/library";
 import { openLibrary } from "./storage";
 
 let folder = "";

@@ -1,15 +1,15 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { compactJson } from "../contract/compact-json";
-import { readDataAddress } from "../contract/data-address";
-import type { Book, Library } from "../contract/library";
-import { isLongText } from "../contract/long-texts";
-import { haveDistinctIds, isRecord, isRecords } from "../contract/loose-values";
-import { mediaPath, mediaTypes } from "../contract/media-path";
-import { atomicWrite } from "./atomic-write";
+import { compactJson } from "../../contract/compact-json";
+import { readDataAddress } from "../../contract/data-address";
+import type { Book, Library } from "../../contract/library";
+import { isLongText } from "../../contract/long-texts";
+import { haveDistinctIds, isRecord, isRecords } from "../../contract/loose-values";
+import { mediaPath, mediaTypes } from "../../contract/media-path";
+import { atomicWrite } from "../atomic-write";
+import { sha256 } from "../sha256";
 import { type Marked, markOf } from "./large-json";
-import { sha256 } from "./sha256";
 
 /** World books that an edition ships. */
 export interface Catalog {

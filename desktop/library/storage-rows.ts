@@ -1,7 +1,7 @@
-import { compactJson } from "../contract/compact-json";
-import type { Library } from "../contract/library";
-import { lists } from "../contract/library-changes";
-import { isReference, REFERENCE } from "../contract/long-texts";
+import { compactJson } from "../../contract/compact-json";
+import type { Library } from "../../contract/library";
+import { lists } from "../../contract/library-changes";
+import { isReference, REFERENCE } from "../../contract/long-texts";
 import type { Database } from "./storage-database";
 
 const fields = ["books", "saves", "bonds", "drafts", "office", "settings"] as const;

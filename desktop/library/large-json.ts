@@ -1,9 +1,9 @@
 import { isAscii } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { setImmediate as pause } from "node:timers/promises";
-import { compactJson } from "../contract/compact-json";
-import { foldTexts, unfoldTexts } from "../contract/long-texts";
-import { sha256 } from "./sha256";
+import { compactJson } from "../../contract/compact-json";
+import { foldTexts, unfoldTexts } from "../../contract/long-texts";
+import { sha256 } from "../sha256";
 
 /**
  * JSON of hundreds of megabytes, most of it pictures. The pictures stay bytes, and in the records a mark with the

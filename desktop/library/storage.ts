@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
-import { cloneTree } from "../contract/clone-tree";
-import { compactJson } from "../contract/compact-json";
-import type { Library, Settings } from "../contract/library";
+import { cloneTree } from "../../contract/clone-tree";
+import { compactJson } from "../../contract/compact-json";
+import type { Library, Settings } from "../../contract/library";
 import {
   type CommonGround,
   changed,
@@ -12,12 +12,12 @@ import {
   lists,
   OUT_OF_STEP,
   type SavedRevision,
-} from "../contract/library-changes";
-import { findProblem, validate } from "../contract/library-check";
-import { foldTexts, MISSING_TEXT, renameTexts, unfoldTexts } from "../contract/long-texts";
-import { isRecord } from "../contract/loose-values";
+} from "../../contract/library-changes";
+import { findProblem, validate } from "../../contract/library-check";
+import { foldTexts, MISSING_TEXT, renameTexts, unfoldTexts } from "../../contract/long-texts";
+import { isRecord } from "../../contract/loose-values";
+import { sha256 } from "../sha256";
 import { copyLibrary } from "./library-copy";
-import { sha256 } from "./sha256";
 import {
   closeDatabase,
   closedOnFailure,
