@@ -3,15 +3,15 @@ import type { CgImage, FormField, QuickCommand, RegexRule, WorkConfig } from "./
 
 export type { RefreshStatus };
 
-/** What the pages of guest windows and the local service say to each other about playing. */
+/** What pages and the service that answers them say to each other about playing. */
 
-/** A work as the play page shows it. */
 /** Custom properties for the jacket that stands in for a missing picture. */
 export type JacketStyle = Record<
   "--jacket-image" | "--jacket-position" | "--jacket-accent" | "--jacket-ground",
   string
 >;
 
+/** A work as the play page shows it. */
 export interface WorldApp {
   id: string;
   name: string;
@@ -30,9 +30,9 @@ export interface WorldApp {
   mode: "advanced" | "chat";
   audience: string;
   tags: { id: string; name: string }[];
-  is_deleted: 0;
-  /** 1 once the player has rated the work, with the rating as the sum. Only in the answer of "/apps/<id>". */
-  rating_count?: 0 | 1;
+  is_deleted: 0 | 1;
+  /** How many have rated the work, and the sum of what they gave. Only in the answer of "/apps/<id>". */
+  rating_count?: number;
   rating_sum?: number;
 }
 
@@ -58,7 +58,7 @@ export interface PlayConfig extends WorkConfig {
   bgm_url: string;
   char_avatar: string;
   cg_images: CgImage[];
-  workflow_billing: { enabled: boolean; extra_steps: number; covered_by_free_reply: false };
+  workflow_billing: { enabled: boolean; extra_steps: number; covered_by_free_reply: boolean };
   /** Only in the answer for a conversation. */
   memory_enabled?: boolean;
 }
@@ -143,7 +143,7 @@ export interface MessageRow {
   reply_free?: boolean;
   /** Of a reply: 1 when the service ended it before it was finished. */
   truncated: 0 | 1;
-  refunded: 0;
+  refunded: 0 | 1;
   /** Of what the player did: the id of the request that sent it, or an empty text. */
   request_id?: string;
   edited?: boolean;
@@ -202,12 +202,12 @@ export interface TurnEnd {
   /** The reply as it is stored; it takes the place of what was streamed. */
   answer: string;
   finish_reason: "normal";
-  cost: 0;
-  total_cost: 0;
-  input_cost: 0;
-  output_cost: 0;
-  free: true;
-  reply_free: true;
+  cost: number;
+  total_cost: number;
+  input_cost: number;
+  output_cost: number;
+  free: boolean;
+  reply_free: boolean;
   truncated: 0 | 1;
   /** As the messages have it now. */
   changed_at: string;
@@ -232,7 +232,7 @@ export interface ModelOffer {
   label: string;
   model: string;
   provider: string;
-  price: "自定";
+  price: string;
 }
 
 /** The body of "/messages/edit". */

@@ -2,7 +2,7 @@ import type { JacketStyle } from "./play";
 import type { WorkConfig } from "./site-config";
 
 /**
- * What the studio's pages and the local service say to each other about writing worlds. Times are unix seconds.
+ * What the studio's pages and the service that answers them say to each other about writing worlds. Times are unix seconds.
  * Pictures and sounds are addresses that the page can load and send back (see `storedMediumPath`); a file that leaves
  * this machine needs them whole, which `withEmbeddedMedia` of the site's core does.
  */
@@ -14,7 +14,7 @@ export const SHORTEST_PROMPT = 20;
 export interface StudioApp {
   /** The id in the studio's addresses. */
   id: string;
-  creator_id: "local";
+  creator_id: string;
   name: string;
   summary: string;
   description: string;
@@ -41,7 +41,7 @@ export interface StudioApp {
   mod_permission: number;
   tags: StudioTag[];
   tip_goal: number;
-  age_rating: 0;
+  age_rating: number;
   /** Rises with every save that changes the work. */
   draft_version: number;
   published_version: number | null;
@@ -49,9 +49,9 @@ export interface StudioApp {
   status: WorkStatus;
   /** Of the work, whichever version is out. */
   public_status: "published" | "draft";
-  pending_version: null;
-  review_revision_id: null;
-  review_note: "";
+  pending_version: number | null;
+  review_revision_id: string | null;
+  review_note: string;
   /** 0 when no publication is booked. */
   scheduled_at: number;
   scheduled_revision_id: string | null;
@@ -64,7 +64,8 @@ export interface StudioApp {
 }
 
 export type WorkMode = "advanced" | "chat";
-export type WorkStatus = "draft" | "approved_scheduled" | "published";
+/** Only where works are reviewed there are those that wait for it, and those that were refused. */
+export type WorkStatus = "draft" | "pending" | "rejected" | "approved_scheduled" | "published";
 
 export interface StudioTag {
   id: string;
@@ -179,7 +180,7 @@ export interface PlayDay {
   /** YYYY-MM-DD. */
   d: string;
   cnt: number;
-  cost: 0;
+  cost: number;
 }
 
 // writing with a model's help
@@ -283,8 +284,8 @@ export interface LibraryImage {
   id: string;
   url: string;
   prompt: string;
-  model: "本地导入" | "作品素材";
-  cost: 0;
+  model: string;
+  cost: number;
   /** For people, such as "42 KiB". */
   size: string;
   created_at: number;
