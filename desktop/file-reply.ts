@@ -11,6 +11,7 @@ export async function fileReply(places: string[], headers: Headers, range?: stri
     if (info?.isFile())
       return partReply(info.size, headers, range, (start, end) => createReadStream(path, { start, end }));
   }
+  return undefined;
 }
 
 export const bytesReply = (bytes: Buffer, headers: Headers, range?: string): SchemeReply =>

@@ -101,6 +101,7 @@ export function createPages(
       compressed.set(key, body);
       return { headers: { ...sent, "Content-Encoding": encoding, Vary: "Accept-Encoding" }, body: await body };
     }
+    return undefined;
   }
 }
 

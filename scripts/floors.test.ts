@@ -81,6 +81,7 @@ test("every import leads downstairs", () => {
 function folderOf(path: string): string | undefined {
   for (let folder = dirname(path); folder !== "/"; folder = dirname(folder))
     if (folders.has(folder.slice(1))) return folder.slice(1);
+  return undefined;
 }
 
 function importsOf(code: string): string[] {

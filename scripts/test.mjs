@@ -5,7 +5,7 @@ import { buildSiteWhenStale, prepare, root } from "./prepare.mjs";
 prepare({ withTools: true });
 buildSiteWhenStale();
 const steps = [
-  ["typescript/bin/tsc", "--noEmit"],
+  ...[".", "contract", "site"].map(project => ["typescript/bin/tsc", "--noEmit", "-p", project]),
   ["@biomejs/biome/bin/biome", "check"],
   ["vitest/vitest.mjs", "run", ...process.argv.slice(2)],
 ];

@@ -84,9 +84,9 @@ function handOver(address: string, args: string[]): Promise<boolean> {
       client.destroy();
     });
     client.on("data", answer => {
-      if (String(answer) === ENDING) return client.setTimeout(0);
-      isTaken = true;
-      client.end();
+      isTaken = String(answer) !== ENDING;
+      if (isTaken) client.end();
+      else client.setTimeout(0);
     });
     client.on("error", () => {});
     client.on("close", () => done(isTaken));
@@ -112,9 +112,9 @@ function listen(address: string, onSecondStart: SecondStart): Promise<Server | n
       client.on("error", () => {});
       client.setEncoding("utf8").on("data", part => {
         text += part;
-        if (text.length > LONGEST_MESSAGE) return client.destroy();
-        if (!text.endsWith("\n")) return;
-        const start = readStart(text);
+        const isTooLong = text.length > LONGEST_MESSAGE;
+        if (!isTooLong && !text.endsWith("\n")) return;
+        const start = isTooLong ? null : readStart(text);
         if (!start) client.destroy();
         else if (onSecondStart(start.args, start.folder)) client.end("ok");
         else client.write(ENDING);

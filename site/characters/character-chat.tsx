@@ -68,10 +68,8 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
     user ? character.id : null,
   );
   const lookAtFree = useEffectEvent(free.reload);
-  useEffect(() => {
-    // Each reply may have used one up.
-    if (work) return () => void lookAtFree();
-  }, [work]);
+  // Each reply may have used one up.
+  useEffect(() => (work ? () => void lookAtFree() : undefined), [work]);
 
   const speech = speechFields(choice, character, ownVoice.eff);
   const { voice, call } = useVoices(session, openId, speech, choice.isReading);

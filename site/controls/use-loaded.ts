@@ -55,14 +55,15 @@ export function useLoaded<Value>(
   });
   // Before the first picture, which would hold up the request.
   useLayoutEffect(() => loader.begin(key, part), [loader, key, part]);
-  useEffect(() => {
-    if (!isReadOnce) return followOthers(host, loader.reload, told => !!loader.shows?.(told));
-  }, [host, loader, isReadOnce]);
+  useEffect(
+    () => (isReadOnce ? undefined : followOthers(host, loader.reload, told => !!loader.shows?.(told))),
+    [host, loader, isReadOnce],
+  );
   const state = usePart(loader, state => state);
   const { value, failure, isLoading } = state.key === key ? state : { ...nothing, isLoading: key !== null };
   const pause = typeof everyMs === "function" ? value !== undefined && everyMs(value) : everyMs;
   useEffect(() => {
-    if (!pause) return;
+    if (!pause) return undefined;
     const timer = setInterval(() => document.hidden || loader.isAsking || loader.reload(), pause);
     return () => clearInterval(timer);
   }, [loader, pause]);

@@ -18,6 +18,7 @@ export async function takeFile(
     return address;
   } catch (error) {
     tellFailure(editor, error, "上传失败，请重试。");
+    return undefined;
   }
 }
 

@@ -200,6 +200,7 @@ async function write(request: ReplyRequest, change: Change): Promise<{ items: Re
     const answer = await request.ctx.writes.turn(async writes => {
       if (!isGenerating(save)) return writeNow(writes, request, change);
       if (!change.isMade) throw new Error("本会话正在生成回复，请稍后重试。");
+      return undefined;
     });
     if (answer) return answer;
   }

@@ -162,6 +162,7 @@ function findRoutes(path: string): { routes: Routes; names: string[] } | undefin
     const match = pattern.exec(path);
     if (match) return { routes, names: match.slice(1) };
   }
+  return undefined;
 }
 
 const modelOffers = ({ db }: PlayContext): ModelOffer[] =>

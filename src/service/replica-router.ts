@@ -231,7 +231,7 @@ async function routerRequest(
       return openEncounter(ctx, body, session);
   }
   const [, routeId] = /^\/my\/apps\/([^/]+)\/open-chapters$/.exec(path) ?? [];
-  if (method === "POST" && routeId) return openChapters(ctx, routeId, session);
+  return method === "POST" && routeId ? openChapters(ctx, routeId, session) : undefined;
 }
 
 /** The main window's chapter editor goes on with what was begun in the studio. */

@@ -102,6 +102,8 @@ async function workRequest(
     case "GET world-package":
       if (session.bookId) throw new Error("请在创作工作台分享自己的作品。");
       return worldPackage(ctx, id);
+    default:
+      return undefined;
   }
 }
 

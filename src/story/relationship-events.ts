@@ -106,6 +106,7 @@ export function persons(
       const name = side === "left" ? piece.slice(-length) : piece.slice(0, length);
       if (aliases.has(name)) return name;
     }
+    return undefined;
   }
 
   function person(span: string, side: Side): string | null {
