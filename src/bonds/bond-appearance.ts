@@ -17,7 +17,6 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
   let drawing: AbortController | undefined;
   let portrait: { url: string; look: string } | undefined;
   const box = dialog(
-    ctx,
     "生成角色画像",
     html`<div class="bd-draw">
       <div>
@@ -97,7 +96,6 @@ type Step = "create" | "status" | "download" | "key";
 /** Orders a figure from an outside service, follows it while the dialog is open, and saves the file. */
 export function meshDialog(ctx: PageContext, bond: Bond): void {
   const box = dialog(
-    ctx,
     "制作 3D 形象",
     html`<div class="bd-figure">
       <p class="l-muted">用 Meshy 生成可导出为 GLB 的无纹理角色模型。提交会使用你的 Meshy 额度。</p>
@@ -182,7 +180,6 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   function order(): void {
     if (bond.meshTask?.status !== "SUCCEEDED") return void run("create");
     dialog(
-      ctx,
       "重新生成 3D 形象",
       html`<p>新任务会替换此卡上的模型任务。若要保留已有模型，请先导出 GLB。继续生成？</p>`,
       () => void run("create"),

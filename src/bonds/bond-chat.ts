@@ -510,7 +510,7 @@ function actsOf(view: View) {
     pin: withBond((bond, id) => changeBond(ctx, bond, now => togglePin(now, id))),
     exclude: withBond((bond, id) => changeBond(ctx, bond, now => toggleCitation(now, id))),
     later: withBond(bond => importLater(ctx, bond)),
-    card: withBond(bond => showMemoryCard(ctx, bond)),
+    card: withBond(bond => showMemoryCard(bond)),
 
     hire: withBond(bond => ctx.companionOffice?.hire(bond.id)),
     traits: withBond(bond => recordTrait(ctx, bond)),

@@ -35,7 +35,6 @@ export function manage(ctx: PageContext, bond: Bond): void {
     ["删除这段羁绊", () => remove(ctx, bond)],
   ];
   const box = dialog(
-    ctx,
     "管理羁绊",
     html`<div class="l-list">${options.map(
       ([label], index) =>
@@ -53,7 +52,6 @@ export function manage(ctx: PageContext, bond: Bond): void {
 function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
   const { nickname, pinned, speechMode = "auto", synthesisVoice } = bond;
   dialog(
-    ctx,
     "联系人资料",
     html`
       <div class="wr-fields">
@@ -104,7 +102,6 @@ const exportChat = (ctx: PageContext, bond: Bond): Promise<unknown> =>
 function remove(ctx: PageContext, bond: Bond): void {
   const { db, writes } = ctx;
   const confirm = dialog(
-    ctx,
     "删除这段羁绊？",
     html`<p>将删除当前联系人的 ${bond.messages.length} 条聊天记录和 ${bond.memories.length} 条共同记忆。你仍可从原存档重新邀请。</p>`,
     async () => {

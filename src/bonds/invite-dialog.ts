@@ -42,11 +42,10 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
     const advice = saves.length
       ? "当前存档尚无可邀请角色。打开一个存档，沿剧情与角色相遇后再来。"
       : "先进入一部互动作品，亲自遇见角色后，即可带着那段记忆邀请对方。";
-    dialog(ctx, "从存档邀请", html`<p>${advice}</p>`, () => ctx.go("worlds"), "前往汐屿轮回");
+    dialog("从存档邀请", html`<p>${advice}</p>`, () => ctx.go("worlds"), "前往汐屿轮回");
     return;
   }
   const box = dialog(
-    ctx,
     "从存档邀请",
     html`
       <div class="bd-from">

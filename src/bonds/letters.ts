@@ -31,7 +31,6 @@ export function mailOptions(ctx: PageContext, bond: Bond, refresh: () => void): 
   const input = ([name, label, least, most]: (typeof numbers)[number]) =>
     numberField(name, label, stored[name], least, most);
   return dialog(
-    ctx,
     "角色来信",
     html`
       <p class="l-muted">软件运行且连接模型时，角色可按设定给你写信。每封来信使用一次模型请求。</p>

@@ -31,7 +31,6 @@ export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
   const { title, excerpt, encounter, turnId } = bond.origin;
   const turn = sourceSave(ctx.db, bond)?.turns.find(({ id }) => id === turnId);
   const box = dialog(
-    ctx,
     html`<span translate="no">${title}</span>`,
     html`
       <div class="wr-prose" translate="no">${plainProse(excerpt || turn?.text || encounter)}</div>
@@ -45,7 +44,6 @@ export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
 export function writeByHand(ctx: PageContext, bond: Bond): void {
   if (replyTo(bond)) return;
   const box = dialog(
-    ctx,
     "手写对话",
     html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
     async form => {
@@ -63,7 +61,6 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
 
 export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): void {
   const box = dialog(
-    ctx,
     memory ? "更正共同记忆" : "添加共同记忆",
     field("text", "角色可以记住的事情", memory?.text, true),
     form => {
@@ -79,7 +76,6 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
 
 export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): void {
   const confirm = dialog(
-    ctx,
     "删除这条共同记忆？",
     html`<p>以后发送给模型的记忆会移除这段内容。</p>${
       memory.messageId && tick("message", "同时清除产生这条记忆的本地聊天消息")
@@ -100,7 +96,6 @@ export function showEvidence(ctx: PageContext, bond: Bond, memory: BondMemory): 
   const first = turnId && turnId === bond.origin.turnId ? bond.origin.excerpt : "";
   const text = excerpt || first || turn?.text || message?.text || "这段原文已不在本机。";
   const box = dialog(
-    ctx,
     "记忆出处",
     html`<p class="l-muted">${place}</p><div class="wr-prose" translate="no">${plainProse(text)}</div>`,
   );
@@ -111,7 +106,6 @@ export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): v
   const message = bond.messages.find(({ id }) => id === messageId);
   if (!message || memoryOf(bond, messageId)) return;
   const box = dialog(
-    ctx,
     isPromise(message) ? "确认这次约定" : "从聊天建立记忆",
     field("text", "记忆内容", message.text, true),
     form => changeBond(ctx, bond, now => keepMessage(now, message, read(form, "text"))),
@@ -124,7 +118,6 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
   const { excerpt } = bond.origin;
   if (!excerpt) throw new Error("没有保存初遇原文。");
   const box = dialog(
-    ctx,
     "记录人物特点",
     html`
       <p class="l-muted">只选这条时间线亲眼见到的行为或听到的原话。</p>
@@ -147,7 +140,6 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   const later = save.turns.slice(from + 1).filter(turn => meeting?.visits.has(turn));
   if (later.length === 0) throw new Error("此分支尚未再次遇见对方，继续游玩后再选择");
   const box = dialog(
-    ctx,
     "带入后续经历",
     html`
       <p class="l-muted">请选择同一分支中与对方亲历的片段，并核对拟带入的事实。</p>
@@ -180,10 +172,9 @@ export function importLater(ctx: PageContext, bond: Bond): void {
 }
 
 /** A few shared memories to look at, or to keep as a picture. */
-export function showMemoryCard(ctx: PageContext, bond: Bond): void {
+export function showMemoryCard(bond: Bond): void {
   const memories = bond.memories.filter(({ excluded }) => !excluded).slice(0, 4);
   dialog(
-    ctx,
     "共同回忆卡",
     html`<article class="bd-keepsake">
       ${avatar(bond.character)}
@@ -206,7 +197,6 @@ export async function cardFromBond(ctx: PageContext, bond: Bond): Promise<void> 
     return openBondCard(ctx, bond, redraw);
   const memories = bond.memories.filter(({ excluded }) => !excluded);
   dialog(
-    ctx,
     "从羁绊制作角色卡",
     html`
       <p>角色姓名、头像与设定会带入新卡。勾选你希望写入卡片并随导出分享的共同记忆。</p>

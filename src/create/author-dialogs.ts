@@ -1,8 +1,5 @@
-import { modal, showInDialog } from "../kit/dialogs";
-import { markShown } from "../kit/failures";
+import { modal } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
 
 /** The one that leads on is marked. */
 export type Answer = [key: string, label: string, isPrimary?: boolean];
@@ -28,25 +25,4 @@ export function ask(title: string, content: Markup, answers: Answer[]): Promise<
   return new Promise(resolve =>
     dialog.addEventListener("close", () => resolve(dialog.returnValue || "cancel"), { once: true }),
   );
-}
-
-/** A form that stays open with what is wrong in it. */
-export function authorForm(
-  ctx: PageContext,
-  title: string,
-  body: Markup,
-  onSubmit?: (form: FormData) => unknown,
-  submitLabel?: string,
-): HTMLDialogElement {
-  const submit = async (form: FormData, box: HTMLDialogElement) => {
-    box.querySelector(".dlg-alert")?.remove();
-    try {
-      await onSubmit?.(form);
-    } catch (error) {
-      showInDialog(box, error);
-      markShown(error);
-      throw error;
-    }
-  };
-  return dialog(ctx, title, body, onSubmit && submit, submitLabel);
 }

@@ -1,10 +1,9 @@
 import type { Choice, Flags } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { dialog } from "../kit/world-ui";
 import { parseFlagText } from "../story/author-model";
 import { readEffects } from "../story/world-engine";
-import { authorForm } from "./author-dialogs";
 
 interface Rules {
   requires: string;
@@ -35,12 +34,11 @@ export function applyRulesText(choice: Choice, text: Rules): void {
 }
 
 /** `choiceNow` finds the choice again when the author confirms; it may have gone meanwhile. */
-export function editFlags(ctx: PageContext, choiceNow: () => Choice, done: () => void): void {
+export function editFlags(choiceNow: () => Choice, done: () => void): void {
   const text = rulesText(choiceNow());
   const area = (name: keyof Rules, label: string, rows: number) =>
     html`<label class="ui-field"><span>${label}</span><textarea class="st-sheet code" name="${name}" style="--rows:${rows}" translate="no">${text[name]}</textarea></label>`;
-  const box = authorForm(
-    ctx,
+  const box = dialog(
     "条件与效果",
     html`<div class="la-form">
       <p class="la-note">前置条件满足时显示选项。读者选择后写入变量。使用 JSON 键值，例如 {"获得车票":true}。</p>

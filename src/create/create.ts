@@ -553,7 +553,7 @@ function actsOf(shop: Workshop) {
         if (!choice) throw new Error("这个选项已经移除。");
         return choice;
       };
-      editFlags(ctx, choiceNow, redrawn);
+      editFlags(choiceNow, redrawn);
     }),
 
     "add-person": edit(book => `person.${addPerson(book).id}.name`),

@@ -83,7 +83,6 @@ export function showVersion(ctx: PageContext, book: Book): void {
   );
   const { source } = book;
   const box = dialog(
-    ctx,
     "版本详情",
     html`
       <h3 translate="no">${book.title} · v${book.version}</h3>

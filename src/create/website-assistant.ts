@@ -108,7 +108,6 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => 
   let pending: Proposal | undefined;
   let talk: ModelMessage[] = [];
   const box = dialog(
-    ctx,
     "AI 创作助手",
     html`<div class="la-form">
       ${selectField("range", "填充范围", html`${option("all", "整部作品")}${names.map(name => option(name, fields[name]))}`)}

@@ -4,11 +4,12 @@ import { failureText } from "../kit/failures";
 import { option, selectField, tick } from "../kit/form-fields";
 import { html, type Markup, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
+import { dialog } from "../kit/world-ui";
 import { parseFlagText } from "../story/author-model";
 import { checkRules } from "../story/author-rules";
 import { isSameJson } from "../story/media-json";
 import { publicWorld, uid } from "../story/package-world";
-import { ask, authorForm, cancel } from "./author-dialogs";
+import { ask, cancel } from "./author-dialogs";
 import { act, type Option, section } from "./desk-fields";
 
 const visibilities: Option[] = [
@@ -112,8 +113,7 @@ export async function rulesAction(
 ): Promise<void> {
   const book = bookNow();
   const open = (title: string, body: Markup, edit: (form: FormData, book: Book) => Partial<Book>) =>
-    authorForm(
-      ctx,
+    dialog(
       title,
       html`<div class="la-form">${body}</div>`,
       form => {
@@ -142,7 +142,7 @@ export async function rulesAction(
         worldEntries: [...(now.worldEntries ?? []), ...readBatch(read(form, "json"))],
       }));
     case "rules-legacy":
-      return convertLegacy(ctx, bookNow, done);
+      return convertLegacy(bookNow, done);
     case "rules-compare":
       return compareVersions(ctx, book);
     case "rules-remove-entry":
@@ -316,9 +316,8 @@ export function readLegacy(text: string): Converted {
   return { title: textOf(work.title) || "未命名旧作", summary, entries };
 }
 
-function convertLegacy(ctx: PageContext, bookNow: BookNow, done: () => void): void {
-  authorForm(
-    ctx,
+function convertLegacy(bookNow: BookNow, done: () => void): void {
+  dialog(
     "旧作资料转换",
     area("json", "旧作 JSON：支持 title、description、entries 和 messages", "", 7),
     async form => {
@@ -377,8 +376,7 @@ function compareVersions(ctx: PageContext, book: Book): void {
     return;
   }
   const options = versions.map(({ version }, index): Option => [String(index), `v${version}`]);
-  const box = authorForm(
-    ctx,
+  const box = dialog(
     "版本差异",
     html`${choose("version", "比较版本", options, "0")}<ul class="la-differences" role="status"></ul>`,
   );

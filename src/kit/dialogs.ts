@@ -58,7 +58,13 @@ export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关
     </dialog>`;
   const dialog = openDialog(markup, body instanceof Element ? body : undefined);
   const confirm = dialog.querySelector<HTMLButtonElement>("[data-confirm]");
-  confirm?.addEventListener("click", () => void runConfirm(dialog, confirm, onConfirm));
+  confirm?.addEventListener(
+    "click",
+    () =>
+      void workInDialog(dialog, confirm, async () => {
+        if ((await onConfirm?.(dialog)) !== false) dialog.close(SENT);
+      }),
+  );
   return dialog;
 }
 
@@ -92,15 +98,16 @@ function obeyEscape(dialog: HTMLDialogElement, event: KeyboardEvent): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
 }
 
-async function runConfirm(
+/** Runs what a dialog's button does, once at a time. What goes wrong stands in the dialog as long as it is open. */
+export async function workInDialog(
   dialog: HTMLDialogElement,
   button: HTMLButtonElement,
-  onConfirm: ModalOptions["onConfirm"],
+  task: () => Promise<unknown>,
 ): Promise<void> {
+  if (button.disabled) return;
+  dialog.querySelector(".dlg-body > .dlg-alert")?.remove();
   try {
-    await whileResting(button, async () => {
-      if ((await onConfirm?.(dialog)) !== false) dialog.close(SENT);
-    });
+    await whileResting(button, task);
   } catch (error) {
     if (dialog.open) showInDialog(dialog, error);
     else showFailure({ toast }, error);

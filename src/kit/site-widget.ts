@@ -118,7 +118,6 @@ function isWidgetState(value: unknown): value is WidgetState {
 /** Shows a widget in a frame of its own and takes what it hands over. */
 export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElement {
   const box = dialog(
-    ctx,
     use.title ?? "互动组件",
     html`
       <div class="wr-widget-head">

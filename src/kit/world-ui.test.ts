@@ -47,10 +47,9 @@ test("a click runs its act with the id, and a failure becomes a notice", async (
 });
 
 test("a dialog whose handler fails stays open with its entries", async () => {
-  const { ctx, toast } = context();
-  const box = dialog(ctx, "命名", html`<input name="name" value="雾">`, () => Promise.reject(new Error("请填写名称")));
+  const box = dialog("命名", html`<input name="name" value="雾">`, () => Promise.reject(new Error("请填写名称")));
   box.querySelector("form")?.dispatchEvent(new Event("submit", { cancelable: true }));
-  await vi.waitFor(() => expect(toast).toHaveBeenCalled());
+  await vi.waitFor(() => expect(box.querySelector("[role=alert]")?.textContent).toBe("请填写名称"));
   expect(box.open).toBe(true);
   expect(box.querySelector<HTMLButtonElement>("[type=submit]")?.disabled).toBe(false);
 });

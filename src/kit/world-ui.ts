@@ -1,7 +1,7 @@
 import { readDataAddress } from "../../contract/data-address";
 import type { Book, Character } from "../../contract/library";
 import { dayAndTime } from "./dates";
-import { openDialog, SENT, whileResting } from "./dialogs";
+import { openDialog, SENT, workInDialog } from "./dialogs";
 import { showFailure } from "./failures";
 import { textField } from "./form-fields";
 import { html, type Markup, nothing, trusted } from "./markup";
@@ -91,9 +91,8 @@ export function versionLabel(version: string | number | undefined): string {
   return /^\d{4}-\d{2}-\d{2}T/.test(text) ? text.slice(0, 10) : `v${text}`;
 }
 
-/** A form in a modal dialog. It stays open, with its entries, when the handler fails. */
+/** A form in a modal dialog. It stays open, with its entries and what is wrong, when the handler fails. */
 export function dialog(
-  ctx: PageContext,
   title: string | Markup,
   body: Markup,
   onSubmit?: ((form: FormData, dialog: HTMLDialogElement) => unknown) | null,
@@ -115,7 +114,12 @@ export function dialog(
   const form = box.querySelector("form") as HTMLFormElement;
   form.addEventListener("submit", event => {
     event.preventDefault();
-    if (onSubmit) void runSubmit(ctx, box, form, onSubmit);
+    const button = form.querySelector<HTMLButtonElement>("[type=submit]");
+    if (!onSubmit || !button) return;
+    void workInDialog(box, button, async () => {
+      await onSubmit(new FormData(form), box);
+      box.close(SENT);
+    });
   });
   // In a closed fold the browser can't show which field it finds fault with, and nothing would seem to happen.
   form.addEventListener(
@@ -124,27 +128,6 @@ export function dialog(
     true,
   );
   return box;
-}
-
-async function runSubmit(
-  ctx: PageContext,
-  box: HTMLDialogElement,
-  form: HTMLFormElement,
-  onSubmit: (form: FormData, dialog: HTMLDialogElement) => unknown,
-): Promise<void> {
-  const button = form.querySelector("[type=submit]") as HTMLButtonElement;
-  // Another button can submit the form too, while this one rests.
-  if (button.disabled) return;
-  // What was wrong before has been put right, or is said once more.
-  for (const notice of box.querySelectorAll(".notice.error")) notice.remove();
-  try {
-    await whileResting(button, async () => {
-      await onSubmit(new FormData(form), box);
-      box.close(SENT);
-    });
-  } catch (error) {
-    showFailure(ctx, error);
-  }
 }
 
 /** A field for some words, or for a text. */

@@ -1,9 +1,10 @@
 import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
 import type { PageContext, Writes } from "../kit/page-context";
+import { dialog } from "../kit/world-ui";
 import { fitsTask } from "./office-engine";
 import { freshDraft, workspaceKey } from "./office-store";
-import { type Popup, showDialog } from "./office-view";
+import type { Popup } from "./office-view";
 
 /** What the pages and dialogs of the office work with. */
 export interface Desk {
@@ -25,7 +26,7 @@ export function createDesk(ctx: PageContext, store: Office, render: () => void):
     ctx,
     store,
     render,
-    popup: (...parts) => showDialog(ctx, ...parts),
+    popup: (title, body, submitLabel, onSubmit) => dialog(title, body, onSubmit, submitLabel),
     ask: ctx.api.office ?? withoutHost,
     draft: () => draftOf(store, store.workspaceId),
     async change(target, patch, guard) {

@@ -1,11 +1,9 @@
 import type { ModelConnection } from "../../contract/library";
 import type { StepStatus, TaskMode, TaskStatus } from "../../contract/office";
 import { showInDialog } from "../kit/dialogs";
-import { markShown } from "../kit/failures";
 import { option } from "../kit/form-fields";
 import { html, type Markup, runActs, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
 import { statusText } from "./office-engine";
 
 /** How a task is done, in the order in which it is offered. */
@@ -54,22 +52,6 @@ export type Popup = (
   submit?: string,
   onSubmit?: (form: FormData, dialog: HTMLDialogElement) => unknown,
 ) => HTMLDialogElement;
-
-/** A form in a dialog. What goes wrong stands in it, and it stays open. */
-export function showDialog(ctx: PageContext, ...[title, body, submit, onSubmit]: Parameters<Popup>): HTMLDialogElement {
-  if (!submit) return dialog(ctx, title, body);
-  const run = async (form: FormData, box: HTMLDialogElement) => {
-    box.querySelector(".dlg-body > .dlg-alert")?.remove();
-    try {
-      await onSubmit?.(form, box);
-    } catch (error) {
-      showInDialog(box, error);
-      markShown(error);
-      throw error;
-    }
-  };
-  return dialog(ctx, title, body, run, submit);
-}
 
 /** Runs the buttons in a dialog's body. What goes wrong stands in the dialog. */
 export function runInDialog(

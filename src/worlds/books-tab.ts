@@ -151,7 +151,7 @@ export function chooseDisplay(ctx: PageContext, refresh: () => void): void {
     await ctx.writes.setSetting("shelfDisplay", chosen);
     refresh();
   };
-  dialog(ctx, "书架显示", displayFields(before), apply, "应用");
+  dialog("书架显示", displayFields(before), apply, "应用");
 }
 
 const displayFields = ({ density, showImages }: ShelfDisplay): Markup => html`

@@ -1,18 +1,16 @@
 import type { Save } from "../../contract/library";
 import { option, selectField } from "../kit/form-fields";
 import { html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
 import { redraw } from "../kit/world-redraw";
 import { dialog } from "../kit/world-ui";
 
 /** Two saves side by side from where their ways part, and the branches that all of them form. */
-export function compareSaves(ctx: PageContext, saves: Save[]): void {
+export function compareSaves(saves: Save[]): void {
   const picker = (field: string, label: string, chosen: number) => {
     const choices = saves.map(({ name, version }, at) => option(at, `${name} · v${version}`, at === chosen, "no"));
     return selectField(field, label, html`${choices}`);
   };
   const box = dialog(
-    ctx,
     "周目对照",
     html`
       <div class="wr-compare">${picker("left", "左侧存档", 0)}${picker("right", "右侧存档", 1)}</div>

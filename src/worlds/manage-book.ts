@@ -15,7 +15,6 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   const marks = prefs(ctx, book.id);
   const size = sizeOf(versions) / 1024;
   const box = dialog(
-    ctx,
     "管理作品",
     html`
       <p><span translate="no">${titleOf(book)}</span> · ${size.toFixed(1)} KB 作品数据</p>
@@ -66,7 +65,6 @@ function confirmRemoval(
 ): void {
   const { db } = ctx;
   const box = dialog(
-    ctx,
     "卸载书架中的作品？",
     html`
       <p>将移除 ${versionCount} 个发行版本。已有 ${saveCount} 个存档仍可从「我的存档」继续，已邀请的角色保留。</p>

@@ -27,7 +27,6 @@ const readText = (form: FormData, name: string): string => textOf(form.get(name)
 export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
   dialog(
-    ctx,
     "设置检查点",
     field("name", "检查点名称", turn.title),
     async form => {
@@ -62,7 +61,6 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   const drafts = [save.handwritten, save.responseDraft];
   const draft = drafts.find(one => one?.turnId === turn.id && (!action || one.action === action));
   const box = dialog(
-    ctx,
     "手写一个回合",
     html`${field("action", "你的行动", save.input || draft?.action, true)}
       <label class="ui-field"><span>行动结果</span><textarea name="result" rows="4" required>${draft?.text}</textarea></label>`,
@@ -87,7 +85,6 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
 export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
   const box = dialog(
-    ctx,
     "核对人物的出场片段",
     html`
       <details class="wr-source"><summary>本回合原文</summary><div class="wr-prose">${plainProse(turn.text)}</div></details>
@@ -107,21 +104,20 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
   keepEntries(box, turn);
 }
 
-export function reviewTurn({ ctx, save }: ReaderPlace, turnId: string): void {
+export function reviewTurn({ save }: ReaderPlace, turnId: string): void {
   const turn = save.turns.find(({ id }) => id === turnId);
   if (!turn) return;
   const action = turn.action
     ? html`<div class="wr-hand" translate="no">${turn.action}</div>`
     : html`<p class="rt-caption">开场</p>`;
   const title = html`<span translate="no">${turn.title}</span>`;
-  const box = dialog(ctx, title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
+  const box = dialog(title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
   box.classList.add("wr-review");
   showTexts(box);
 }
 
 export function branchHere(place: ReaderPlace, turnId: string): void {
   dialog(
-    place.ctx,
     "从此回合建立分支",
     field("name", "新分支名称", `${place.save.name} · 分支`),
     form => {
@@ -135,7 +131,7 @@ export function branchHere(place: ReaderPlace, turnId: string): void {
 
 /** Plays a turn once more, with another action, on a branch of its own. */
 export function replayTurn(place: ReaderPlace, turnId: string): void {
-  const { ctx, save } = place;
+  const { save } = place;
   const index = save.turns.findIndex(({ id }) => id === turnId);
   const turn = save.turns[index];
   const prior = save.turns[index - 1];
@@ -144,7 +140,6 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
   const isFree = hasFreeAction(save.book, nodeAt(before));
   const choices = isFree ? [] : availableChoices(before);
   const box = dialog(
-    ctx,
     "改写并建立新分支",
     html`
       ${field("name", "新分支名称", `${save.name} · 重演`)}
@@ -196,7 +191,6 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
   const { character, turn } = meeting;
   const later = save.turns.slice(save.turns.indexOf(turn) + 1).filter(one => one.encounters.includes(characterId));
   const box = dialog(
-    ctx,
     `邀请${character.name}`,
     html`
       <p translate="no">${character.description}</p>

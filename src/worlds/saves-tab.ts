@@ -107,7 +107,7 @@ export function renameSave(ctx: PageContext, save: Save, refresh: () => void): v
     await ctx.save(save, "name");
     refresh();
   };
-  dialog(ctx, "重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
+  dialog("重命名存档", field("name", "存档名称", save.name), rename, "保存名称");
 }
 
 /** Puts a save away or brings it back; the keyboard goes on with its neighbour. */

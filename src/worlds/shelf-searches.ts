@@ -78,7 +78,7 @@ export function openShelfSearches(
   apply: (criteria: ShelfCriteria) => void,
 ): void {
   const criteria = shelfCriteria(current);
-  const manager = dialog(ctx, "我的搜索", html`<div class="wr-searches"></div>`);
+  const manager = dialog("我的搜索", html`<div class="wr-searches"></div>`);
   const list = manager.querySelector(".wr-searches") as HTMLElement;
   const draw = () => redraw(list, managerPage(storedSearches(ctx.db.settings), criteria));
 
@@ -100,7 +100,7 @@ export function openShelfSearches(
         await changeShelfSearch(ctx, { id: search.id, remove: true });
         draw();
       };
-      dialog(ctx, `删除「${search.name}」`, description(shelfCriteria(search.criteria)), remove, "确认删除");
+      dialog(`删除「${search.name}」`, description(shelfCriteria(search.criteria)), remove, "确认删除");
     }),
   };
   runActs(ctx, list, acts);
@@ -169,6 +169,6 @@ function editSearch(
     onSaved();
   };
   const title = old ? `替换「${old.name}」` : "保存当前搜索";
-  const editor = dialog(ctx, title, body, save, old ? "确认替换" : "保存");
+  const editor = dialog(title, body, save, old ? "确认替换" : "保存");
   editor.querySelector<HTMLInputElement>("[name=name]")?.select();
 }

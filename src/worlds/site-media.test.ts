@@ -1,8 +1,7 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { Asset, Book } from "../../contract/library";
 import { element } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
 import { smallBook } from "../story/fixtures";
 import { playMotionCover, sceneArtwork } from "./site-media";
 
@@ -31,10 +30,9 @@ test.each(scenes)("scene art of %j", (scene, picture, narrow) => {
 });
 
 test("a motion cover is released when its dialog closes", () => {
-  const ctx = { toast: vi.fn() } as unknown as PageContext;
-  expect(() => playMotionCover(ctx, smallBook({ assets, motionCover: "wide" }))).toThrow("此作品没有动态封面。");
+  expect(() => playMotionCover(smallBook({ assets, motionCover: "wide" }))).toThrow("此作品没有动态封面。");
   HTMLMediaElement.prototype.play = () => Promise.reject(new Error("not allowed"));
-  playMotionCover(ctx, smallBook({ assets, motionCover: "film" }));
+  playMotionCover(smallBook({ assets, motionCover: "film" }));
   const video = document.querySelector("video") as HTMLVideoElement;
   expect(video.getAttribute("src")).toBe("assets/film.mp4");
   document.querySelector("dialog")?.close();

@@ -1,6 +1,5 @@
 import type { Book, Save } from "../../contract/library";
 import { html, type Markup, nothing } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
 import { dialog, mediaUrl } from "../kit/world-ui";
 import { nodeAt } from "../story/world-engine";
@@ -18,11 +17,10 @@ export function sceneArtwork(book: Book): Markup {
 }
 
 /** Plays a book's cover as a short film. */
-export function playMotionCover(ctx: PageContext, book: Book): void {
+export function playMotionCover(book: Book): void {
   const address = mediaOf(book, book.motionCover, "video");
   if (!address) throw new Error("此作品没有动态封面。");
   const box = dialog(
-    ctx,
     "动态封面",
     html`<video class="wr-motion" controls playsinline muted preload="metadata" aria-label="${book.title}"></video>`,
   );

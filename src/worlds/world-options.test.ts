@@ -53,7 +53,6 @@ test.each(quotes)("%s, by the words “%s”", (name, quote, failure) => {
 
 let saves: Save[];
 const write = vi.fn(async () => {});
-const toast = vi.fn();
 const context = () => {
   const settings = {
     connections: [
@@ -66,7 +65,7 @@ const context = () => {
     db,
     writes: createWrites(db, write),
     save: write,
-    toast,
+    toast: vi.fn(),
     api: { createWidget: async () => "about:blank", closeWidget: async () => true },
   } as unknown as PageContext;
 };
@@ -81,6 +80,7 @@ const submit = async () => {
   document.querySelector("form")?.dispatchEvent(new Event("submit", { cancelable: true }));
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>("[type=submit]")?.disabled).not.toBe(true));
 };
+const alertText = () => document.querySelector("dialog [role=alert]")?.textContent;
 const withForm = (changes: Partial<Book> = {}) =>
   smallBook({
     identityFields: [
@@ -113,7 +113,7 @@ test("a save that can't be stored isn't kept, and the dialog stays", async () =>
   startDialog(context(), smallBook(), vi.fn());
   await submit();
   expect(saves).toHaveLength(0);
-  expect(toast).toHaveBeenCalledWith("磁盘已满", "error");
+  expect(alertText()).toBe("磁盘已满");
   expect(control("name")).not.toBeNull();
 });
 
@@ -121,7 +121,7 @@ test("required answers can only be skipped on purpose", async () => {
   startDialog(context(), withForm(), vi.fn());
   expect(control("field-0").placeholder).toBe("怎么称呼");
   await submit();
-  expect(toast).toHaveBeenCalledWith("请填写所有必填身份项目", "error");
+  expect(alertText()).toBe("请填写所有必填身份项目");
   const skip = document.querySelector<HTMLElement>(".wr-skip");
   skip?.click();
   skip?.click();

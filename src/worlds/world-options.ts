@@ -109,7 +109,6 @@ export function readOptions(ctx: PageContext, save: Save, redraw: () => void): H
   };
   const config = siteConfig(book);
   return dialog(
-    ctx,
     "游玩偏好",
     html`
       <div class="wr-options">
@@ -201,7 +200,6 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
   const identityFields = book.identityFields ?? [];
   const widget = openingWidget(book);
   const box = dialog(
-    ctx,
     isCharacterCard(book) ? "进入作品" : "开启新轮回",
     startForm(beginning, `${book.title} · 第 ${count + 1} 周目`, widget !== null),
     async form => {

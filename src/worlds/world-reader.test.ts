@@ -173,7 +173,7 @@ test("nothing is played behind a scene that has passed, and every word waits for
   fill("result", "灯亮了。");
   playElsewhere();
   await submit();
-  expect(toast).toHaveBeenLastCalledWith("存档已改变，本次续写未提交", "error");
+  expect(find("dialog [role=alert]")?.textContent).toBe("存档已改变，本次续写未提交");
   find<HTMLDialogElement>("dialog")?.close();
   await press("hand");
   expect(find<HTMLTextAreaElement>("dialog [name=result]")?.value).toBe("灯亮了。");
@@ -181,12 +181,13 @@ test("nothing is played behind a scene that has passed, and every word waits for
   const { length } = save.turns;
   const stop = new AbortController();
   const playing = runTurn(save, stop.signal, () => new Promise(done => stop.signal.addEventListener("abort", done)));
+  const refusal = "本会话已经在生成，请等待或停止后重试。";
   await submit();
+  expect(find("dialog [role=alert]")?.textContent).toBe(refusal);
   find<HTMLDialogElement>("dialog")?.close();
   await press("choose");
   await press("generate");
-  const refusals = () => toast.mock.calls.filter(([message]) => message === "本会话已经在生成，请等待或停止后重试。");
-  await vi.waitFor(() => expect(refusals()).toHaveLength(3));
+  await vi.waitFor(() => expect(toast.mock.calls.filter(([message]) => message === refusal)).toHaveLength(2));
   expect([save.turns.length, save.input]).toEqual([length, "点灯"]);
   stop.abort();
   await playing;

@@ -318,11 +318,11 @@ function pageActs(ctx: PageContext): Acts {
     enterChat: withBook(enterChat),
     newGame: withBook(newGame),
 
-    "play-cover": withBook(book => playMotionCover(ctx, book)),
+    "play-cover": withBook(book => playMotionCover(book)),
     "edit-book": id => ctx.openReplica({ kind: "studio", editorId: studioRouteId(id) }),
     "book-manage": withBook(book => manageBook(ctx, book, toWholeShelf, refresh)),
-    compare: () => compareSaves(ctx, shelfLists(db).saves),
-    "compare-book": id => compareSaves(ctx, timelinesOf(db, id)),
+    compare: () => compareSaves(shelfLists(db).saves),
+    "compare-book": id => compareSaves(timelinesOf(db, id)),
 
     "clear-save-search": () => {
       const search = ctx.root.querySelector("[name=saveSearch]") as HTMLInputElement;
