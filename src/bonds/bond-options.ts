@@ -1,7 +1,7 @@
 import type { Bond } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { asDanger } from "../kit/dialogs";
-import { option, selectField, tick } from "../kit/form-fields";
+import { choices, selectField, tick } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { spokenLanguage } from "../kit/text-language";
@@ -57,11 +57,7 @@ function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
       <div class="wr-fields">
         ${field("nickname", "联系人昵称", nickname, false, false)}
         <label class="ui-field"><span>新头像（可选，最大 2 MiB）</span><input type="file" name="avatar" accept="${avatarTypes.join()}"></label>
-        ${selectField(
-          "speechMode",
-          "语音通话中的回复",
-          html`${speechModes.map(([mode, label]) => option(mode, label, mode === speechMode))}`,
-        )}
+        ${selectField("speechMode", "语音通话中的回复", choices([...speechModes], speechMode))}
         ${field("synthesisVoice", "配音服务音色 ID（可选）", synthesisVoice, false, false)}
       </div>
       ${tick("pinned", "置顶联系人", pinned)}`,

@@ -1,4 +1,5 @@
-import { html, type Markup, trusted } from "../kit/markup";
+import { choices, type Option } from "../kit/form-fields";
+import { html, type Markup } from "../kit/markup";
 
 /** Fields of the writing desk: the name in the margin, what is written in the column. */
 
@@ -42,19 +43,11 @@ export function control(
   return html`<textarea class="st-sheet ${kind}" ${shared} style="--rows:${rows ?? 3}">${value}</textarea>`;
 }
 
-export type Option = [value: string, label: unknown];
-
 export const deskSelect = (path: string, label: string, value: unknown, options: Option[]): Markup =>
   html`<div class="st-field" data-key="${path}">${deskLabel(label, path)}${select(path, value, options)}</div>`;
 
 export const select = (path: string, value: unknown, options: Option[]): Markup =>
-  html`<select id="${idOf(path)}" data-path="${path}">${options.map(
-    ([key, label]) =>
-      html`<option value="${key}" ${String(value ?? "") === key && trusted("selected")}>${label}</option>`,
-  )}</select>`;
-
-export const deskTick = (path: string, label: string, isTicked: unknown): Markup =>
-  html`<label class="ui-tick"><input type="checkbox" data-path="${path}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
+  html`<select id="${idOf(path)}" data-path="${path}">${choices(options, value)}</select>`;
 
 /** A heading over the fields that belong together. */
 export const section = (title: unknown, note = "", tools?: Markup): Markup =>

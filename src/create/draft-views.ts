@@ -1,6 +1,7 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
 import { calendarDay } from "../kit/dates";
+import { tick } from "../kit/form-fields";
 import { html, type Markup, nothing, trusted } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
 import { titleOf } from "../kit/world-titles";
@@ -10,7 +11,7 @@ import { isCharacterCard } from "../story/book-kind";
 import { validAssetURL } from "../story/package-world";
 import { latestBooks } from "../story/world-engine";
 import { bindingLabels, bindings, nodeOf, usesOf } from "./book-edits";
-import { act, control, deskField, deskSelect, deskTick, section, select } from "./desk-fields";
+import { act, control, deskField, deskSelect, section, select } from "./desk-fields";
 import type { DraftEditor, EditorTab } from "./draft-editor";
 import { siteAutomation, siteBasic, siteInteraction, siteWorld } from "./site-form";
 import { structure } from "./world-rules";
@@ -244,7 +245,7 @@ function scene({ draft, nodeId }: DraftEditor): Markup {
       <div data-key="${node.id}">
         ${deskField(path("title"), "节点标题", node.title, LINE)}
         ${deskField(path("text"), "正文", node.text, { kind: "book", rows: 8, tools: act("ai", "辅助写作", node.id) })}
-        <div class="st-field" data-key="ending">${deskTick(path("ending"), "结局节点", node.ending === true)}</div>
+        <div class="st-field" data-key="ending">${tick({ "data-path": path("ending") }, "结局节点", node.ending === true)}</div>
         ${
           isAdvanced &&
           deskSelect(path("narration"), "节点叙事方式", typeof node.narration === "string" ? node.narration : "", [
@@ -307,7 +308,7 @@ function publish({ draft: { book }, report }: DraftEditor, versions: Book[]): Ma
     </div>
     ${deskField("book.version", "当前版本号", book.version, { most: 60 })}
     ${deskField("book.releaseNotes", "更新说明", book.releaseNotes, { kind: "book", rows: 2 })}
-    <div class="st-field" data-key="remix">${deskTick("book.allowRemix", "允许读者改编作品", book.allowRemix !== false)}</div>
+    <div class="st-field" data-key="remix">${tick({ "data-path": "book.allowRemix" }, "允许读者改编作品", book.allowRemix !== false)}</div>
     ${deskField("book.licenseNotes", "创作许可说明", book.licenseNotes, { kind: "book", rows: 2 })}
     ${source && html`<p class="la-note"><span>来源作品：</span><span translate="no">${[source.title, source.author, `v${source.version}`].filter(Boolean).join(" · ")}</span></p>`}
     <div class="ui-actions la-publish">

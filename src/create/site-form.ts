@@ -1,10 +1,11 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import { type Option, tick } from "../kit/form-fields";
 import { html, type Markup, nothing } from "../kit/markup";
 import { changeStory, storySettings, syncSiteIdentity } from "../story/website-config";
 import { openingOf } from "../story/world-engine";
-import { act, deskField, deskLabel, deskTick, type Option, section, select } from "./desk-fields";
+import { act, deskField, deskLabel, section, select } from "./desk-fields";
 
 /** The settings by which the web studio's worlds are played, as fields of the desk. Their paths begin with "site.". */
 
@@ -185,7 +186,8 @@ function valueAt(config: SiteConfig, name: string): unknown {
 }
 
 function field(path: string, { label, kind, options = [], range, isRead }: FieldRule, value: unknown): Markup {
-  if (kind === "tick") return html`<div class="st-field" data-key="${path}">${deskTick(path, label, value)}</div>`;
+  if (kind === "tick")
+    return html`<div class="st-field" data-key="${path}">${tick({ "data-path": path }, label, value)}</div>`;
   if (kind === "choice")
     return html`<div class="st-field" data-key="${path}">${deskLabel(label, path)}${select(path, value, options)}</div>`;
   const shown = Array.isArray(value) ? value.map(textOf).join(kind === "text" ? "，" : "\n") : textOf(value);

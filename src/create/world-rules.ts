@@ -1,7 +1,7 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
-import { option, selectField, tick } from "../kit/form-fields";
+import { choices, type Option, selectField, textField, tick } from "../kit/form-fields";
 import { html, type Markup, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
@@ -10,7 +10,7 @@ import { checkRules } from "../story/author-rules";
 import { isSameJson } from "../story/media-json";
 import { publicWorld, uid } from "../story/package-world";
 import { ask, cancel } from "./author-dialogs";
-import { act, type Option, section } from "./desk-fields";
+import { act, section } from "./desk-fields";
 
 const visibilities: Option[] = [
   ["public", "玩家与叙事者"],
@@ -93,12 +93,11 @@ export function applyRules(book: Book, patch: Partial<Book>): void {
 type BookNow = () => Book;
 
 const read = (form: FormData, name: string): string => textOf(form.get(name)).trim();
-const line = (name: string, label: string, value: unknown = ""): Markup =>
-  html`<label class="ui-field"><span>${label}</span><input name="${name}" value="${value}" translate="no"></label>`;
-const area = (name: string, label: string, value: unknown = "", rows = 3): Markup =>
-  html`<label class="ui-field"><span>${label}</span><textarea name="${name}" rows="${rows}" translate="no">${value}</textarea></label>`;
+const line = (name: string, label: string, value?: unknown): Markup => textField(name, label, { value, max: Infinity });
+const area = (name: string, label: string, value?: unknown, rows = 3): Markup =>
+  textField(name, label, { value, rows, max: Infinity });
 const choose = (name: string, label: string, options: Option[], value: unknown): Markup =>
-  selectField(name, label, html`${options.map(([key, text]) => option(key, text, key === value))}`);
+  selectField(name, label, choices(options, value));
 
 const replaced = <Item>(list: Item[], at: number, item: Item): Item[] =>
   at < 0 ? [...list, item] : list.map((one, index) => (index === at ? item : one));

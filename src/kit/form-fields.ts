@@ -3,6 +3,7 @@ import { html, type Markup, nothing, trusted } from "./markup";
 export interface FieldOptions {
   value?: unknown;
   required?: boolean;
+  /** Characters. "Infinity" sets no limit. */
   max?: number;
   placeholder?: string;
   /** Lines of a text area; a single line when absent. */
@@ -13,7 +14,7 @@ export interface FieldOptions {
 
 export function textField(name: string, label: string, options: FieldOptions = {}): Markup {
   const { value = "", required, rows, max = rows ? 16_000 : 150, placeholder, face } = options;
-  const rules = html`name="${name}" ${required && trusted("required")} maxlength="${max}" ${placeholder && html`placeholder="${placeholder}"`}`;
+  const rules = html`name="${name}" ${required && trusted("required")} ${max < Infinity && html`maxlength="${max}"`} ${placeholder && html`placeholder="${placeholder}"`}`;
   return html`<label class="ui-field"><span>${label}</span>${
     rows
       ? html`<textarea class="${face && `ui-sheet ${face}`}" rows="${rows}" style="--rows: ${rows}" ${rules}>${value}</textarea>`
@@ -24,15 +25,36 @@ export function textField(name: string, label: string, options: FieldOptions = {
 export const numberField = (name: string, label: string, value: number, least: number, most: number): Markup =>
   html`<label class="ui-field"><span>${label}</span><input type="number" name="${name}" value="${value}" min="${least}" max="${most}" step="1" required></label>`;
 
-export const selectField = (name: string, label: string, choices = nothing): Markup =>
-  html`<label class="ui-field"><span>${label}</span><select name="${name}">${choices}</select></label>`;
+/** The name under which a form hands the field over, or attributes by which the page finds it. */
+type Place = string | Record<string, string>;
+
+const placed = (place: Place): Markup =>
+  Object.entries(typeof place === "string" ? { name: place } : place).reduce(
+    (written, [name, value]) => html`${written} ${name}="${value}"`,
+    nothing,
+  );
+
+export const selectField = (place: Place, label: string, options = nothing): Markup =>
+  html`<label class="ui-field"><span>${label}</span><select ${placed(place)}>${options}</select></label>`;
 
 export const option = (value: unknown, label: unknown, isChosen = false, translate: "yes" | "no" = "yes"): Markup =>
   html`<option value="${value}" translate="${translate}" ${isChosen && trusted("selected")}>${label}</option>`;
 
+/** Names by users aren't translated. */
+export type Option = [value: string | number, label: unknown, isName?: boolean];
+
+/** The options of a list. A value that isn't among them any more shows as an empty choice. */
+export function choices(list: Option[], chosen: unknown): Markup {
+  const value = String(chosen ?? "");
+  const isLost = value !== "" && !list.some(([one]) => String(one) === value);
+  return html`${isLost && html`<option value="" hidden selected></option>`}${list.map(([one, label, isName]) =>
+    option(one, label, String(one) === value, isName ? "no" : "yes"),
+  )}`;
+}
+
 /** A box to tick. Several of one name hand over their values. */
-export const tick = (name: string, label: unknown, isTicked: unknown = false, value: unknown = "yes"): Markup =>
-  html`<label class="ui-tick"><input type="checkbox" name="${name}" value="${value}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
+export const tick = (place: Place, label: unknown, isTicked: unknown = false, value: unknown = "yes"): Markup =>
+  html`<label class="ui-tick"><input type="checkbox" ${placed(place)} value="${value}" ${!!isTicked && trusted("checked")}><span>${label}</span></label>`;
 
 /** What was typed into a field of a form. */
 export const entry = (form: FormData, name: string): string => String(form.get(name) ?? "");

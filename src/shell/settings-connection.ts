@@ -2,9 +2,9 @@ import type { Currency, ModelConnection, Protocol } from "../../contract/library
 import { normaliseBaseUrl } from "../../contract/model-address";
 import { keepEntries } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
+import { choices, selectField, tick } from "../kit/form-fields";
 import { element, html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { pick, tick } from "./settings-fields";
 
 const protocols: { value: Protocol; label: string; address: string }[] = [
   { value: "openai", label: "Chat Completions（兼容）", address: "http://127.0.0.1:11434/v1" },
@@ -49,7 +49,14 @@ function connectionForm(old: ModelConnection | undefined): HTMLFormElement {
     <form class="s-form" novalidate autocomplete="off" spellcheck="false">
       <label class="ui-field"><span>连接名称</span>
         <input name="name" maxlength="80" value="${old?.name}" placeholder="例如：本机写作模型"></label>
-      ${pick("文本 API 协议", protocols, protocol, { name: "protocol" })}
+      ${selectField(
+        "protocol",
+        "文本 API 协议",
+        choices(
+          protocols.map(({ value, label }) => [value, label]),
+          protocol,
+        ),
+      )}
       <label class="ui-field"><span>API 基础地址</span>
         <input name="baseUrl" inputmode="url" dir="ltr" value="${old?.baseUrl}"></label>
       <label class="ui-field"><span>模型名称</span>
@@ -60,17 +67,19 @@ function connectionForm(old: ModelConnection | undefined): HTMLFormElement {
       <p class="s-note">云端模型使用 HTTPS，密钥由本机系统加密保存。</p>
       <details>
         <summary>用量与估算费用</summary>
-        ${tick("请求服务返回流式用量（需要接口支持）", old?.streamUsage, { name: "streamUsage" })}
+        ${tick("streamUsage", "请求服务返回流式用量（需要接口支持）", old?.streamUsage)}
         <div class="s-grid">
           <label class="ui-field"><span>每百万输入 token 价格</span>
             <input name="inputPrice" type="number" min="0" step="any" value="${old?.inputPrice}"></label>
           <label class="ui-field"><span>每百万输出 token 价格</span>
             <input name="outputPrice" type="number" min="0" step="any" value="${old?.outputPrice}"></label>
-          ${pick(
+          ${selectField(
+            "currency",
             "报价币种",
-            currencies.map(value => ({ value, label: value })),
-            currency,
-            { name: "currency" },
+            choices(
+              currencies.map(value => [value, value]),
+              currency,
+            ),
           )}
         </div>
       </details>

@@ -1,8 +1,8 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
 import { whileResting } from "../kit/dialogs";
+import { tick } from "../kit/form-fields";
 import { type Acts, element, fill, html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { tick } from "./settings-fields";
 import type { SettingsFrame } from "./settings-frame";
 
 const scopes: [key: keyof BackupScope, label: string][] = [
@@ -24,14 +24,14 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
       <section>
         <h3>个人备份</h3>
         <p class="s-note">世界和游玩存档随备份保存。外部项目原文件保留在原目录，换机后重新连接模型。</p>
-        ${scopes.map(([key, label]) => tick(label, true, { "data-scope": key }))}
+        ${scopes.map(([key, label]) => tick({ "data-scope": key }, label, true))}
         <div class="ui-actions">
           <button type="button" class="l-btn" data-act="backup">导出个人备份</button>
           <button type="button" class="l-btn" data-act="restore">从备份恢复</button>
         </div>
       </section>
       <section>
-        ${tick("每天首次启动保存恢复点", ctx.db.settings.autoBackup, { "data-setting": "autoBackup" })}
+        ${tick({ "data-setting": "autoBackup" }, "每天首次启动保存恢复点", ctx.db.settings.autoBackup)}
         <p class="s-note">保留最近 7 个每日恢复点，恢复备份前另存当前资料。</p>
         <div class="ui-actions"><button type="button" class="l-btn" data-act="recovery">查看恢复点</button></div>
       </section>

@@ -2,10 +2,10 @@ import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
 import { asDanger, whileResting } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
+import { choices, type Option, selectField } from "../kit/form-fields";
 import { type Acts, element, fill, html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { editConnection } from "./settings-connection";
-import { type Option, pick } from "./settings-fields";
 import type { SettingsFrame } from "./settings-frame";
 
 /** What a model can be chosen for, by the group under which its calls are logged. */
@@ -39,15 +39,12 @@ const languages = [
 
 export function showModels(page: HTMLElement, ctx: PageContext): void {
   const { connections, routes, mediaModels, generationLanguage } = ctx.db.settings;
-  const names = connections.map(({ id, name }): Option => ({ value: id, label: name, isName: true }));
+  const names = connections.map(({ id, name }): Option => [id, name, true]);
   /** A connection that is gone counts as none. */
   const chosen = (id = "") => (connections.some(one => one.id === id) ? id : "");
-  const first = { value: "", label: "使用第一个连接" };
-  const none = { value: "", label: "请选择连接" };
-  const spoken = [
-    { value: "", label: "遵循作品或任务要求" },
-    ...languages.map(name => ({ value: name, label: name, isName: true })),
-  ];
+  const first: Option = ["", "使用第一个连接"];
+  const none: Option = ["", "请选择连接"];
+  const spoken: Option[] = [["", "遵循作品或任务要求"], ...languages.map((name): Option => [name, name, true])];
   fill(
     page,
     html`
@@ -63,7 +60,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
         html`<section>
           <h3>模块默认模型</h3>
           <div class="s-grid">
-            ${[...groups].map(([group, label]) => pick(label, [first, ...names], chosen(routes[group]), { "data-route": group }))}
+            ${[...groups].map(([group, label]) => selectField({ "data-route": group }, label, choices([first, ...names], chosen(routes[group]))))}
           </div>
         </section>`
       }
@@ -73,13 +70,13 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
         <div class="s-grid">
           ${media.map(
             ([kind, service, model]) => html`
-              ${pick(service, [none, ...names], chosen(mediaModels?.[kind]?.connectionId), { "data-media": kind, "data-part": "connectionId" })}
+              ${selectField({ "data-media": kind, "data-part": "connectionId" }, service, choices([none, ...names], chosen(mediaModels?.[kind]?.connectionId)))}
               <label class="ui-field"><span>${model}</span><input data-media="${kind}" data-part="model" maxlength="180"
                 value="${mediaModels?.[kind]?.model}" placeholder="服务提供商的模型标识" autocomplete="off" spellcheck="false"></label>`,
           )}
         </div>
       </section>
-      <section class="s-grid">${pick("生成语言", spoken, generationLanguage, { "data-setting": "generationLanguage" })}</section>`,
+      <section class="s-grid">${selectField({ "data-setting": "generationLanguage" }, "生成语言", choices(spoken, generationLanguage))}</section>`,
   );
 }
 

@@ -2,7 +2,7 @@ import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } f
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { WorkConfig } from "../../contract/site-config";
 import { keepEntries } from "../kit/dialogs";
-import { option, selectField } from "../kit/form-fields";
+import { choices, type Option, selectField } from "../kit/form-fields";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
@@ -35,9 +35,6 @@ export function prefs(ctx: Pick<PageContext, "db">, bookId: string): ReadingPref
   if (!Object.hasOwn(library, bookId)) library[bookId] = {};
   return library[bookId] as ReadingPreferences;
 }
-
-/** Names by authors and users aren't translated. */
-type Option = [value: string | number, label: string, translate?: "no"];
 
 const lists: [name: string, label: string, options: Option[]][] = [
   [
@@ -135,16 +132,12 @@ export function readOptions(ctx: PageContext, save: Save, redraw: () => void): H
 }
 
 const picker = (name: string, label: string, options: Option[], current?: unknown) =>
-  selectField(
-    name,
-    label,
-    html`${options.map(([value, text, translate]) => option(value, text, value === current, translate))}`,
-  );
+  selectField(name, label, choices(options, current));
 
 function modelOptions(ctx: PageContext, book: Book): Option[] {
   const allowed = book.allowedModels ?? [];
   const connections = ctx.db.settings.connections.filter(({ model }) => !allowed.length || allowed.includes(model));
-  return [["", "使用轮回默认模型"], ...connections.map(({ id, name, model }): Option => [id, name || model, "no"])];
+  return [["", "使用轮回默认模型"], ...connections.map(({ id, name, model }): Option => [id, name || model, true])];
 }
 
 function parameterFields(save: Save, config: WorkConfig): Markup {
@@ -254,9 +247,9 @@ export function startDialog(ctx: PageContext, book: Book, open: (saveId: string)
 
 function startForm({ book, openings, mode }: Beginning, name: string, hasWidget: boolean): Markup {
   const config = siteConfig(book);
-  const choices = openings.map(({ nodeId, label }): Option => [nodeId, label, "no"]);
+  const starts = openings.map(({ nodeId, label }): Option => [nodeId, label, true]);
   const opening = {
-    pick: () => picker("opening", "选择开场", choices),
+    pick: () => picker("opening", "选择开场", starts),
     draw: () => html`<p class="l-muted">本作品将从作者设定的开场中随机抽取。</p>`,
     fixed: () =>
       html`<p class="wr-start-opening rt-caption"><span>开场章节</span><b translate="no">${openingOf(book)?.title}</b></p>`,
