@@ -40,7 +40,7 @@ const page = element(html`
     <header>
       <span data-part="seal"></span>
       <div><h1 translate="no">澜庭助手</h1><p translate="no"></p></div>
-      <button type="button" class="l-btn text" data-part="settings" aria-label="模型设置" title="模型设置">设置</button>
+      <button type="button" class="wr-btn text" data-part="settings" aria-label="模型设置" title="模型设置">设置</button>
     </header>
     <div class="cp-log" role="log" aria-label="和助手的对话" tabindex="0"><div></div></div>
     <p class="cp-status" role="status"></p>
@@ -49,8 +49,8 @@ const page = element(html`
       <textarea rows="2" maxlength="6000" aria-label="给助手的消息" translate="no"></textarea>
       <footer>
         <select data-part="purpose" aria-label="消息用途"></select>
-        <button type="button" class="l-btn text" data-part="voice" title="讲话后自动转录，聊天模式会发送给角色"></button>
-        <button type="button" class="l-btn gold small" data-part="send"></button>
+        <button type="button" class="wr-btn text" data-part="voice" title="讲话后自动转录，聊天模式会发送给角色"></button>
+        <button type="button" class="wr-btn primary small" data-part="send"></button>
       </footer>
     </div>
   </main>`);
@@ -194,7 +194,7 @@ async function submit(): Promise<void> {
 
 function addTask({ id, title }: { id: string; title: string }): void {
   const row = addToLog(
-    html`<p class="cp-sent"><span>已派发到澜庭办公：</span><span translate="no">${title}</span> <button type="button" class="l-btn text">查看任务</button></p>`,
+    html`<p class="cp-sent"><span>已派发到澜庭办公：</span><span translate="no">${title}</span> <button type="button" class="wr-btn text">查看任务</button></p>`,
   );
   row.querySelector("button")?.addEventListener("click", () => void ask("taskView", id));
 }

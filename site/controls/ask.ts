@@ -12,8 +12,8 @@ export async function ask(question: string, answer = confirmText()): Promise<boo
     <dialog class="l-dialog l-small" role="alertdialog" aria-label="${question}" tabindex="-1">
       <div class="dlg-body"><p>${question}</p></div>
       <footer>
-        <button type="button" class="l-btn" data-close>${cancelText()}</button>
-        <button type="button" class="l-btn danger" data-confirm>${answer}</button>
+        <button type="button" class="wr-btn" data-close>${cancelText()}</button>
+        <button type="button" class="wr-btn danger" data-confirm>${answer}</button>
       </footer>
     </dialog>`);
   dialog.querySelector("[data-confirm]")?.addEventListener("click", () => dialog.close("yes"));
@@ -27,8 +27,8 @@ export async function askText(question: string, text = ""): Promise<string | nul
       <form>
         <div class="dlg-body"><label class="ui-field">${question}<input value="${text}" translate="no"></label></div>
         <footer>
-          <button type="button" class="l-btn" data-close>${cancelText()}</button>
-          <button class="l-btn gold">${confirmText()}</button>
+          <button type="button" class="wr-btn" data-close>${cancelText()}</button>
+          <button class="wr-btn primary">${confirmText()}</button>
         </footer>
       </form>
     </dialog>`);

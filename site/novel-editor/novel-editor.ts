@@ -67,8 +67,8 @@ function askToClose(dialog: HTMLDialogElement): void {
     <dialog class="novel-question" role="alertdialog" aria-labelledby="novel-question">
       <h2 id="novel-question">关闭前舍弃尚未保存的小说修改？</h2>
       <footer>
-        <button type="button" class="l-btn" data-act="stay">继续编辑</button>
-        <button type="button" class="l-btn danger" data-act="discard">舍弃修改</button>
+        <button type="button" class="wr-btn" data-act="stay">继续编辑</button>
+        <button type="button" class="wr-btn danger" data-act="discard">舍弃修改</button>
       </footer>
     </dialog>`);
   question.addEventListener("close", () => question.remove());
@@ -127,15 +127,15 @@ const frame = html`
         <p class="novel-source" translate="no"></p>
         <h2>整理成小说</h2>
       </div>
-      <button type="button" class="l-btn text" data-act="close" aria-label="关闭小说编辑器">关闭</button>
+      <button type="button" class="wr-btn text" data-act="close" aria-label="关闭小说编辑器">关闭</button>
     </header>
     <div class="novel-bar">
       <p role="status">正在读取当前时间线…</p>
       <div class="novel-tools" data-loaded hidden>
-        <button type="button" class="l-btn text" data-act="stop" hidden>停止整理</button>
-        <button type="button" class="l-btn text" data-act="polish" data-model>AI 整理本章</button>
-        <button type="button" class="l-btn text" data-act="polish-all" data-model>AI 整理全书</button>
-        <button type="button" class="l-btn text" data-act="read">朗读本章</button>
+        <button type="button" class="wr-btn text" data-act="stop" hidden>停止整理</button>
+        <button type="button" class="wr-btn text" data-act="polish" data-model>AI 整理本章</button>
+        <button type="button" class="wr-btn text" data-act="polish-all" data-model>AI 整理全书</button>
+        <button type="button" class="wr-btn text" data-act="read">朗读本章</button>
       </div>
       <div class="ui-tide"></div>
     </div>
@@ -156,9 +156,9 @@ const frame = html`
           <header>
             <h3 id="novel-revision">AI 修订稿</h3>
             <div class="ui-actions">
-              <button type="button" class="l-btn small" data-act="take" data-busy="off">采用本章</button>
-              <button type="button" class="l-btn small" data-act="take-all" data-busy="off">采用全部修订</button>
-              <button type="button" class="l-btn text" data-act="drop" data-busy="off">舍弃本章修订</button>
+              <button type="button" class="wr-btn small" data-act="take" data-busy="off">采用本章</button>
+              <button type="button" class="wr-btn small" data-act="take-all" data-busy="off">采用全部修订</button>
+              <button type="button" class="wr-btn text" data-act="drop" data-busy="off">舍弃本章修订</button>
             </div>
           </header>
           <div class="novel-revised" translate="no"></div>
@@ -173,7 +173,7 @@ const frame = html`
           <option value="txt">纯文字（TXT）</option>
         </select>
       </label>
-      <button type="button" class="l-btn" data-act="export" data-busy="off">导出小说</button>
-      <button type="button" class="l-btn gold" data-act="save" data-busy="off" aria-keyshortcuts="Control+S">保存书稿</button>
+      <button type="button" class="wr-btn" data-act="export" data-busy="off">导出小说</button>
+      <button type="button" class="wr-btn primary" data-act="save" data-busy="off" aria-keyshortcuts="Control+S">保存书稿</button>
     </footer>
   </dialog>`;

@@ -44,12 +44,12 @@ export function AiAssistCard() {
         onChange={event => changeAssist(editor, { brief: event.target.value })}
       />
       <div className="st-row">
-        <button type="button" className="l-btn small" disabled={!canAsk} onClick={() => void aiFillAll(editor)}>
+        <button type="button" className="wr-btn small" disabled={!canAsk} onClick={() => void aiFillAll(editor)}>
           {isBusy ? "AI 创作中…" : "✨ AI 自动填充全部"}
         </button>
         <button
           type="button"
-          className="l-btn text"
+          className="wr-btn text"
           disabled={!canAsk}
           onClick={() => changeAssist(editor, { field: "pre_prompt" })}
         >
@@ -57,7 +57,7 @@ export function AiAssistCard() {
         </button>
         <button
           type="button"
-          className="l-btn text"
+          className="wr-btn text"
           disabled={!canAsk}
           onClick={() => changeAssist(editor, { field: "world" })}
         >
@@ -92,7 +92,7 @@ export function TakeBack() {
   const isOffered = useWork(({ replaced }) => replaced.length > 0);
   if (!isOffered) return null;
   return (
-    <button type="button" className="l-btn text" onClick={() => takeBack(editor)}>
+    <button type="button" className="wr-btn text" onClick={() => takeBack(editor)}>
       撤销
     </button>
   );

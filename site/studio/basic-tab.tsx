@@ -149,7 +149,7 @@ function Cover() {
           </label>
           <div className="st-row">
             <FileButton
-              className="l-btn small"
+              className="wr-btn small"
               accept="image/png,image/jpeg,image/webp,image/gif,video/mp4,video/webm"
               onFile={file => void take(file)}
             >
@@ -161,7 +161,7 @@ function Cover() {
             {cover && (
               <button
                 type="button"
-                className="l-btn text"
+                className="wr-btn text"
                 onClick={({ currentTarget }) => {
                   // The button goes with the medium.
                   (currentTarget.previousElementSibling as HTMLElement | null)?.focus();

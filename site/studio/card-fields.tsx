@@ -32,7 +32,7 @@ export function CardFields() {
               <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />
             </label>
             <div className="st-row">
-              <FileButton className="l-btn small" accept="image/*" onFile={file => void take(file)}>
+              <FileButton className="wr-btn small" accept="image/*" onFile={file => void take(file)}>
                 上传头像
               </FileButton>
               <ImageLibraryButton target="avatar" onPick={setAvatar}>

@@ -50,7 +50,7 @@ export function CardVoices() {
 
   const trial = (address: string) =>
     address && (
-      <button type="button" className="l-btn text" onClick={() => play(address)}>
+      <button type="button" className="wr-btn text" onClick={() => play(address)}>
         ▶ 试听
       </button>
     );
@@ -134,7 +134,7 @@ function VoiceDesign({ isBusy, isAtWork, onMake, children }: MakingParts) {
         />
       </label>
       <div className="st-row">
-        <button type="button" className="l-btn small" disabled={isBusy} onClick={design}>
+        <button type="button" className="wr-btn small" disabled={isBusy} onClick={design}>
           {isAtWork ? "生成中…" : "✨ 生成音色并试听"}
         </button>
         {children}
@@ -169,7 +169,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
     <div>
       <div className="ui-field st-upload">
         ② 快速复刻：
-        <FileButton className="l-btn small" accept={sampleTypes} onFile={take}>
+        <FileButton className="wr-btn small" accept={sampleTypes} onFile={take}>
           上传原音频
         </FileButton>
         <small>{sample ? sample.name : "（mp3/m4a/wav，10秒~5分钟，≤20MB）"}</small>
@@ -187,7 +187,7 @@ function VoiceClone({ isBusy, isAtWork, onMake, children }: MakingParts) {
       <div className="st-row">
         <button
           type="button"
-          className="l-btn small"
+          className="wr-btn small"
           disabled={isBusy || !sample}
           onClick={() => sample && clone(sample)}
         >
@@ -239,16 +239,16 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
                   <span className={charged ? "of-status done" : "of-status"}>{charged ? "已激活" : "未激活"}</span>
                   <div className="ui-actions">
                     {preview_url && (
-                      <button type="button" className="l-btn text" title="试听" onClick={() => onPlay(preview_url)}>
+                      <button type="button" className="wr-btn text" title="试听" onClick={() => onPlay(preview_url)}>
                         ▶
                       </button>
                     )}
-                    <button type="button" className="l-btn text" onClick={() => use(voice_id)}>
+                    <button type="button" className="wr-btn text" onClick={() => use(voice_id)}>
                       使用
                     </button>
                     <button
                       type="button"
-                      className="l-btn text"
+                      className="wr-btn text"
                       title="从素材库移除"
                       aria-label="从素材库移除"
                       onClick={() => void removing.run(voice_id)}

@@ -91,7 +91,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) 
       {found.length > view.limit && (
         <button
           type="button"
-          className="l-btn st-further"
+          className="wr-btn st-further"
           onClick={({ currentTarget }) => {
             const last = currentTarget.previousElementSibling?.lastElementChild;
             flushSync(() => changeView(catalogue, { limit: view.limit + PAGE_SIZE }));
@@ -112,7 +112,7 @@ function Nothing({ catalogue, isNarrowed }: { catalogue: Catalogue; isNarrowed: 
   if (!failure) return <p className="st-none loading">加载中…</p>;
   return (
     <p className="st-none">
-      <button type="button" className="l-btn" onClick={() => void refreshWorks(catalogue)}>
+      <button type="button" className="wr-btn" onClick={() => void refreshWorks(catalogue)}>
         重新载入
       </button>
     </p>
@@ -161,13 +161,13 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete }: CardParts) {
       </p>
       <footer>
         <span>{play_count} 次体验</span>
-        <Link className="l-btn text" to={desk} aria-label={`编辑作品：${name}`}>
+        <Link className="wr-btn text" to={desk} aria-label={`编辑作品：${name}`}>
           编辑
         </Link>
         {!work.shelf_backed && (
           <button
             type="button"
-            className="l-btn text"
+            className="wr-btn text"
             onClick={({ currentTarget }) => onDelete(work, currentTarget.closest("article"))}
           >
             删除

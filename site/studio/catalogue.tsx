@@ -191,7 +191,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
   return (
     <>
       <div className="st-import">
-        <button type="button" className="l-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <button type="button" className="wr-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           导入配置
         </button>
         {isBusy && (
@@ -210,7 +210,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
           <div className="ui-actions">
             <button
               type="button"
-              className="l-btn"
+              className="wr-btn"
               disabled={isBusy || !text.trim()}
               onClick={() => onImport(() => text)}
             >
@@ -218,7 +218,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
             </button>
             <FileButton
               accept=".json"
-              className="l-btn text"
+              className="wr-btn text"
               disabled={isBusy}
               onFile={file => onImport(() => file.text())}
             >

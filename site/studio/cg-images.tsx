@@ -46,7 +46,7 @@ export function CgImages() {
       <div className="st-row st-end">
         <button
           type="button"
-          className="l-btn small"
+          className="wr-btn small"
           onClick={() =>
             addRow(editor, "cg_images", { name: `CG ${images.length + 1}`, keywords: "", ...style, image: "" })
           }
@@ -86,7 +86,7 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
         />
         <button
           type="button"
-          className="l-btn text"
+          className="wr-btn text"
           aria-label={`删除 ${name}`}
           onClick={() => removeRow(editor, "cg_images", at)}
         >

@@ -107,7 +107,7 @@ export function DebugPreview() {
           </select>
           <button
             type="button"
-            className="l-btn small"
+            className="wr-btn small"
             disabled={!!running || !message.trim()}
             onClick={() => void runDebugPreview()}
           >

@@ -32,7 +32,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   return (
     <header className="st-head">
       <MobileNavButton />
-      <button type="button" className="l-btn text" onClick={onLeave}>
+      <button type="button" className="wr-btn text" onClick={onLeave}>
         ← 返回作品列表
       </button>
       <h1 ref={title} tabIndex={-1} translate="no">
@@ -44,20 +44,20 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
         {application && hasNodes && (
           <button
             type="button"
-            className="l-btn text"
+            className="wr-btn text"
             disabled={isBusy}
             onClick={() => void openChapters(editor, application)}
           >
             编辑剧情节点
           </button>
         )}
-        <button type="button" className="l-btn text" onClick={() => void exportWorkConfig(editor)}>
+        <button type="button" className="wr-btn text" onClick={() => void exportWorkConfig(editor)}>
           导出配置
         </button>
         <Share />
         <button
           type="button"
-          className="l-btn"
+          className="wr-btn"
           disabled={isSaving}
           onClick={async ({ currentTarget }) => {
             await saveWork(editor);
@@ -67,10 +67,10 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
         >
           {isSaving ? "保存中…" : "保存"}
         </button>
-        <button type="button" className="l-btn gold" onClick={onPublish}>
+        <button type="button" className="wr-btn primary" onClick={onPublish}>
           发布
         </button>
-        <button type="button" className="l-btn" disabled={isBusy} onClick={onPreview}>
+        <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
           草稿预览
         </button>
       </div>
@@ -125,7 +125,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
 
   return (
     <div ref={place} className="st-more">
-      <button type="button" className="l-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button type="button" className="wr-btn text" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         更多 ▾
       </button>
       {isOpen && (

@@ -63,7 +63,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
       </div>
       {suggestion && (
         <div className="st-offer">
-          <button type="button" className="l-btn gold" onClick={apply}>
+          <button type="button" className="wr-btn primary" onClick={apply}>
             🪄 填入该字段
           </button>
           <p className="l-muted">AI 已给出方案，点「填入该字段」写入「{label}」，可继续对话再改</p>

@@ -48,7 +48,7 @@ export function AssistButton({ field, children }: { field: TalkField; children: 
   const isBusy = useWork(({ assist }) => assist.isBusy);
   if (mode !== "one") return null;
   return (
-    <button type="button" className="l-btn text" disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
+    <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => changeAssist(editor, { field })}>
       {children}
     </button>
   );

@@ -75,7 +75,7 @@ export function FirstEncounter() {
           </section>
         )}
         <Outcome of={saving} />
-        <button type="submit" className="l-btn gold" disabled={saving.isBusy}>
+        <button type="submit" className="wr-btn primary" disabled={saving.isBusy}>
           {saving.isBusy ? "正在保存…" : preview ? "保存草稿并打开剧情编辑器" : "预览两条时间线"}
         </button>
       </form>

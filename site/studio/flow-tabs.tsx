@@ -23,7 +23,7 @@ export function WorkflowTab() {
         <h2>工作流（{steps.length} 步）</h2>
         <button
           type="button"
-          className="l-btn small"
+          className="wr-btn small"
           onClick={() => setSteps([...steps, { name: `步骤${steps.length + 1}`, prompt: "", model: ownModel }])}
         >
           ＋ 添加步骤
@@ -80,13 +80,13 @@ function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: Ste
         <select aria-label="模型" value={step.model ?? ""} onChange={event => onChange({ model: event.target.value })}>
           <PartModelOptions chosen={step.model} />
         </select>
-        <button type="button" className="l-btn text" aria-label="上移" disabled={isFirst} onClick={onRaise}>
+        <button type="button" className="wr-btn text" aria-label="上移" disabled={isFirst} onClick={onRaise}>
           ↑
         </button>
-        <button type="button" className="l-btn text" aria-label="下移" disabled={isLast} onClick={onLower}>
+        <button type="button" className="wr-btn text" aria-label="下移" disabled={isLast} onClick={onLower}>
           ↓
         </button>
-        <button type="button" className="l-btn text" onClick={onRemove}>
+        <button type="button" className="wr-btn text" onClick={onRemove}>
           删除
         </button>
       </div>
@@ -124,7 +124,7 @@ export function KnowledgeTab() {
         <h2>知识库（{rows.length} 条）</h2>
         <button
           type="button"
-          className="l-btn small"
+          className="wr-btn small"
           onClick={() => setRows([...rows, { name: "", content: "", always: true }])}
         >
           ＋ 添加资料
@@ -147,7 +147,7 @@ export function KnowledgeTab() {
               value={row.name ?? ""}
               onChange={event => setRows(rows.with(index, { ...row, name: event.target.value }))}
             />
-            <button type="button" className="l-btn text" onClick={() => setRows(rows.toSpliced(index, 1))}>
+            <button type="button" className="wr-btn text" onClick={() => setRows(rows.toSpliced(index, 1))}>
               删除
             </button>
           </div>

@@ -87,18 +87,18 @@ const Message = memo(function Message({ message, isNewest }: { message: FormMess
           <div className="st-row">
             <button
               type="button"
-              className={`l-btn small ${isNewest ? "gold" : ""}`}
+              className={`wr-btn small ${isNewest ? "primary" : ""}`}
               disabled={isApplied}
               onClick={() => applyFormCode(editor, message)}
             >
               {isApplied ? "✅ 已应用到编辑器" : "✅ 应用这份代码"}
             </button>
             {isApplied && canTakeBack && (
-              <button type="button" className="l-btn text" onClick={() => takeBackFormCode(editor)}>
+              <button type="button" className="wr-btn text" onClick={() => takeBackFormCode(editor)}>
                 撤销
               </button>
             )}
-            <button type="button" className="l-btn text" onClick={() => changeFormTalk(editor, { preview: html })}>
+            <button type="button" className="wr-btn text" onClick={() => changeFormTalk(editor, { preview: html })}>
               🔍 放大预览
             </button>
           </div>

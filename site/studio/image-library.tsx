@@ -22,7 +22,7 @@ export function ImageLibraryButton({ target, onPick, children }: Props & { child
   };
   return (
     <>
-      <button type="button" className="l-btn text" onClick={() => setOpen(true)}>
+      <button type="button" className="wr-btn text" onClick={() => setOpen(true)}>
         {children}
       </button>
       {isOpen && <ImageLibrary target={target} onPick={pick} onClose={onClose} />}

@@ -60,15 +60,15 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
       </label>
       {!operation && (
         <>
-          <button type="button" className="l-btn text" onClick={() => begin("new")}>
+          <button type="button" className="wr-btn text" onClick={() => begin("new")}>
             新建分类
           </button>
           {folder && folder !== UNSORTED && (
             <>
-              <button type="button" className="l-btn text" onClick={() => begin("rename")}>
+              <button type="button" className="wr-btn text" onClick={() => begin("rename")}>
                 改名
               </button>
-              <button type="button" className="l-btn text" onClick={() => begin("remove")}>
+              <button type="button" className="wr-btn text" onClick={() => begin("remove")}>
                 移除分类
               </button>
             </>
@@ -93,10 +93,10 @@ export function LoreFolderTools({ folder, onSelect }: Props) {
               onChange={event => setName(event.target.value)}
             />
           )}
-          <button type="submit" className="l-btn small">
+          <button type="submit" className="wr-btn small">
             {answers[operation]}
           </button>
-          <button type="button" className="l-btn text" onClick={() => setOperation(null)}>
+          <button type="button" className="wr-btn text" onClick={() => setOperation(null)}>
             取消
           </button>
           {error && (

@@ -64,7 +64,7 @@ export function MediumField({ accept, upload, onUploaded, button, children, ...a
       <div className="st-row st-file">
         <AddressInput {...address} />
         <FileButton
-          className="l-btn small"
+          className="wr-btn small"
           accept={accept}
           disabled={taking.isBusy}
           onFile={file => void taking.run(file)}
@@ -75,7 +75,7 @@ export function MediumField({ accept, upload, onUploaded, button, children, ...a
         {isUploaded(address.value) && (
           <button
             type="button"
-            className="l-btn text"
+            className="wr-btn text"
             onClick={({ currentTarget }) => {
               // The button goes with the medium.
               (currentTarget.previousElementSibling as HTMLElement | null)?.focus();

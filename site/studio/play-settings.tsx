@@ -38,7 +38,7 @@ function Readers() {
       <Field id="work-link" name="作品链接" note="（未发布作品仅作者可访问）">
         <div className="st-link">
           <input id="work-link" readOnly dir="ltr" value={address} onFocus={({ target }) => target.select()} />
-          <button type="button" className="l-btn" onClick={() => void copying.run(address)}>
+          <button type="button" className="wr-btn" onClick={() => void copying.run(address)}>
             复制
           </button>
           <Outcome of={copying} />
@@ -133,7 +133,7 @@ export function GenerationParams() {
     <Field
       name="生成参数"
       tools={
-        <button type="button" className="l-btn text" onClick={() => setConfigField(editor, "completion_params", {})}>
+        <button type="button" className="wr-btn text" onClick={() => setConfigField(editor, "completion_params", {})}>
           恢复默认
         </button>
       }
@@ -175,7 +175,7 @@ export function QuickCommands() {
       <div className="st-row">
         <button
           type="button"
-          className="l-btn small"
+          className="wr-btn small"
           disabled={commands.length >= MOST_COMMANDS}
           onClick={() => addRow(editor, "quick_commands", { command: "", content: "" })}
         >
@@ -207,7 +207,7 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
       />
       <button
         type="button"
-        className="l-btn text"
+        className="wr-btn text"
         aria-label="删除指令"
         onClick={() => removeRow(editor, "quick_commands", at)}
       >

@@ -15,7 +15,7 @@ export function PreChatFormEditor() {
         name="对话前设置"
         note="（开场前展示给玩家的自由界面 · 用 HTML/CSS/JS 代码框完全自定义）"
         tools={
-          <button type="button" className="l-btn text" disabled={isBusy} onClick={() => setTalking(true)}>
+          <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => setTalking(true)}>
             {isBusy ? "✨ AI 处理中…" : "🤖 AI 辅助"}
           </button>
         }

@@ -98,12 +98,12 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
         )}
       </div>
       <footer>
-        <button type="button" className="l-btn" onClick={onClose}>
+        <button type="button" className="wr-btn" onClick={onClose}>
           关闭
         </button>
         <button
           type="button"
-          className="l-btn gold"
+          className="wr-btn primary"
           disabled={isBusy || (isBooked && !time)}
           onClick={() => void publish()}
         >
@@ -136,10 +136,10 @@ export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): vo
         <Review />
       </div>
       <footer>
-        <button type="button" className="l-btn" onClick={onClose}>
+        <button type="button" className="wr-btn" onClick={onClose}>
           关闭
         </button>
-        <button type="button" className="l-btn gold" onClick={preview}>
+        <button type="button" className="wr-btn primary" onClick={preview}>
           打开草稿预览
         </button>
       </footer>
@@ -163,7 +163,7 @@ export function Share() {
   };
   return (
     <>
-      <button type="button" className="l-btn text" onClick={open}>
+      <button type="button" className="wr-btn text" onClick={open}>
         分享世界书
       </button>
       {isOpen && (
@@ -175,10 +175,10 @@ export function Share() {
             </p>
           </div>
           <footer>
-            <button type="button" className="l-btn" onClick={() => setOpen(false)}>
+            <button type="button" className="wr-btn" onClick={() => setOpen(false)}>
               关闭
             </button>
-            <button type="button" className="l-btn gold" disabled={making.isBusy} onClick={() => void making.run()}>
+            <button type="button" className="wr-btn primary" disabled={making.isBusy} onClick={() => void making.run()}>
               导出已发布版本
             </button>
           </footer>

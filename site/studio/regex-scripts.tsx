@@ -28,7 +28,7 @@ export function RegexScripts() {
       <div className="st-row st-end">
         <button
           type="button"
-          className="l-btn small"
+          className="wr-btn small"
           onClick={() =>
             addRow(editor, "regex_replaces", { pattern: "", replacement: "", display_only: false, target: "ai" })
           }
@@ -80,14 +80,14 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
         <div className="ui-actions">
           <button
             type="button"
-            className="l-btn text"
+            className="wr-btn text"
             title="正则扩展：测试与模板"
             aria-expanded={isOpen}
             onClick={() => change(editor, { trial: isOpen ? null : { at, text: editor.state.trial?.text ?? "" } })}
           >
             🧪 扩展
           </button>
-          <button type="button" className="l-btn text" aria-label="删除脚本" onClick={() => removeScript(editor, at)}>
+          <button type="button" className="wr-btn text" aria-label="删除脚本" onClick={() => removeScript(editor, at)}>
             ✕
           </button>
         </div>
@@ -116,7 +116,13 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
               常用模板（点击填入上方表达式）
               <div className="st-row">
                 {regexPresets.map(({ name, description, ...rule }) => (
-                  <button key={name} type="button" className="l-btn text" title={description} onClick={() => set(rule)}>
+                  <button
+                    key={name}
+                    type="button"
+                    className="wr-btn text"
+                    title={description}
+                    onClick={() => set(rule)}
+                  >
                     {name}
                   </button>
                 ))}

@@ -29,7 +29,7 @@ function Desk({ id }: { id: string }) {
   return (
     <main className="wr-empty">
       <p role="alert">{editor.failure}</p>
-      <Link className="l-btn" to="/studio">
+      <Link className="wr-btn" to="/studio">
         返回作品列表
       </Link>
     </main>

@@ -32,7 +32,7 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
         }}
       />
       <footer>
-        <button type="button" className="l-btn small" disabled={!canSend} onClick={onSend}>
+        <button type="button" className="wr-btn small" disabled={!canSend} onClick={onSend}>
           {children}
         </button>
       </footer>

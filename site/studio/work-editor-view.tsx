@@ -214,7 +214,7 @@ function Offer(): ReactNode {
   return (
     <>
       发现本机未保存草稿。
-      <button type="button" className="l-btn text" onClick={() => void restore()}>
+      <button type="button" className="wr-btn text" onClick={() => void restore()}>
         恢复本机草稿
       </button>
     </>
@@ -235,10 +235,10 @@ function Foot({ onPreview, onPublish }: { onPreview(): void; onPublish(): void }
   const isBusy = useWork(({ isSaving, isPublishing }) => isSaving || isPublishing);
   return (
     <div className="st-foot">
-      <button type="button" className="l-btn" disabled={isBusy} onClick={onPreview}>
+      <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
         草稿预览
       </button>
-      <button type="button" className="l-btn" onClick={onPublish}>
+      <button type="button" className="wr-btn" onClick={onPublish}>
         发布到本机
       </button>
     </div>

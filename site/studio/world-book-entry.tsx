@@ -91,7 +91,7 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
           value={entry.name ?? ""}
           onChange={event => set({ name: event.target.value })}
         />
-        <button type="button" className="l-btn text" onClick={() => setList(rows => rows.toSpliced(index, 1))}>
+        <button type="button" className="wr-btn text" onClick={() => setList(rows => rows.toSpliced(index, 1))}>
           删除
         </button>
       </div>
@@ -105,7 +105,7 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
         onChange={content => set({ content })}
       />
       <LoreStylePicks name={`entry-${index}`} style={entry} onChange={set}>
-        <button type="button" className="l-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
+        <button type="button" className="wr-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
           切换为{entry.use_regex ? "关键词" : "正则"}
         </button>
       </LoreStylePicks>
@@ -176,7 +176,7 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
         // Whoever goes on without confirming meant it all the same.
         onBlur={add}
       />
-      <button type="button" className="l-btn text" onClick={add}>
+      <button type="button" className="wr-btn text" onClick={add}>
         添加
       </button>
     </div>

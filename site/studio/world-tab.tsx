@@ -79,11 +79,11 @@ export function WorldTab() {
           <h2>世界书（{book.length} 条）</h2>
           <div className="ui-actions">
             <AssistButton field="world">🤖 AI 生成 5 条</AssistButton>
-            <button type="button" className="l-btn text" onClick={downloadWorldBookTemplate}>
+            <button type="button" className="wr-btn text" onClick={downloadWorldBookTemplate}>
               下载世界书模板
             </button>
             <FileButton
-              className="l-btn text"
+              className="wr-btn text"
               accept=".json"
               onFile={file => void importWorldBookTemplate(editor, file)}
             >
@@ -122,7 +122,7 @@ export function WorldTab() {
         <Field name="世界书默认样式" note="（新增条目的默认配置）">
           <div className="st-default">
             <LoreStylePicks name="new" style={style} onChange={fields => setStyle({ ...style, ...fields })} />
-            <button type="button" className="l-btn small" onClick={add}>
+            <button type="button" className="wr-btn small" onClick={add}>
               ＋ 新增
             </button>
           </div>
@@ -147,7 +147,7 @@ export function WorldTab() {
         {book.length > 0 && packs.length === 0 && <p className="empty">没有符合筛选条件的条目</p>}
         {book.length > 0 && (
           <div className="st-row st-end">
-            <button type="button" className="l-btn text" onClick={() => void removeAll()}>
+            <button type="button" className="wr-btn text" onClick={() => void removeAll()}>
               删除全部
             </button>
           </div>

@@ -21,7 +21,7 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     html`<div class="bd-draw">
       <div>
         <label class="ui-field"><span>角色外观</span><textarea class="ui-sheet" name="look" maxlength="16000" translate="no">${lookOf(bond)}</textarea></label>
-        <button type="button" class="l-btn" data-draw>生成画像</button>
+        <button type="button" class="wr-btn" data-draw>生成画像</button>
         <p class="l-muted" role="status"></p>
       </div>
       <img alt="角色画像预览" hidden>
@@ -102,14 +102,14 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       <label class="ui-field"><span>外形描述</span><textarea class="ui-sheet" name="prompt" maxlength="600" translate="no">${lookOf(bond).slice(0, 600)}</textarea></label>
       <div class="bd-job"><div class="ui-tide" hidden></div><p role="status"></p></div>
       <div class="ui-actions">
-        <button type="button" class="l-btn" data-step="create"></button>
-        <button type="button" class="l-btn" data-step="status">查询进度</button>
-        <button type="button" class="l-btn" data-step="download">导出 GLB</button>
+        <button type="button" class="wr-btn" data-step="create"></button>
+        <button type="button" class="wr-btn" data-step="status">查询进度</button>
+        <button type="button" class="wr-btn" data-step="download">导出 GLB</button>
       </div>
       <p class="l-muted">下载的 GLB 可长期留存。个人备份会记录任务编号。</p>
       <div class="bd-key">
         <label class="ui-field"><span>Meshy API 密钥</span><input type="password" name="key" placeholder="已有密钥可留空" autocomplete="off"></label>
-        <button type="button" class="l-btn" data-step="key">保存密钥</button>
+        <button type="button" class="wr-btn" data-step="key">保存密钥</button>
       </div>
     </div>`,
   );

@@ -174,7 +174,7 @@ const header = (bond: Bond): Markup => html`
   </header>`;
 
 const tool = (act: string, label: string, id: string): Markup =>
-  html`<button type="button" class="l-btn text" data-act="${act}" data-id="${id}">${label}</button>`;
+  html`<button type="button" class="wr-btn text" data-act="${act}" data-id="${id}">${label}</button>`;
 
 const tabLabels: [tab: BondTab, label: string][] = [
   ["chat", "聊天记录"],
@@ -227,7 +227,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
           <footer><span></span>${
             reply
               ? button("stop", "停止生成", "", "")
-              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "gold")}`
+              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
           }</footer>
         </div>
       </div>
@@ -243,7 +243,7 @@ function memoryTab(_view: View, bond: Bond): Markup {
         <p translate="no">${text}</p>
         <div class="bd-tools">
           ${(turnId || messageId) && tool("evidence", "查看出处", id)}
-          <button type="button" class="l-btn text" data-act="pin" data-id="${id}" aria-pressed="${!!pinned}">${pinned ? "已置顶" : "置顶"}</button>
+          <button type="button" class="wr-btn text" data-act="pin" data-id="${id}" aria-pressed="${!!pinned}">${pinned ? "已置顶" : "置顶"}</button>
           ${tool("editmem", "更正", id)}${tool("exclude", excluded ? "恢复引用" : "停止引用", id)}${tool("delmem", "删除", id)}
         </div>
       </li>`,
@@ -319,10 +319,10 @@ function drawWelcome(view: View, cards: Book[]): void {
   const hasMet =
     !!recent?.length || ctx.db.saves.some(save => !save.archived && save.turns.some(one => one.encounters.length));
   const next = archived
-    ? button("archives", "查看当前", "", "gold")
+    ? button("archives", "查看当前", "", "primary")
     : hasMet
-      ? button("picker", "选择角色", "", "gold")
-      : button("worlds", "去汐屿轮回", "", "gold");
+      ? button("picker", "选择角色", "", "primary")
+      : button("worlds", "去汐屿轮回", "", "primary");
   redraw(
     section,
     html`

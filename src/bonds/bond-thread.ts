@@ -123,8 +123,8 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
   const keep = isKept
     ? html`<span class="bd-kept">已存为共同记忆</span>`
     : isPromise(message)
-      ? html`<button type="button" class="l-btn text bd-promise" data-act="keepmsg" data-id="${id}">记住这次约定</button>`
-      : html`<button type="button" class="l-btn text" data-act="keepmsg" data-id="${id}">记为共同记忆</button>`;
+      ? html`<button type="button" class="wr-btn text bd-promise" data-act="keepmsg" data-id="${id}">记住这次约定</button>`
+      : html`<button type="button" class="wr-btn text" data-act="keepmsg" data-id="${id}">记为共同记忆</button>`;
   return html`
     <article class="bd-letter ${isOwn && "own"} ${kind === "letter" && "mail"}" data-key="${id}">
       <header>${isOwn ? html`<b>你</b>` : html`<b translate="no">${character.name}</b>`}${at && html`${dot}<time>${when(at)}</time>`}${
@@ -137,7 +137,7 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
       }
       <div class="bd-tools">${keep}${
         "speechSynthesis" in globalThis &&
-        html`<button type="button" class="l-btn text" data-act="speak" data-id="${id}">朗读</button>`
+        html`<button type="button" class="wr-btn text" data-act="speak" data-id="${id}">朗读</button>`
       }</div>
     </article>`;
 }
@@ -152,5 +152,5 @@ const firstMeeting = ({ origin }: Bond): Markup => html`
   <div class="bd-letter bd-first">
     <header><span>首次相遇</span><i> · </i><span translate="no">${origin.title}</span></header>
     <div class="wr-prose" translate="no">${plainProse(origin.encounter || origin.excerpt || "")}</div>
-    <div class="bd-tools"><button type="button" class="l-btn text" data-act="source">回看初遇</button></div>
+    <div class="bd-tools"><button type="button" class="wr-btn text" data-act="source">回看初遇</button></div>
   </div>`;

@@ -151,7 +151,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   const tools = [
     button("site", "导出网站配置", "", "text"),
     button("world", "导出世界书", "", "text"),
-    button("publish", "发布到角色卡库", "", "gold"),
+    button("publish", "发布到角色卡库", "", "primary"),
   ];
   const box = openDialog(html`
     <dialog class="l-dialog bd-card" aria-labelledby="card-title" tabindex="-1">
@@ -162,7 +162,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       <div class="dlg-body">
         <div class="bd-cardface">
           <div class="bd-face"></div>
-          <label class="l-btn small">头像与封面<input type="file" class="ui-hidden" accept="${pictureTypes.join()}"></label>
+          <label class="wr-btn small">头像与封面<input type="file" class="ui-hidden" accept="${pictureTypes.join()}"></label>
           <label class="ui-field"><span>朗读音色</span><select name="voice" translate="no"></select></label>
           ${button("try", "试听开场白", "", "small")}
         </div>

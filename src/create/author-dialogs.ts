@@ -14,7 +14,7 @@ export function ask(title: string, content: Markup, answers: Answer[]): Promise<
     footer,
     html`${answers.map(
       ([key, label, isPrimary]) =>
-        html`<button type="button" class="l-btn ${isPrimary && "gold"}" value="${key}">${label}</button>`,
+        html`<button type="button" class="wr-btn ${isPrimary && "primary"}" value="${key}">${label}</button>`,
     )}`,
   );
   footer.hidden = false;

@@ -42,7 +42,7 @@ export function editFlags(choiceNow: () => Choice, done: () => void): void {
     "条件与效果",
     html`<div class="la-form">
       <p class="la-note">前置条件满足时显示选项。读者选择后写入变量。使用 JSON 键值，例如 {"获得车票":true}。</p>
-      <div><button type="button" class="l-btn small" data-sample>填入交信规则模板</button></div>
+      <div><button type="button" class="wr-btn small" data-sample>填入交信规则模板</button></div>
       ${area("requires", "前置条件", 4)}${area("set", "选择后的变量", 3)}${area("add", "数值增减", 2)}
     </div>`,
     form => {

@@ -62,6 +62,6 @@ export const act = (
   kind = "text",
   extra: Markup | false = false,
 ): Markup =>
-  html`<button type="button" class="l-btn ${kind}" data-act="${name}" data-id="${id}" ${extra}>${label}</button>`;
+  html`<button type="button" class="wr-btn ${kind}" data-act="${name}" data-id="${id}" ${extra}>${label}</button>`;
 
 const idOf = (path: string): string => `desk-${path}`;

@@ -30,7 +30,7 @@ export const isOrdinary = (book?: Book & { char_card?: unknown }): book is Book 
   !!book && !isCharacterCard(book) && !book.char_card;
 
 const filePicker = (purpose: string, label: string, accept = images, isMany = false): Markup =>
-  html`<label class="l-btn small">${label}<input type="file" class="ui-hidden" data-file="${purpose}" accept="${accept}" ${isMany && trusted("multiple")}></label>`;
+  html`<label class="wr-btn small">${label}<input type="file" class="ui-hidden" data-file="${purpose}" accept="${accept}" ${isMany && trusted("multiple")}></label>`;
 
 export function desk(drafts: Draft[], books: Book[], icon: Icon): Markup {
   const listed = drafts.filter(({ book }) => isOrdinary(book)).sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
@@ -118,7 +118,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
       ${act("back", "‹  我的草稿")}
       <h1 data-title translate="no">${titleOf(draft.book)}</h1>
       <div class="la-mode" role="group" aria-label="编辑模式">${mode("simple", "简易")}${mode("advanced", "高级")}</div>
-      <div class="ui-actions">${act("site-ai", "AI 帮填")}${act("preview", "节点调试", "", "small")}${act("site-play", "草稿试玩", "", tab === "publish" ? "small" : "small gold")}</div>
+      <div class="ui-actions">${act("site-ai", "AI 帮填")}${act("preview", "节点调试", "", "small")}${act("site-play", "草稿试玩", "", tab === "publish" ? "small" : "small primary")}</div>
     </header>
     <div class="st-bar" data-key="bar">
       <nav class="la-tabs" aria-label="草稿章节">${shownTabs.map(
@@ -221,7 +221,7 @@ function mediaTab(book: Book): Markup {
 function scene({ draft, nodeId }: DraftEditor): Markup {
   const { book, mode } = draft;
   const node = nodeOf(book, nodeId);
-  if (!node) return html`<div class="la-blank">${act("add-node", "添加开场节点", "", "gold")}</div>`;
+  if (!node) return html`<div class="la-blank">${act("add-node", "添加开场节点", "", "primary")}</div>`;
   const isAdvanced = mode === "advanced";
   const marks = (one: StoryNode) =>
     [one.id === book.opening && "开场", one.ending === true && "结局"].filter(Boolean).join(" · ");
@@ -312,7 +312,7 @@ function publish({ draft: { book }, report }: DraftEditor, versions: Book[]): Ma
     ${deskField("book.licenseNotes", "创作许可说明", book.licenseNotes, { kind: "book", rows: 2 })}
     ${source && html`<p class="la-note"><span>来源作品：</span><span translate="no">${[source.title, source.author, `v${source.version}`].filter(Boolean).join(" · ")}</span></p>`}
     <div class="ui-actions la-publish">
-      ${act("export", "导出 .ltworld")}${act("site-export", "导出网站配置")}${act("validate", "检查作品", "", "")}${act("publish", "发布至本地书架", "", "gold")}
+      ${act("export", "导出 .ltworld")}${act("site-export", "导出网站配置")}${act("validate", "检查作品", "", "")}${act("publish", "发布至本地书架", "", "primary")}
     </div>
     ${report && reportMarkup(report)}
     ${section("已发布版本")}

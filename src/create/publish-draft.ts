@@ -94,7 +94,7 @@ export function showVersion(ctx: PageContext, book: Book): void {
         ({ id, name }) => html`
           <div class="ui-line"><div><b translate="no">${name}</b></div>${
             latest !== book &&
-            html`<div class="ui-actions"><button type="button" class="l-btn text" data-move="${id}">迁移副本到 v${latest.version}</button></div>`
+            html`<div class="ui-actions"><button type="button" class="wr-btn text" data-move="${id}">迁移副本到 v${latest.version}</button></div>`
           }</div>`,
       )}`,
   );

@@ -54,7 +54,7 @@ export function readerPreview(ctx: PageContext, draft: Book): void {
   function openReader(): HTMLDialogElement {
     const reader = openDialog(html`
       <dialog class="la-reader" aria-label="玩家视角试玩" tabindex="-1">
-        <header><h2>玩家视角试玩</h2><button type="button" class="l-btn text" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
+        <header><h2>玩家视角试玩</h2><button type="button" class="wr-btn text" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
         <div class="module"></div>
       </dialog>`);
     page.root = reader.querySelector(".module") as HTMLElement;

@@ -117,7 +117,7 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => 
         html`${option("", "跟随创作设置")}${ctx.db.settings.connections.map(({ id, name, model }) => option(id, name || model, false, "no"))}`,
       )}
       <label class="ui-field"><span>创作想法或修改要求</span><textarea class="st-sheet" name="wish" translate="no"></textarea></label>
-      <div class="ui-actions"><button type="button" class="l-btn" data-ask>生成方案</button></div>
+      <div class="ui-actions"><button type="button" class="wr-btn" data-ask>生成方案</button></div>
       <p class="l-muted" role="status"></p>
       <label class="ui-field" data-review hidden><span>候选方案</span><textarea class="st-sheet book" name="review" readonly translate="no"></textarea></label>
     </div>`,

@@ -43,16 +43,16 @@ export function aiHelp(
         <p class="la-note">生成建议时会将作品名称、当前节点正文和写作要求发给已配置的模型。</p>
         <label class="ui-field"><span>候选类型</span><select name="kind">${kinds.map(one => html`<option ${one === kind && "selected"}>${one}</option>`)}</select></label>
         <label class="ui-field"><span>写作要求</span><textarea class="st-sheet" name="wish" style="--rows:2" placeholder="例如：保持悬疑气氛，补写窗外的声音。" translate="no"></textarea></label>
-        <div class="ui-actions"><button type="button" class="l-btn gold" data-ask>生成建议</button></div>
+        <div class="ui-actions"><button type="button" class="wr-btn primary" data-ask>生成建议</button></div>
         <p class="l-muted" role="status"></p>
         <div class="la-form" data-answer hidden>
           <label class="ui-field"><span>比较候选</span><select name="candidate"></select></label>
           <details class="la-fold"><summary>对照原稿</summary><blockquote class="wr-prose" translate="no">${quoted}</blockquote><p data-now translate="no"></p></details>
           <label class="ui-field"><span>建议正文（可编辑）</span><textarea class="st-sheet book" name="text" style="--rows:5" translate="no"></textarea></label>
           <div class="ui-actions">
-            <button type="button" class="l-btn text" data-drop>放弃建议</button>
-            <button type="button" class="l-btn" data-replace>替换选中原文</button>
-            <button type="button" class="l-btn" data-append>${kind === "开场候选" ? "追加到节点正文" : "追加到当前条目"}</button>
+            <button type="button" class="wr-btn text" data-drop>放弃建议</button>
+            <button type="button" class="wr-btn" data-replace>替换选中原文</button>
+            <button type="button" class="wr-btn" data-append>${kind === "开场候选" ? "追加到节点正文" : "追加到当前条目"}</button>
           </div>
         </div>
       </div>

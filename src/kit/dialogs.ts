@@ -52,8 +52,8 @@ export function modal({ title, body, confirmLabel, onConfirm, cancelLabel = "关
       </header>
       <div class="dlg-body">${body instanceof Markup ? body : nothing}</div>
       <footer ${!cancelLabel && !confirmLabel && "hidden"}>
-        ${cancelLabel && html`<button type="button" class="l-btn" data-close>${cancelLabel}</button>`}
-        ${confirmLabel && html`<button type="button" class="l-btn gold" data-confirm>${confirmLabel}</button>`}
+        ${cancelLabel && html`<button type="button" class="wr-btn" data-close>${cancelLabel}</button>`}
+        ${confirmLabel && html`<button type="button" class="wr-btn primary" data-confirm>${confirmLabel}</button>`}
       </footer>
     </dialog>`;
   const dialog = openDialog(markup, body instanceof Element ? body : undefined);
@@ -129,7 +129,7 @@ export async function whileResting(button: HTMLButtonElement, task: () => Promis
 /** For a dialog whose answer can't be taken back. */
 export function asDanger(dialog: HTMLDialogElement): void {
   const answer = dialog.querySelector("[data-confirm], [type=submit]");
-  answer?.classList.remove("gold", "primary");
+  answer?.classList.remove("primary");
   answer?.classList.add("danger");
   const body = dialog.querySelector(".dlg-body");
   if (!body) return;

@@ -89,7 +89,7 @@ function noDraft({ status }: OfficeTask): Markup {
   </div>`;
 }
 
-/** One gold button at a time: a task that can go on has it at its head. */
+/** One primary button at a time: a task that can go on has it at its head. */
 function draftSheet(task: OfficeTask, { id: versionId, origin, time }: OfficeVersion): Markup {
   const { id, flowId, media = [] } = task;
   return html`

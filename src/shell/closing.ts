@@ -73,7 +73,7 @@ export function createClosing({ desktop, models, areas, startAreas, queue, write
 
   function askWhileBusy(): void {
     let hasChosen = false;
-    const background = element<HTMLButtonElement>(html`<button type="button" class="l-btn">最小化并继续</button>`);
+    const background = element<HTMLButtonElement>(html`<button type="button" class="wr-btn">最小化并继续</button>`);
     const body = element(html`<div><p>可以最小化窗口，让任务继续执行。停止并退出会保存当前进度。</p></div>`);
     body.append(background);
     const setDisabled = (dialog: HTMLDialogElement, disabled: boolean) => {

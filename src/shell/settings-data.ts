@@ -18,7 +18,7 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
     html`
       <div class="ui-line">
         <div><b>本机资料库</b><small translate="no">${path}</small></div>
-        <div class="ui-actions"><button type="button" class="l-btn text" data-act="folder">打开目录</button></div>
+        <div class="ui-actions"><button type="button" class="wr-btn text" data-act="folder">打开目录</button></div>
       </div>
       <p class="l-muted s-space" dir="auto"></p>
       <section>
@@ -26,21 +26,21 @@ export function showData(page: HTMLElement, ctx: PageContext): void {
         <p class="s-note">世界和游玩存档随备份保存。外部项目原文件保留在原目录，换机后重新连接模型。</p>
         ${scopes.map(([key, label]) => tick({ "data-scope": key }, label, true))}
         <div class="ui-actions">
-          <button type="button" class="l-btn" data-act="backup">导出个人备份</button>
-          <button type="button" class="l-btn" data-act="restore">从备份恢复</button>
+          <button type="button" class="wr-btn" data-act="backup">导出个人备份</button>
+          <button type="button" class="wr-btn" data-act="restore">从备份恢复</button>
         </div>
       </section>
       <section>
         ${tick({ "data-setting": "autoBackup" }, "每天首次启动保存恢复点", ctx.db.settings.autoBackup)}
         <p class="s-note">保留最近 7 个每日恢复点，恢复备份前另存当前资料。</p>
-        <div class="ui-actions"><button type="button" class="l-btn" data-act="recovery">查看恢复点</button></div>
+        <div class="ui-actions"><button type="button" class="wr-btn" data-act="recovery">查看恢复点</button></div>
       </section>
       <section>
         <p class="l-muted" translate="no">澜庭汐屿 ${version} · Windows</p>
         <div class="ui-actions">
-          <button type="button" class="l-btn" data-act="update">检查离线更新</button>
-          <button type="button" class="l-btn" data-act="diagnostics">预览诊断报告</button>
-          <button type="button" class="l-btn" data-act="cache">清理可重建缓存</button>
+          <button type="button" class="wr-btn" data-act="update">检查离线更新</button>
+          <button type="button" class="wr-btn" data-act="diagnostics">预览诊断报告</button>
+          <button type="button" class="wr-btn" data-act="cache">清理可重建缓存</button>
         </div>
       </section>`,
   );

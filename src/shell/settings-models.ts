@@ -51,7 +51,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
       <p class="s-note">连接自己的云端 API 或本机模型服务。文本连接支持 Chat Completions、Claude Messages 和 Gemini。</p>
       ${connections.map(connectionRow)}
       <div class="ui-actions">
-        <button type="button" class="l-btn ${!connections.length && "gold"}" data-act="add">
+        <button type="button" class="wr-btn ${!connections.length && "primary"}" data-act="add">
           ${ctx.icon("plus", 16)}<span>添加模型连接</span>
         </button>
       </div>
@@ -84,9 +84,9 @@ const connectionRow = ({ id, name, model, baseUrl }: ModelConnection): Markup =>
   <div class="ui-line">
     <div><b translate="no">${name}</b><small translate="no">${model} · ${baseUrl}</small></div>
     <div class="ui-actions" role="group" aria-label="${name}">
-      <button type="button" class="l-btn text" data-act="test" data-id="${id}">测试</button>
-      <button type="button" class="l-btn text" data-act="edit" data-id="${id}">编辑</button>
-      <button type="button" class="l-btn text" data-act="remove" data-id="${id}">移除</button>
+      <button type="button" class="wr-btn text" data-act="test" data-id="${id}">测试</button>
+      <button type="button" class="wr-btn text" data-act="edit" data-id="${id}">编辑</button>
+      <button type="button" class="wr-btn text" data-act="remove" data-id="${id}">移除</button>
     </div>
   </div>`;
 
