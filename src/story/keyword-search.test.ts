@@ -13,10 +13,11 @@ for (const [text, keyword, found] of cases)
 
 test("no keyword is slow by itself", () => {
   const occurs = keywordSearch();
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const half of [200, 6000]) {
     const keyword = `${"a".repeat(half)}b${"a".repeat(half)}`;
     for (let i = 0; i < 1000; i++) occurs("a".repeat(100_000), keyword);
   }
-  expect(performance.now() - start).toBeLessThan(3000);
+  // Others may keep this machine busy.
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000);
 });
