@@ -39,15 +39,12 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
     // Another one may have been chosen meanwhile.
     if (newest.current !== code) return;
     remember(LANGUAGE, code);
+    // Some texts are looked up in the page's language while they are drawn.
+    declareLanguage(code);
     show(code);
   }, []);
 
-  useLayoutEffect(() => {
-    const page = document.documentElement;
-    page.lang = lang;
-    page.dir = uiDirection(lang);
-    page.dataset.uiLanguage = lang;
-  }, [lang]);
+  useLayoutEffect(() => declareLanguage(lang), [lang]);
 
   useEffect(() => {
     remember(LANGUAGE, initialUiLanguage());
@@ -69,4 +66,11 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
     [lang, setLang],
   );
   return <LanguageContext value={language}>{children}</LanguageContext>;
+}
+
+function declareLanguage(lang: UiLanguage): void {
+  const page = document.documentElement;
+  page.lang = lang;
+  page.dir = uiDirection(lang);
+  page.dataset.uiLanguage = lang;
 }

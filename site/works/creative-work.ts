@@ -36,7 +36,8 @@ const kindLabels: Record<WorkKind, string> = { novel: "小说", comic: "漫画",
 /** In the language of the page. */
 export const workKindLabel = (kind: WorkKind): string => workshopText(kindLabels[kind]);
 
-export type DeskView = "writing" | "board" | "edit";
+/** What the desk shows of a work. */
+export type DeskView = "writing" | "outline" | "canvas" | "preview" | "board" | "edit";
 
 const deskViews: Record<WorkKind, DeskView> = { novel: "writing", comic: "board", motion_comic: "edit" };
 

@@ -7,7 +7,7 @@ import "./work-content.css";
 
 /** As much of a work as is needed to show it. */
 export type ShownWork = Pick<CreativeWork, "id" | "kind" | "content"> &
-  Partial<Pick<PublicWork, "language" | "revision_id" | "published_revision_id">>;
+  Partial<Pick<PublicWork, "language" | "revision_id"> & Pick<CreativeWork, "published_revision_id">>;
 
 interface Props {
   work: ShownWork;

@@ -8,10 +8,12 @@ import type { Capabilities, CreativeWork, GenerationAction, GenerationJob } from
  * jobs and takes results in. The desk draws and edits. It owns views, ticked rows, undo, the canvas and what is asked of the
  * assistant, sends no request, and hands every change of the content to the page, which shows it the new work at once.
  *
- *     desk-route.tsx      what the page mounts: the desk of a novel
+ *     desk-frame.tsx      DeskRoute, which the page mounts: bar, chapters, stage, panels
+ *     desk-state.ts       what the desk knows and does
  *     desk-history.ts     undo and redo
  *     desk-rows.ts        chapters added, doubled, removed and moved, with the selection that follows them
  *     desk-outline.ts     planned chapters become real ones
+ *     desk-assistant.tsx  AiPlan, ModelSelect and JobList, which the page may show too
  */
 
 export interface DeskProps {

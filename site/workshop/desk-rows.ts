@@ -47,9 +47,15 @@ export function removeRows(work: RowedWork, targets: number[], current: number):
   return { content, selected: Math.max(0, Math.min(current, left - 1)), rowSelection: [] };
 }
 
+/** At the edge of the list nothing changes. */
 export function shiftTargets(work: RowedWork, rowSelection: number[], current: number, direction: -1 | 1): Arranged {
-  const { content, indices } = shiftRows(work, targetRows(rowSelection, current), direction);
-  return { content, selected: indices[0] ?? current, rowSelection: rowSelection.length ? indices : [] };
+  const targets = targetRows(rowSelection, current);
+  const { content, indices } = shiftRows(work, targets, direction);
+  return {
+    content: indices.every((index, place) => index === targets[place]) ? work.content : content,
+    selected: indices[0] ?? current,
+    rowSelection: rowSelection.length ? indices : [],
+  };
 }
 
 export const isUnderWay = ({ status }: GenerationJob): boolean => status === "queued" || status === "running";

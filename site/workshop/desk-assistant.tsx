@@ -1,0 +1,230 @@
+import type { CSSProperties } from "react";
+import {
+  type Capabilities,
+  type GenerationAction,
+  type GenerationJob,
+  generationActions,
+  type JobStatus,
+  type PlanStep,
+  type ProductionPlan,
+} from "../../contract/works";
+import { workshopText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { jobActionLabel } from "../works/creative-work";
+import { isUnderWay } from "./desk-rows";
+import type { Desk } from "./desk-state";
+
+const askLabels: Record<GenerationAction, string> = {
+  draft: "AI 起草当前章节",
+  polish: "AI 润色当前章节",
+  outline: "生成章节大纲",
+  plan: "生成 AI 制作方案",
+};
+
+interface AskParts {
+  desk: Desk;
+  action: GenerationAction;
+  className?: string;
+}
+
+/** Asks what it would cost to let a model do something for the work. */
+export function AskButton({ desk, action, className = "" }: AskParts) {
+  const question = questionFor(desk, action);
+  return (
+    <button
+      type="button"
+      className={`wr-btn ${className}`}
+      disabled={desk.generationLocked || !desk.capabilities.text || !question}
+      onClick={() => question && desk.requestGeneration(action, question.index, question.prompt)}
+    >
+      {workshopText(askLabels[action])}
+    </button>
+  );
+}
+
+/** Nothing when there is too little to go by. */
+function questionFor(desk: Desk, action: GenerationAction): { index: number; prompt: string } | undefined {
+  const { work, row, current, brief, directorInstruction } = desk;
+  const wish = directorInstruction.trim() && directorInstruction;
+  if (action === "draft") return row && (wish || brief.trim()) ? { index: current, prompt: wish || brief } : undefined;
+  if (action === "polish") return row?.text.trim() ? { index: current, prompt: wish } : undefined;
+  return { index: 0, prompt: action === "outline" ? wish || work.summary || work.title : wish };
+}
+
+export function DirectorPanel({ desk }: { desk: Desk }) {
+  const { work, capabilities, locked, chosenModels } = desk;
+  const { plan } = work.content.production ?? {};
+  return (
+    <>
+      <h2>{workshopText("AI 助手")}</h2>
+      <p className="l-muted">{workshopText("先报价，生成结果预览后由你确认采纳。")}</p>
+      <ModelSelect
+        type="text"
+        capabilities={capabilities}
+        value={chosenModels.text}
+        onChange={text => desk.keepTools({ chosenModels: { ...chosenModels, text } })}
+        disabled={locked}
+      />
+      <textarea
+        className="ui-sheet"
+        style={{ "--rows": 4 } as CSSProperties}
+        dir="auto"
+        aria-label={workshopText("导演指令")}
+        placeholder={workshopText("说明这次想要的情绪、风格或修改方向…")}
+        readOnly={locked}
+        value={desk.directorInstruction}
+        onChange={event => desk.keepTools({ directorInstruction: event.target.value })}
+      />
+      <div className="lpb-asks">
+        {(["draft", "polish", "outline", "plan"] as const).map(action => (
+          <AskButton key={action} desk={desk} action={action} className="small" />
+        ))}
+      </div>
+      {desk.isWorking && (
+        <p className="l-muted" role="status">
+          {workshopText("当前任务进行中，完成后预览结果再继续生成。")}
+        </p>
+      )}
+      {capabilities.image_reason && <p className="l-muted">{capabilities.image_reason}</p>}
+      {plan && (
+        <AiPlan
+          plan={{ ...plan, steps: plan.steps.filter(({ action }) => generationActions.includes(action)) }}
+          onRun={({ action, index, instruction }) => desk.requestGeneration(action, index, instruction)}
+          busy={desk.generationLocked}
+        />
+      )}
+      <JobList jobs={desk.jobs} onPreview={desk.onJobPreview} onCancel={desk.onCancelJob} busy={desk.busy} />
+    </>
+  );
+}
+
+interface PlanParts {
+  plan?: ProductionPlan;
+  /** Without it the plan is only shown. */
+  onRun?(step: PlanStep): void;
+  busy?: boolean;
+}
+
+/** What a model proposes to do next. */
+export function AiPlan({ plan, onRun, busy }: PlanParts) {
+  if (!plan) return null;
+  return (
+    <section className="lpb-plan">
+      <h3>{workshopText("AI 制作方案")}</h3>
+      <p dir="auto">{plan.summary}</p>
+      <ol>
+        {plan.steps.map((step, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a step is its place
+          <li key={place} className={step.completed ? "done" : undefined}>
+            <b dir="auto">
+              {place + 1}. {step.title}
+            </b>
+            <p dir="auto">{step.instruction}</p>
+            <small>
+              {workshopText("目标：")}
+              {step.index + 1}
+            </small>
+            {onRun && (
+              <button
+                type="button"
+                className="wr-btn text"
+                disabled={busy || step.completed}
+                onClick={() => onRun(step)}
+              >
+                {workshopText(step.completed ? "已完成" : "执行这一步 · 先报价")}
+              </button>
+            )}
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+const modelLabels = { text: "文本模型", image: "图像模型", voice: "配音模型" };
+
+interface ModelParts {
+  type: keyof typeof modelLabels;
+  capabilities: Partial<Capabilities>;
+  value?: string;
+  onChange(model: string): void;
+  disabled?: boolean;
+}
+
+export function ModelSelect({ type, capabilities, value, onChange, disabled = false }: ModelParts) {
+  const usual = capabilities.models?.[type] ?? "";
+  const options = capabilities.model_options?.[type] ?? [];
+  return (
+    <label className="lpb-model">
+      {workshopText(modelLabels[type])}
+      <select value={value || usual} disabled={disabled} onChange={event => onChange(event.target.value)}>
+        <option value={usual}>{usual || workshopText("尚未配置")}</option>
+        {options
+          .filter(({ model }) => model !== usual)
+          .map(({ model, label }) => (
+            <option key={model} value={model}>
+              {label || model}
+            </option>
+          ))}
+      </select>
+    </label>
+  );
+}
+
+const statusClasses: Partial<Record<JobStatus, string>> = {
+  running: "running",
+  succeeded: "done",
+  failed: "failed",
+  conflict: "failed",
+};
+
+interface JobParts {
+  jobs: GenerationJob[];
+  onPreview(job: GenerationJob): void;
+  onCancel(job: GenerationJob): void;
+  busy: boolean;
+}
+
+export function JobList({ jobs, onPreview, onCancel, busy }: JobParts) {
+  const { t } = useLanguage();
+  return (
+    <section className="lpb-jobs">
+      <h3>{workshopText("制作任务")}</h3>
+      {jobs.length === 0 && <p className="l-muted">{workshopText("还没有制作任务")}</p>}
+      <ul>
+        {jobs.map(job => {
+          const status = t(`ip.job.${job.status}`);
+          const progress = job.progress ?? 0;
+          return (
+            <li key={job.id}>
+              <b>{jobActionLabel(job.action, t)}</b>
+              <span className={`of-status ${statusClasses[job.status] ?? ""}`}>{status}</span>
+              {isUnderWay(job) && (
+                <button type="button" className="wr-btn text" disabled={busy} onClick={() => onCancel(job)}>
+                  {t("ip.action.cancel")}
+                </button>
+              )}
+              {job.status === "succeeded" && (
+                <button type="button" className="wr-btn text" onClick={() => onPreview(job)}>
+                  {t(job.applied_at ? "ip.action.preview" : "ip.action.apply")}
+                </button>
+              )}
+              <div
+                className="ui-tide"
+                role="progressbar"
+                aria-label={status}
+                aria-valuenow={progress}
+                style={{ "--done": `${progress}%` } as CSSProperties}
+              />
+              {job.error && (
+                <p className="ui-error" role="alert" dir="auto">
+                  {job.error}
+                </p>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,310 @@
+import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { RedirectTo } from "../controls/redirect-to";
+import { workshopText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { type DeskView, workKindLabel } from "../works/creative-work";
+import { DeskIcon } from "../works/desk-icon";
+import { showWithin } from "../works/show-within";
+import { WorkContent } from "../works/work-content";
+import { rowTextLength, rowTitle } from "../works/work-rows";
+import { DirectorPanel, JobList } from "./desk-assistant";
+import { CanvasView } from "./desk-canvas";
+import { CurrentRowPanel, MaterialsPanel } from "./desk-panels";
+import type { DeskProps } from "./desk-props";
+import { type Desk, type DeskPanel, type KeptTools, restingCanvas, useDesk } from "./desk-state";
+import { OutlineEditor, SelectionBar, WritingView } from "./desk-writing";
+import "./desk.css";
+
+/** Only novels are written here. */
+export const DeskRoute = (props: DeskProps) =>
+  props.work.kind === "novel" ? <ProductionDesk {...props} /> : <RedirectTo to="/workshop?kind=novel" />;
+
+function ProductionDesk(props: DeskProps) {
+  const [tools, setTools] = useState<KeptTools>({
+    zoom: restingCanvas.zoom,
+    directorInstruction: "",
+    chosenModels: {},
+  });
+  useWholeWindow();
+  const save = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (!isSaving(event)) return;
+    event.preventDefault();
+    if (!props.busy && props.dirty) props.onSave();
+  });
+  useEffect(() => {
+    const listen = (event: globalThis.KeyboardEvent) => save(event);
+    addEventListener("keydown", listen);
+    return () => removeEventListener("keydown", listen);
+  }, []);
+  return (
+    <DeskOfWork
+      key={props.work.id}
+      page={props}
+      tools={tools}
+      keepTools={changes => setTools(before => ({ ...before, ...changes }))}
+    />
+  );
+}
+
+/** On a keyboard without Latin letters the key is known by its place. */
+const isSaving = ({ ctrlKey, metaKey, altKey, key, code }: globalThis.KeyboardEvent): boolean =>
+  (ctrlKey || metaKey) && !altKey && (/^[a-z]$/i.test(key) ? key.toLowerCase() === "s" : code === "KeyS");
+
+/** The page behind the desk rests. */
+function useWholeWindow(): void {
+  useLayoutEffect(() => {
+    const tell = (focus: boolean) => {
+      document.body.classList.toggle("l-production-open", focus);
+      dispatchEvent(new CustomEvent("ltxy-production-focus", { detail: { focus } }));
+    };
+    tell(true);
+    return () => tell(false);
+  }, []);
+}
+
+interface WorkParts {
+  page: DeskProps;
+  tools: KeptTools;
+  keepTools(changes: Partial<KeptTools>): void;
+}
+
+function DeskOfWork({ page, tools, keepTools }: WorkParts) {
+  const desk = useDesk(page, tools, keepTools);
+  const { work, view } = desk;
+  return (
+    <div className={`lpb-desk lpb-kind-${work.kind} lpb-view-${view}`} data-kind={work.kind} data-view={view} dir="ltr">
+      <Toolbar desk={desk} />
+      <RowList desk={desk} />
+      <Stage desk={desk} />
+      <Inspector desk={desk} />
+    </div>
+  );
+}
+
+interface Parts {
+  desk: Desk;
+}
+
+const views: [DeskView, label: string][] = [
+  ["writing", "章节写作"],
+  ["outline", "故事大纲"],
+  ["canvas", "画布视图"],
+  ["preview", "预览"],
+];
+
+const panels: [DeskPanel, label: string][] = [
+  ["edit", "当前内容"],
+  ["assets", "设定"],
+  ["director", "AI 助手"],
+  ["jobs", "制作任务"],
+  ["project", "项目与发布"],
+];
+
+function Toolbar({ desk }: Parts) {
+  const { work, busy, dirty } = desk;
+  return (
+    <header className="lpb-bar">
+      <button type="button" className="lpb-back" aria-label={workshopText("返回项目空间")} onClick={desk.onBack}>
+        <DeskIcon name="back" />
+      </button>
+      <div className="lpb-title">
+        <h1 dir="auto" translate="no">
+          {work.title}
+        </h1>
+        <p>
+          {workKindLabel(work.kind)} / <span>{workshopText(dirty ? "有未保存的修改" : "已保存到云端")}</span>
+        </p>
+      </div>
+      <Choices name="工作区视图" choices={views} chosen={desk.view} onChoose={desk.switchView} />
+      <button type="button" className="wr-btn lpb-save" disabled={busy || !dirty} onClick={desk.onSave}>
+        {workshopText(busy ? "处理中…" : "保存项目")}
+      </button>
+      <button type="button" className="wr-btn text" disabled={busy} onClick={desk.onPreview}>
+        {workshopText("全屏预览")}
+      </button>
+    </header>
+  );
+}
+
+interface ChoiceParts<Key> {
+  name: string;
+  choices: [Key, label: string][];
+  chosen: Key;
+  onChoose(key: Key): void;
+}
+
+const Choices = <Key extends string>({ name, choices, chosen, onChoose }: ChoiceParts<Key>) => (
+  <nav className="wr-tabs" aria-label={workshopText(name)}>
+    {choices.map(([key, label]) => (
+      <button key={key} type="button" aria-pressed={key === chosen} onClick={() => onChoose(key)}>
+        {workshopText(label)}
+      </button>
+    ))}
+  </nav>
+);
+
+function RowList({ desk }: Parts) {
+  const { rows, current, rowSelection, locked, isListOpen, selectRow } = desk;
+  const list = useRef<HTMLOListElement>(null);
+  useLayoutEffect(() => showWithin(list.current, list.current?.children[current]), [current]);
+
+  /** The list is one stop of the Tab key, and the arrows lead through it. */
+  function move(event: KeyboardEvent<HTMLElement>): void {
+    const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1, Home: -rows.length, End: rows.length };
+    const step = steps[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const next = Math.min(Math.max(current + step, 0), rows.length - 1);
+    selectRow(next);
+    const { tagName } = event.target as HTMLElement;
+    list.current?.children[next]?.querySelector<HTMLElement>(tagName)?.focus({ preventScroll: true });
+  }
+
+  return (
+    <aside className="lpb-rows">
+      <button
+        type="button"
+        className="wr-btn text lpb-fold"
+        aria-expanded={isListOpen}
+        onClick={() => desk.openList(!isListOpen)}
+      >
+        {workshopText(isListOpen ? "收起章节目录" : "展开章节目录")}
+      </button>
+      <h2>{workshopText("章节目录")}</h2>
+      {/* One listener for hundreds of lines, of which a typed letter then draws a single one. */}
+      <ol
+        ref={list}
+        className={rowSelection.length > 0 ? "ticking" : undefined}
+        onKeyDown={move}
+        onClick={event => {
+          const target = event.target as Element;
+          const index = Number(target.closest("li")?.dataset.row);
+          if (target.closest("button")) selectRow(index);
+          else if (target.matches("input")) desk.toggleRowSelection(index);
+        }}
+      >
+        {rows.map((row, index) => (
+          <RowLine
+            // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
+            key={index}
+            index={index}
+            title={rowTitle(row, index, desk.work.kind)}
+            length={rowTextLength(row)}
+            isCurrent={index === current}
+            isTicked={rowSelection.includes(index)}
+            isResting={locked}
+          />
+        ))}
+      </ol>
+      <button type="button" className="wr-btn text lpb-add" disabled={locked || !desk.canAdd} onClick={desk.addRow}>
+        {workshopText("添加章节")}
+      </button>
+      {!desk.canAdd && <p className="l-muted">{workshopText("已达到当前制作上限，请先整理内容。")}</p>}
+    </aside>
+  );
+}
+
+interface LineParts {
+  index: number;
+  title: string;
+  length: number;
+  isCurrent: boolean;
+  isTicked: boolean;
+  isResting: boolean;
+}
+
+const RowLine = memo(function RowLine({ index, title, length, isCurrent, isTicked, isResting }: LineParts) {
+  useLanguage();
+  const tabIndex = isCurrent ? 0 : -1;
+  return (
+    <li data-row={index}>
+      <input
+        type="checkbox"
+        aria-label={`${workshopText("选择")} ${title}`}
+        tabIndex={tabIndex}
+        disabled={isResting}
+        checked={isTicked}
+        readOnly
+      />
+      <button type="button" tabIndex={tabIndex} aria-current={isCurrent || undefined}>
+        <span>{String(index + 1).padStart(2, "0")}</span>
+        <b dir="auto" translate="no">
+          {title}
+        </b>
+        <small>
+          {length}
+          {workshopText(" 字")}
+        </small>
+      </button>
+    </li>
+  );
+});
+
+function Stage({ desk }: Parts) {
+  const { view, candidate, busy, locked } = desk;
+  return (
+    <section className="lpb-stage">
+      <div className="lpb-tools">
+        <button type="button" className="wr-btn text" disabled={locked || !desk.canUndo} onClick={desk.undoChange}>
+          {workshopText("撤销")}
+        </button>
+        <button type="button" className="wr-btn text" disabled={locked || !desk.canRedo} onClick={desk.redoChange}>
+          {workshopText("重做")}
+        </button>
+        <span>{workshopText(view === "canvas" ? "拖动画布平移 · 拖动卡片编排" : "章节写作")}</span>
+        {view === "canvas" && (
+          <button type="button" className="wr-btn text" onClick={desk.resetCanvas}>
+            {workshopText("复位视图")}
+          </button>
+        )}
+      </div>
+      {candidate && (
+        <div className="lpb-candidate" role="status" dir={desk.dir}>
+          <p>{workshopText("已有生成候选。先预览采纳，或暂存候选后继续制作。")}</p>
+          <button
+            type="button"
+            className="wr-btn small primary"
+            disabled={busy}
+            onClick={() => desk.onJobPreview(candidate)}
+          >
+            {workshopText("预览生成候选")}
+          </button>
+          <button type="button" className="wr-btn text" disabled={busy} onClick={() => desk.setAside(candidate)}>
+            {workshopText("暂存候选，继续制作")}
+          </button>
+        </div>
+      )}
+      {view === "writing" && (
+        <>
+          <SelectionBar desk={desk} />
+          <WritingView desk={desk} />
+        </>
+      )}
+      {view === "outline" && <OutlineEditor desk={desk} />}
+      {view === "canvas" && <CanvasView desk={desk} />}
+      {view === "preview" && (
+        <div className="lpb-page lpb-preview" dir={desk.dir}>
+          <WorkContent work={desk.work} token={desk.capabilities.media_token} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Inspector({ desk }: Parts) {
+  const { panel } = desk;
+  return (
+    <aside className="lpb-side" dir={desk.dir}>
+      <Choices name="制作面板" choices={panels} chosen={panel} onChoose={desk.showPanel} />
+      <div className="lpb-panel" key={panel}>
+        {panel === "edit" && <CurrentRowPanel desk={desk} />}
+        {panel === "assets" && <MaterialsPanel desk={desk} />}
+        {panel === "director" && <DirectorPanel desk={desk} />}
+        {panel === "jobs" && (
+          <JobList jobs={desk.jobs} onPreview={desk.onJobPreview} onCancel={desk.onCancelJob} busy={desk.busy} />
+        )}
+        {panel === "project" && desk.children}
+      </div>
+    </aside>
+  );
+}
