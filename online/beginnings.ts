@@ -1,4 +1,6 @@
 import type { Draft, Library, Save, Turn } from "../contract/library";
+import { unixSeconds, webId } from "../src/service/replica-play-data";
+import { playRecordOf } from "../src/service/replica-play-records";
 import { freshSave } from "../src/service/replica-play-saves";
 import { shelfEntry } from "../src/service/replica-studio-drafts";
 import { advance, availableChoices, extend } from "../src/story/world-engine";
@@ -19,6 +21,27 @@ export function earlierSaves({ worlds, startedAt }: Site, user: User): Save[] {
     const world = content.reader === user.id ? worlds.get(content.world) : undefined;
     return world ? [playedSave(content, world, `earlier-${place + 1}`, startedAt)] : [];
   });
+}
+
+/** Copies of these saves that the reader has put aside. */
+export function addEarlierArchives(db: Library): void {
+  for (const [place, { archive }] of conversations.entries()) {
+    const save = db.saves.find(one => one.id === `earlier-${place + 1}`);
+    if (!archive || !save) continue;
+    playRecordOf({ db }, save.book).archives.push({
+      id: `archive-${place + 1}`,
+      app_id: webId(save.book),
+      conversation_id: save.id,
+      title: archive,
+      created_at: unixSeconds(save.updatedAt),
+      author_name: "",
+      views: 0,
+      like_count: 0,
+      char_card: 0,
+      source_type: "interactive",
+      snapshot: structuredClone(save),
+    });
+  }
 }
 
 const MINUTES_A_TURN = 3;

@@ -14,7 +14,7 @@ import { whenPublished } from "../src/service/replica-studio-publish";
 import type { GuestSession, ServiceContext } from "../src/service/service-request";
 import { createModelCalls } from "../src/shell/model-calls";
 import { latestBooks } from "../src/story/world-engine";
-import { earlierSaves, earlierWorks } from "./beginnings";
+import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import { genres } from "./content/worlds";
 import { type ModelCall, noteModelCall } from "./ledger";
 import { connectionsFor, keyOf, speechUnits } from "./models";
@@ -69,6 +69,7 @@ function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
     office: {},
     settings,
   };
+  addEarlierArchives(db);
   if (kind === "works") whenPublished(db, () => handInNewest(site, user, db));
   return {
     kind,

@@ -1,6 +1,14 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { SiteUser } from "../contract/online";
-import type { CreativeWork, GenerationAction, GenerationJob, PublicWork, Quote, WorkReview } from "../contract/works";
+import type {
+  CreativeWork,
+  GenerationAction,
+  GenerationJob,
+  PublicWork,
+  Quote,
+  WorkReview,
+  WorkSources,
+} from "../contract/works";
 import { jobPace } from "./generation";
 import { type RunningSite, startSite, type Visitor } from "./start";
 
@@ -78,6 +86,23 @@ test("somebody else's work can't be read, saved, handed in or written on", async
   for (const attempt of attempts) await expect(attempt).rejects.toMatchObject({ code: 404 });
   const { quote_id } = await author.post<Quote>("/ip/generation/quote", order);
   await expect(other.post("/ip/generation/jobs", { quote_id })).rejects.toMatchObject({ code: 404 });
+});
+
+test("what was played becomes a novel with its line of descent, where the world is open to adaptation", async () => {
+  const { archives } = await author.get<WorkSources>("/ip/sources");
+  const from = (isOpen: boolean) => archives.find(one => one.can_import === isOpen)?.id;
+  const take = (archive_id?: string, rights_confirmed = true) =>
+    author.post<Opened>("/ip/import-save", { archive_id, language: "zh-Hans", rights_confirmed });
+  await expect(take(from(false))).rejects.toMatchObject({ code: 403 });
+  await expect(take(from(true), false)).rejects.toMatchObject({ code: 400 });
+  await expect(other.post("/ip/import-save", { archive_id: from(true), rights_confirmed: true })).rejects.toMatchObject(
+    {
+      code: 404,
+    },
+  );
+  const { work } = await take(from(true));
+  expect(work.content.chapters?.[0]?.text).toBeTruthy();
+  expect(work.source).toMatchObject({ type: "interactive", attribution: [{ title: work.source?.title }] });
 });
 
 // what models do

@@ -29,6 +29,8 @@ const SCENES = [
 ];
 const FRAMES = 60;
 const FRAMES_A_SECOND = 12;
+/** Drawn larger and then reduced, edges are smooth at half the cost of drawing each point four times. */
+const FINER = 1.4;
 const ICON_SIZES = [16, 24, 32, 48, 64, 256];
 
 const assets = fileURLToPath(new URL("../assets/", import.meta.url));
@@ -148,8 +150,9 @@ async function drawComics(names) {
       const drawn = [];
       for (const { box, ...panel } of comic.panels) {
         const [left, top, width, height] = box;
-        const picture = { ...panel, source: await readScene(panel.scene), width, height, samples: 2 };
-        drawn.push({ input: bytesOf(await tab.evaluate(draw, picture)), left, top });
+        const large = { width: Math.round(width * FINER), height: Math.round(height * FINER), samples: 1 };
+        const picture = await tab.evaluate(draw, { ...panel, ...large, source: await readScene(panel.scene) });
+        drawn.push({ input: await sharp(bytesOf(picture)).resize(width, height).toBuffer(), left, top });
       }
       const [width, height] = comic.size;
       // The gutter has the colour of the page behind it.

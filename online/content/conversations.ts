@@ -9,6 +9,8 @@ export interface ConversationContent {
   /** The last turn. */
   hoursAgo: number;
   turns: [action: string, reply?: string][];
+  /** The reader has put a copy aside under this name. */
+  archive?: string;
   /** Today's free replies in this world are used up. */
   isFreeNoMore?: boolean;
 }
@@ -18,6 +20,7 @@ export const conversations: ConversationContent[] = [
     reader: "reader",
     world: "mist-harbor",
     name: "第二周目",
+    archive: "第五班船",
     hoursAgo: 3,
     turns: [
       ["先翻邮局的退信簿"],
@@ -32,6 +35,7 @@ export const conversations: ConversationContent[] = [
     reader: "reader",
     world: "umbrella-shop",
     name: "那把只剩下柄的伞",
+    archive: "雨停以前",
     hoursAgo: 1,
     isFreeNoMore: true,
     turns: [
@@ -50,6 +54,7 @@ export const conversations: ConversationContent[] = [
     reader: "reader",
     world: "star-terrace",
     name: "第九年冬至",
+    archive: "冬至的星",
     hoursAgo: 26,
     turns: [["去问师父，它叫什么"], ["把灯朝南边移一移"]],
   },

@@ -8,7 +8,11 @@
  *                          NovelWorkshopEntry
  *     ip-dialog.tsx        the dialog of these pages
  *     work-content.tsx     shows a work: WorkContent, NovelReader, MotionComicPlayer
+ *     work-picture.tsx     a picture of a work, or what stands there without one
+ *     media-token.ts       `useMediaToken`: what opens private pictures
  *     reading-position.ts  where somebody stopped reading
+ *     desk-icon.tsx        DeskIcon
+ *     novel-import-dialog.tsx, save-to-novel-button.tsx   bring in a manuscript, or what was played
  *
  * `workshopText` of `site/languages/site-texts.ts` translates what the workshop says: its keys are the Chinese texts.
  */

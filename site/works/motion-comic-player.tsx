@@ -4,6 +4,7 @@ import { useLanguage } from "../languages/use-language";
 import { ipMediaUrl } from "./creative-work";
 import { showWithin } from "./show-within";
 import type { ShownWork } from "./work-content";
+import { WorkPicture } from "./work-picture";
 
 interface Props {
   work: ShownWork;
@@ -119,22 +120,21 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
         style={{ "--done": `${(elapsed / duration) * 100}%` } as CSSProperties}
       />
       <div className="lip-strip" ref={strip}>
-        {scenes.map(({ image_url }, place) => {
-          const picture = ipMediaUrl(image_url, token);
-          return (
-            <button
-              // biome-ignore lint/suspicious/noArrayIndexKey: a scene is its place
-              key={place}
-              type="button"
-              aria-label={`${t("ip.field.caption")} ${place + 1}`}
-              aria-current={place === index || undefined}
-              onClick={() => goTo(place)}
-            >
-              {picture ? <img src={picture} alt="" loading="lazy" /> : <i />}
-              <span>{place + 1}</span>
-            </button>
-          );
-        })}
+        {scenes.map(({ image_url }, place) => (
+          <button
+            // biome-ignore lint/suspicious/noArrayIndexKey: a scene is its place
+            key={place}
+            type="button"
+            aria-label={`${t("ip.field.caption")} ${place + 1}`}
+            aria-current={place === index || undefined}
+            onClick={() => goTo(place)}
+          >
+            <WorkPicture address={image_url} token={token} loading="lazy">
+              <i />
+            </WorkPicture>
+            <span>{place + 1}</span>
+          </button>
+        ))}
       </div>
     </div>
   );
@@ -151,7 +151,6 @@ const moves = new Set<unknown>(["still", "zoom_in", "zoom_out", "pan_left", "pan
 
 function Screen({ scene, token, language, duration, isPlaying, empty }: ScreenParts) {
   const video = ipMediaUrl(scene?.video_url, token);
-  const picture = ipMediaUrl(scene?.image_url, token);
   const move = moves.has(scene?.camera) ? scene?.camera : "zoom_in";
   const style = { "--duration": `${duration}s`, animationPlayState: isPlaying ? "running" : "paused" };
   return (
@@ -159,10 +158,15 @@ function Screen({ scene, token, language, duration, isPlaying, empty }: ScreenPa
       {video ? (
         // biome-ignore lint/a11y/useMediaCaption: the caption lies over the picture
         <video src={video} controls playsInline preload="metadata" />
-      ) : picture ? (
-        <img className={`lip-move-${move}`} src={picture} alt="" style={style as CSSProperties} />
       ) : (
-        <span className="empty">{empty}</span>
+        <WorkPicture
+          address={scene?.image_url}
+          token={token}
+          className={`lip-move-${move}`}
+          style={style as CSSProperties}
+        >
+          <span className="empty">{empty}</span>
+        </WorkPicture>
       )}
       {scene?.caption && (
         <p lang={language} dir="auto">

@@ -101,6 +101,8 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
         filename: chosen.name,
         data_base64,
         encoding: /\.docx$/i.test(chosen.name) ? "auto" : encoding,
+        // Reading it again does no harm, so nobody needs to compare two files of this size.
+        request_id: newRequestId(),
       });
       if (!isCurrent()) return;
       const preview = normalizeImportPreview(answer.preview);

@@ -60,7 +60,8 @@ export function NovelReader({ work, reading = false }: Props) {
         </span>
         <button
           type="button"
-          className="wr-btn primary"
+          // Elsewhere something else is the next step.
+          className={`wr-btn${reading ? " primary" : ""}`}
           disabled={index === chapters.length - 1}
           onClick={() => turnTo(index + 1)}
         >

@@ -1,8 +1,8 @@
 import type { CreativeWork, PublicWork } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
-import { ipMediaUrl } from "./creative-work";
 import { MotionComicPlayer } from "./motion-comic-player";
 import { NovelReader } from "./novel-reader";
+import { WorkPicture } from "./work-picture";
 import "./work-content.css";
 
 /** As much of a work as is needed to show it. */
@@ -30,23 +30,18 @@ function ComicPages({ work, token }: Props) {
   if (pages.length === 0) return <p className="lip-content empty">{t("ip.label.empty")}</p>;
   return (
     <div className="lip-content lip-comic" lang={work.language}>
-      {pages.map(({ caption, image_url }, place) => {
-        const address = ipMediaUrl(image_url, token);
-        return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a page is its place
-          <figure key={place}>
-            {address && (
-              <img
-                src={address}
-                alt={caption || `${t("ip.kind.comic")} ${place + 1}`}
-                decoding="async"
-                loading={place === 0 ? "eager" : "lazy"}
-              />
-            )}
-            {caption && <figcaption dir="auto">{caption}</figcaption>}
-          </figure>
-        );
-      })}
+      {pages.map(({ caption, image_url }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a page is its place
+        <figure key={place}>
+          <WorkPicture
+            address={image_url}
+            token={token}
+            alt={caption || `${t("ip.kind.comic")} ${place + 1}`}
+            loading={place === 0 ? "eager" : "lazy"}
+          />
+          {caption && <figcaption dir="auto">{caption}</figcaption>}
+        </figure>
+      ))}
     </div>
   );
 }

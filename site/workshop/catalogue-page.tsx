@@ -6,8 +6,9 @@ import { useLoaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
-import { ipMediaUrl, kindRoutes } from "../works/creative-work";
+import { kindRoutes } from "../works/creative-work";
 import { NovelImportDialog } from "../works/novel-import-dialog";
+import { WorkPicture } from "../works/work-picture";
 import { IpMobileToolbar, WorkKindTabs } from "../works/work-pieces";
 import { WorldScene } from "../worlds/world-scene";
 import "./works.css";
@@ -153,11 +154,12 @@ function Shelves({ kind }: { kind: WorkKind }) {
 function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
   const { t } = useLanguage();
   const { id, title, summary, cover, author_name } = item;
-  const address = ipMediaUrl(cover);
   return (
     <Link className="lip-card" to={`${kindRoutes[kind]}/${encodeURIComponent(id)}`}>
       <span className="wr-art wr-bound">
-        {address ? <img src={address} alt="" loading="lazy" decoding="async" /> : <WorldScene app={{ name: title }} />}
+        <WorkPicture address={cover} loading="lazy">
+          <WorldScene app={{ name: title }} />
+        </WorkPicture>
         <i />
       </span>
       <small>{t(`ip.kind.${kind}`)}</small>
