@@ -6,10 +6,14 @@ import { chromium, type Page } from "playwright-core";
 import { createServer, type Plugin } from "vite";
 import { pagePolicy } from "../contract/guest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
-import { startSite } from "../online/start";
+import { type RunningSite, startSite, type Visitor } from "../online/start";
 
 export interface SitePage {
   page: Page;
+  /** Who answers. */
+  service: RunningSite;
+  /** Whom the page belongs to. */
+  reader: Visitor;
   visit(path: string): Promise<void>;
   close(): Promise<void>;
 }
@@ -23,7 +27,7 @@ export async function openSite(): Promise<SitePage> {
   const cacheDir = mkdtempSync(join(tmpdir(), "ltxy-site-"));
   const root = fileURLToPath(new URL("..", import.meta.url));
   const service = await startSite();
-  const { token } = await service.signIn("reader@example.com");
+  const reader = await service.signIn("reader@example.com");
   const server = await createServer({
     configFile: false,
     root: join(root, "site"),
@@ -41,7 +45,7 @@ export async function openSite(): Promise<SitePage> {
         "^/(?:api/|assets/|__frames|__scene-image)": {
           target: service.address,
           changeOrigin: true,
-          headers: { authorization: `Bearer ${token}` },
+          headers: { authorization: `Bearer ${reader.token}` },
         },
       },
     },
@@ -55,6 +59,8 @@ export async function openSite(): Promise<SitePage> {
   const page = await browser.newPage({ colorScheme: "dark" });
   return {
     page,
+    service,
+    reader,
     async visit(path) {
       await page.goto(new URL(path, address).href);
     },

@@ -2,14 +2,29 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openSite, type SitePage } from "./site-page";
 
+const entries: [name: string, category: string, content: string][] = [
+  ["落笔的代价", "规则", "每描准一段海岸线，那段海岸便从海里退去。"],
+  ["退墨", "规则", "用乌贼囊和隔夜的雨水调成，干后几乎看不见。"],
+  ["没有影子的礁", "地点", "正午时分，礁边的船都有影子，唯独礁石没有。"],
+  ["沈既白", "人物", "说话先报数目，再报名字。"],
+];
+
 let site: SitePage;
 let page: Page;
+let work: string;
 beforeAll(async () => {
   site = await openSite();
   ({ page } = site);
+  ({ id: work } = await site.reader.post<{ id: string }>("/my/apps", { name: "海图会吃岛", mode: "advanced" }));
+  await site.reader.put(`/my/apps/${work}`, {
+    config: {
+      world_book: entries.map(([name, category, content]) => ({ name, category, content, keywords: name })),
+      world_categories: ["规则", "地点", "人物"],
+    },
+  });
 });
 afterAll(() => site.close());
-beforeEach(() => site.visit("/studio/coral-survey"));
+beforeEach(() => site.visit(`/studio/${work}`));
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true });
 const state = (text: string) => page.locator(".st-state").getByText(text).waitFor();
@@ -105,6 +120,8 @@ test("entries are found, sorted into folders and written without losing what was
 });
 
 test("the model's proposal reaches the field it was asked for", async () => {
+  const proposal = { reply: "不画，也是一种落笔。", update: { pre_text: "每天日落前，有一座旧岛自己褪色。" } };
+  site.service.models.reply(JSON.stringify(proposal));
   await button("➿ 单向辅助").click();
   await page.locator(".st-field", { hasText: "前置词" }).getByRole("button", { name: "🤖 帮填" }).click();
   await page.getByLabel("消息", { exact: true }).fill("不画也要有代价");
@@ -115,9 +132,10 @@ test("the model's proposal reaches the field it was asked for", async () => {
 });
 
 test("a failed trial isn't called done", async () => {
-  await page.getByLabel("测试消息").fill("失败");
+  site.service.models.reply({ status: 500 });
+  await page.getByLabel("测试消息").fill("数一数窗户");
   await page.keyboard.press("Enter");
-  await page.getByText("⚠️ 模型服务没有回应，请稍后重试。").waitFor();
+  await page.getByText("⚠️ 模型服务返回 HTTP 500").waitFor();
   await button("调试").waitFor();
   expect(await page.getByText("✓ 生成完成").count()).toBe(0);
 });
