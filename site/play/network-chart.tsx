@@ -11,6 +11,8 @@ interface Props {
 }
 
 const FARTHEST_ZOOM = 16;
+/** Of the drawing. */
+const LEAST = { width: 400, height: 270 };
 /** More people than this would only stand in the way of whoever moves with the keyboard. */
 const MOST_STOPS = 32;
 
@@ -32,6 +34,9 @@ export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
   const drag = usePanning();
   useSteadyCentre(box, zoom);
 
+  // Two people wouldn't be as large as portraits.
+  const [spareWidth, spareHeight] = [Math.max(0, LEAST.width - width), Math.max(0, LEAST.height - height)];
+
   return (
     <>
       <div className="l-zoom" role="group" aria-label="全图缩放">
@@ -51,7 +56,7 @@ export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
       <div className="l-chart" ref={box} tabIndex={0} role="region" aria-label="关系全图，可滚动查看" {...drag}>
         <svg
-          viewBox={`0 0 ${width} ${height}`}
+          viewBox={[-spareWidth / 2, -spareHeight / 2, width + spareWidth, height + spareHeight].map(tenth).join(" ")}
           role="group"
           aria-label="完整人物关系网络"
           style={{ inlineSize: `${zoom * 100}%`, blockSize: `${zoom * 100}%` }}

@@ -1,5 +1,6 @@
 import { Marked, type Token, type Tokens } from "marked";
 import { markdownRules } from "../../src/kit/markdown-rules";
+import { lineSetting } from "../../src/kit/text-language";
 
 /** How messages read Markdown. */
 export const markdown = new Marked({
@@ -8,7 +9,7 @@ export const markdown = new Marked({
     // Each line of the source is a paragraph, as in a book, and a blank line widens the gap.
     paragraph({ tokens }): string {
       return linesOf(tokens)
-        .map(line => `<p>${this.parser.parseInline(line)}</p>\n`)
+        .map(line => `<p${lineSetting(textIn(line))}>${this.parser.parseInline(line)}</p>\n`)
         .join("");
     },
     space: ({ raw }: Tokens.Space): string => (/\n.*\n/.test(raw) ? "<p></p>\n" : ""),
@@ -23,6 +24,15 @@ export const markdown = new Marked({
     },
   },
 });
+
+/** Without tags and addresses, which nobody reads. */
+const textIn = (tokens: Token[]): string =>
+  tokens
+    .map(token => {
+      if (token.type === "html") return "";
+      return "tokens" in token && token.tokens ? textIn(token.tokens) : "text" in token ? token.text : token.raw;
+    })
+    .join("");
 
 function linesOf(tokens: Token[]): Token[][] {
   const lines: Token[][] = [[]];

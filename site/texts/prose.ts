@@ -1,3 +1,5 @@
+import { lineSetting } from "../../src/kit/text-language";
+
 /** Longer texts are drawn in pieces. */
 const LONGEST = 8000;
 
@@ -11,7 +13,7 @@ export function plainProse(text: string): string | null {
   return text
     .replace(/\n{2,}/g, "\n\n")
     .split("\n")
-    .map(line => `<p>${line}</p>\n`)
+    .map(line => `<p${lineSetting(line)}>${line}</p>\n`)
     .join("");
 }
 

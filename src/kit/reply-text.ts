@@ -1,7 +1,7 @@
 import { fill, html, type Markup, trusted } from "./markup";
 import { hasRunawayTags } from "./runaway-tags";
 import { messageWidget, type WidgetSource } from "./site-widget";
-import { languageOf } from "./text-language";
+import { languageOf, lineSetting } from "./text-language";
 import { type CodeBlock, cutAtCode, cutLongText, isLanguageName, waitingPiece } from "./text-pieces";
 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
@@ -126,15 +126,8 @@ function lines(text: string, format: (line: string) => unknown): Markup {
 }
 
 function paragraph(text: string, content: unknown): Markup {
-  const setting = isForeign(text) ? ' lang="und"' : longWord.test(text) ? ' class="ragged"' : "";
-  return html`<p${trusted(setting)}>${content}</p>`;
+  return html`<p${trusted(lineSetting(text))}>${content}</p>`;
 }
-
-/** Letters that a line can't end within. Where they begin a new one, the full line before would be pulled apart. */
-const longWord = /[\p{Script=Latin}\d][^\s\p{Script=Han}、。，：；！？「」“”—…-]{7}/u;
-
-/** Whichever language it is, its quotes are narrower than the Chinese ones. */
-const isForeign = (line: string): boolean => /\p{Script=Latin}/u.test(line) && !/\p{Script=Han}/u.test(line);
 
 /** Stars between figures multiply. */
 const emphasis = /\*\*([^*]{1,500})\*\*|(?<![\w*])\*(?!\s)([^*]{1,500})(?<!\s)\*(?![\w*])/;

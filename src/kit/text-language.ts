@@ -6,6 +6,16 @@ export function languageOf(text: string): string | undefined {
   return /\p{L}/u.test(start) ? "und" : undefined;
 }
 
+/** What the paragraph of a line is marked with, so that it is set as its words need it. */
+export const lineSetting = (line: string): string =>
+  isForeign(line) ? ' lang="und"' : longWord.test(line) ? ' class="ragged"' : "";
+
+/** Letters that a line can't end within. Where they begin a new one, the full line before would be pulled apart. */
+const longWord = /[\p{Script=Latin}\d][^\s\p{Script=Han}、。，：；！？「」“”—…-]{7}/u;
+
+/** Whichever language it is, its quotes are narrower than the Chinese ones. */
+const isForeign = (line: string): boolean => /\p{Script=Latin}/u.test(line) && !/\p{Script=Han}/u.test(line);
+
 /** In which a text is read aloud, whatever the page speaks. Of languages with one alphabet only the page can tell which it is. */
 export function spokenLanguage(text: string, page = document.documentElement.lang): string {
   const written = languageOf(text);
