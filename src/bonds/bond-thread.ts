@@ -1,6 +1,7 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import { html, type Markup } from "../kit/markup";
 import { letterProse, plainProse, showTexts } from "../kit/reply-text";
+import { directionOf } from "../kit/text-language";
 import { controls, type PageResult, type PageState, pageState, paginate } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { when } from "../kit/world-ui";
@@ -126,7 +127,7 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
       ? html`<button type="button" class="wr-btn text bd-promise" data-act="keepmsg" data-id="${id}">记住这次约定</button>`
       : html`<button type="button" class="wr-btn text" data-act="keepmsg" data-id="${id}">记为共同记忆</button>`;
   return html`
-    <article class="bd-letter ${isOwn && "own"} ${kind === "letter" && "mail"}" data-key="${id}">
+    <article class="bd-letter ${isOwn && "own"} ${kind === "letter" && "mail"}" dir="${directionOf(text)}" data-key="${id}">
       <header>${isOwn ? html`<b>你</b>` : html`<b translate="no">${character.name}</b>`}${at && html`${dot}<time>${when(at)}</time>`}${
         label && html`${dot}<span>${label}</span>`
       }</header>
@@ -143,7 +144,7 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
 }
 
 const arriving = (text: string): Markup => html`
-  <article class="bd-letter arriving" data-key="arriving">
+  <article class="bd-letter arriving" dir="${directionOf(text)}" data-key="arriving">
     <header><span>正在回复</span></header>
     <div class="wr-prose" translate="no">${text ? letterProse(text) : html`<p>正在等待回复…</p>`}</div>
   </article>`;

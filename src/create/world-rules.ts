@@ -40,7 +40,7 @@ export function structure(book: Book): Markup {
   const { openings = [], identityFields = [], worldEntries = [], panels = [], narration = {}, theme } = book;
   const row = (title: string, text: string, tools: Markup, key = "", isAuthors = true) => html`
     <div class="ui-line" data-key="${key}" data-entry="${key}">
-      <div><b ${isAuthors && trusted('translate="no"')}>${title}</b><small ${isAuthors && trusted('translate="no"')}>${text}</small></div>
+      <div><b ${trusted(isAuthors ? 'translate="no"' : 'class="la-fixed"')}>${title}</b><small ${isAuthors && trusted('translate="no"')}>${text}</small></div>
       <div class="ui-actions">${tools}</div>
     </div>`;
   const tools = (kind: string, id: unknown) =>
@@ -61,7 +61,7 @@ export function structure(book: Book): Markup {
     ${section("世界条目", "", html`${act("rules-batch", "批量导入")}${act("rules-entry", "添加条目")}`)}
     ${
       worldEntries.length > 0
-        ? html`<input type="search" data-search aria-label="搜索条目" placeholder="查找名称、别名或正文" translate="no">${worldEntries.map(entry)}`
+        ? html`<input type="search" data-search aria-label="搜索条目" placeholder="查找名称、别名或正文">${worldEntries.map(entry)}`
         : html`<p class="la-note">可记录地点、组织、背景与叙事线索。</p>`
     }
     ${section("状态面板", "", act("rules-panel", "添加面板"))}

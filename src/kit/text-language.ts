@@ -6,6 +6,10 @@ export function languageOf(text: string): string | undefined {
   return /\p{L}/u.test(start) ? "und" : undefined;
 }
 
+/** Which way a text runs, whatever the page does. */
+export const directionOf = (text: string): "ltr" | "rtl" =>
+  /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text) ? "rtl" : "ltr";
+
 /** What the paragraph of a line is marked with, so that it is set as its words need it. */
 export const lineSetting = (line: string): string =>
   isForeign(line) ? ' lang="und"' : longWord.test(line) ? ' class="ragged"' : "";

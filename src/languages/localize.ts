@@ -41,7 +41,7 @@ const CONTENT = `script, style, textarea, pre, code, [translate=no], [contentedi
 const CONTROLS = `button, label, summary, option, h1, h2, h3, h4, legend, nav, [role=tab], [role=status], .location,
   .device, .s-note, .l-muted, .s-page, .of-tabs, .wr-tabs, .la-tabs, .notice, .la-note, .of-status,
   .atlas-bond-arrival p, .la-page-head p, .la-blank p, .of-context p, .of-context dt, .l-list, .passage-opening,
-  .rt-turn-meta, .rt-caption, .rt-child-links, .rt-marks, .rt-diverged`;
+  .rt-turn-meta, .rt-caption, .rt-child-links, .rt-marks, .rt-diverged, .st-label, .la-fixed`;
 
 const ATTRIBUTES = ["aria-label", "placeholder", "title"];
 const WITH_ATTRIBUTES = ATTRIBUTES.map(name => `[${name}]`).join();
