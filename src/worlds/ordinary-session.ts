@@ -258,9 +258,15 @@ export function keepReading(save: Save, area: HTMLElement, draw: () => void): vo
   arrivedTurns.add(turn);
   positions.set(save, { turnId: turn.id, offset: area.scrollTop });
   const textTop = () => newestTurn(area)?.querySelector(".wr-prose")?.getBoundingClientRect().top ?? 0;
+  const textEnd = () => newestTurn(area)?.querySelector(".wr-prose")?.getBoundingClientRect().bottom ?? 0;
+  const foot = area.parentElement?.querySelector(".ordinary-compose");
+  const footTop = () => foot?.getBoundingClientRect().top ?? 0;
   const before = textTop();
+  const seenTo = footTop();
   draw();
   area.scrollTop += textTop() - before;
+  // The choices would unfold over lines that are being read. They wait behind the draft, which takes no more room than before.
+  if (Math.min(textEnd(), seenTo) > footTop() + 1) foot?.querySelector(".wr-free")?.setAttribute("open", "");
   const sunk = textTop() - before;
   const newest = newestTurn(area);
   if (!newest || sunk <= 0) return;
