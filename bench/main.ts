@@ -1,5 +1,6 @@
 import { benchBackup } from "./backup";
 import { benchBonds } from "./bonds";
+import { benchExplore } from "./explore";
 import type { Figure } from "./figure";
 import { benchGuestWindows } from "./guest-windows";
 import { benchKill } from "./kill";
@@ -28,6 +29,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   bonds: benchBonds,
   studio: benchStudio,
   site: benchSite,
+  explore: benchExplore,
   languages: benchLanguages,
 };
 

@@ -39,15 +39,19 @@ export function useHomeStrips() {
     keptAs: "explore.weekly",
     isReadOnce: true,
   });
+  const waiting = [checkin, recent, announcements, weekly].findIndex(({ isLoading }) => isLoading);
+  const areComplete = waiting < 0;
+  // One after the other, or a late one would push down those that somebody reads.
+  const isNext = (place: number) => areComplete || place < waiting;
   const strips: ReactNode = (
-    <>
-      {checkin.value && <CheckinNudge onClose={checkin.dismiss} />}
-      {!!recent.value?.length && <ContinueStrip items={recent.value} />}
-      {!!announcements.value?.length && <Announcements items={announcements.value} />}
-      {!!weekly.value?.apps?.length && <Weekly picks={weekly.value} />}
-    </>
+    <div className="l-strips" aria-busy={!areComplete}>
+      {isNext(0) && checkin.value && <CheckinNudge onClose={checkin.dismiss} />}
+      {isNext(1) && !!recent.value?.length && <ContinueStrip items={recent.value} />}
+      {isNext(2) && !!announcements.value?.length && <Announcements items={announcements.value} />}
+      {isNext(3) && !!weekly.value?.apps?.length && <Weekly picks={weekly.value} />}
+    </div>
   );
-  return { strips, areComplete: ![checkin, recent, announcements, weekly].some(({ isLoading }) => isLoading) };
+  return { strips, areComplete };
 }
 
 /** Whether the reader may still check in today, and wants to hear of it. */

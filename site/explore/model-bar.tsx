@@ -38,58 +38,60 @@ export function ModelBar() {
   }, [firstText]);
 
   return (
-    <details className="l-models">
-      <summary>模型与接口设置</summary>
-      <div>
-        <button
-          type="button"
-          className="wr-btn"
-          aria-pressed={on}
-          title="开启后全站（游玩/聊天/生图）使用你的自定义 API，不消耗平台积分"
-          onClick={() => void change.run()}
-        >
-          🌐 自定义API模式·{on ? "开" : "关"}
-        </button>
-        {configurations.length > 0 && (
-          <select
-            title="选择全站生效的自定义配置（图片/语音在对应页面切换）"
-            translate="no"
-            value={latest || effective?.id || configurations[0]?.id}
-            onChange={({ target }) => {
-              const one = configurations.find(({ id }) => id === target.value);
-              if (one) setSelectedByokId(one.id, typeOf(one));
-              setLatest(target.value);
-            }}
+    <>
+      <details className="l-models">
+        <summary>模型与接口设置</summary>
+        <div>
+          <button
+            type="button"
+            className="wr-btn"
+            aria-pressed={on}
+            title="开启后全站（游玩/聊天/生图）使用你的自定义 API，不消耗平台积分"
+            onClick={() => void change.run()}
           >
-            {kinds.map(([type, name]) => {
-              const ofKind = configurations.filter(one => typeOf(one) === type);
-              return (
-                ofKind.length > 0 && (
-                  <optgroup key={type} label={name}>
-                    {ofKind.map(({ id, name, model }) => (
-                      <option key={id} value={id}>
-                        {name || model}（{model}）
-                      </option>
-                    ))}
-                  </optgroup>
-                )
-              );
-            })}
-          </select>
-        )}
-        <p>
-          {!on
-            ? "官方 API 模式（平台模型按积分计费）；开启自定义可免费游玩"
-            : effective
-              ? `已启用：${effective.model}（游玩/聊天/生图统一使用，不扣积分）`
-              : "尚未配置接口（去个人中心「自定义 API」添加）"}
-        </p>
-        <Link className="wr-btn text" to="/user?tab=byok">
-          管理配置
-        </Link>
-      </div>
+            🌐 自定义API模式·{on ? "开" : "关"}
+          </button>
+          {configurations.length > 0 && (
+            <select
+              title="选择全站生效的自定义配置（图片/语音在对应页面切换）"
+              translate="no"
+              value={latest || effective?.id || configurations[0]?.id}
+              onChange={({ target }) => {
+                const one = configurations.find(({ id }) => id === target.value);
+                if (one) setSelectedByokId(one.id, typeOf(one));
+                setLatest(target.value);
+              }}
+            >
+              {kinds.map(([type, name]) => {
+                const ofKind = configurations.filter(one => typeOf(one) === type);
+                return (
+                  ofKind.length > 0 && (
+                    <optgroup key={type} label={name}>
+                      {ofKind.map(({ id, name, model }) => (
+                        <option key={id} value={id}>
+                          {name || model}（{model}）
+                        </option>
+                      ))}
+                    </optgroup>
+                  )
+                );
+              })}
+            </select>
+          )}
+          <p>
+            {!on
+              ? "官方 API 模式（平台模型按积分计费）；开启自定义可免费游玩"
+              : effective
+                ? `已启用：${effective.model}（游玩/聊天/生图统一使用，不扣积分）`
+                : "尚未配置接口（去个人中心「自定义 API」添加）"}
+          </p>
+          <Link className="wr-btn text" to="/user?tab=byok">
+            管理配置
+          </Link>
+        </div>
+      </details>
       {change.isBusy && <ModeChange isOn={!on} />}
-    </details>
+    </>
   );
 }
 

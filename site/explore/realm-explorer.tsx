@@ -204,7 +204,7 @@ const Planet = ({ world, place = { x: 50, y: 50, size: 70 }, isChosen, onChoose 
     }
     onClick={onChoose}
   >
-    <WorldCover app={world} />
+    <WorldCover app={world} isFirst />
     <span translate="no">{world.name}</span>
   </button>
 );
@@ -320,7 +320,7 @@ function Destination({ world }: { world: WorldSummary }) {
       style={worldStyleVars(world)}
     >
       <div className="l-destination-art">
-        <WorldCover app={world} />
+        <WorldCover app={world} isFirst />
       </div>
       <div className="l-destination-copy">
         <p className="l-genre">{genre.join(" / ") || realmText("selection", lang)}</p>

@@ -39,7 +39,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
   return (
     <header className="l-title-hero" lang={lang} dir={uiDirection(lang)}>
       <div className="l-hero-art">
-        <WorldCover app={world} />
+        <WorldCover app={world} isFirst />
       </div>
       <div className="l-hero-copy">
         {genre.length > 0 && (

@@ -10,11 +10,13 @@ import { loadLanguage } from "../languages/site-texts";
 import { LanguageProvider } from "../languages/use-language";
 import { SessionProvider } from "../requests/session";
 import { keepTextFaces } from "../texts/text-faces";
-import { loadNear } from "./routed-page";
+import { loadAhead, loadNear } from "./routed-page";
 import { SiteRoutes } from "./site-routes";
 import { startUp } from "./start-up";
 
 startUp();
+// While it is found out who reads and in which language.
+loadAhead(location.pathname);
 const root = document.getElementById("root") as HTMLElement;
 keepTextFaces(root);
 // Without its file the page speaks Chinese.

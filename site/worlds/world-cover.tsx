@@ -17,6 +17,8 @@ interface CoverParts {
   app: CoveredWorld;
   /** The world is shown by itself. */
   detail?: boolean;
+  /** It stands where the page begins. */
+  isFirst?: boolean;
   /** A moving cover moves. */
   isPlaying?: boolean;
 }
@@ -30,7 +32,7 @@ export function WorldCover(props: CoverParts) {
   return <Cover key={props.app.cover} {...props} />;
 }
 
-function Cover({ app, detail = false, isPlaying }: CoverParts) {
+function Cover({ app, detail = false, isFirst = detail, isPlaying }: CoverParts) {
   const { name = "", cover = "", jacket, jacket_poster } = app;
   const isVideo = isVideoUrl(cover);
   const [picture, setPicture] = useState<"loading" | "ready" | "failed">("loading");
@@ -76,7 +78,7 @@ function Cover({ app, detail = false, isPlaying }: CoverParts) {
           width="600"
           height="760"
           decoding="async"
-          loading={detail ? "eager" : "lazy"}
+          loading={isFirst ? "eager" : "lazy"}
           draggable={false}
           onLoad={() => setPicture("ready")}
           onError={() => setPicture("failed")}

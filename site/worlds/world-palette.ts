@@ -1,5 +1,4 @@
 import type { CSSProperties } from "react";
-import { worldPalette } from "../../src/kit/world-atmosphere";
 
 /** What the looks of a world are derived from: a work, as the play page or the studio knows it. */
 export interface WorldLooks {
@@ -41,17 +40,16 @@ export function worldPaletteFor({ id, name = "", tags = [] }: WorldLooks): Palet
 /** The world's colours and cover, for the element around everything that belongs to it. */
 export function worldStyleVars(world: WorldLooks): CSSProperties {
   const { accent, sky, land } = worldPaletteFor(world);
-  const { id, name: title, tags = [], cover = "" } = world;
+  const { cover = "" } = world;
   const isPicture = /^(?:https?:\/\/|\/(?!\/))/.test(cover) && !/\.(?:mp4|webm)(?:$|[?#])/i.test(cover);
-  const own = worldPalette({ id, title, tags: tagNames(tags), cover: cover.replace(/^\//, "") });
   return {
     "--l-world-accent": accent,
     "--l-world-sky": sky,
     "--l-world-land": land,
     "--l-world-cover": isPicture ? `url(${JSON.stringify(cover)})` : "none",
-    // The same as in the main window.
-    "--world-accent": own.accent,
-    "--world-ground": own.ground,
+    "--world-accent": accent,
+    // For surfaces, drawn a little towards the night.
+    "--world-ground": `color-mix(in oklab, ${sky} 66%, var(--ui-page))`,
   } as CSSProperties;
 }
 
