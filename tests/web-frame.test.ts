@@ -54,3 +54,17 @@ test("a page that couldn't be fetched says so, and comes when it is asked for ag
   await page.getByRole("button", { name: "重试" }).click();
   await page.getByRole("heading", { name: "漫游澜庭汐屿" }).waitFor();
 });
+
+test("signing out leads home, and the next reader signs in there", async () => {
+  const { site, another } = web;
+  const { page, visit } = await another(true);
+  await visit("/studio", "reader@example.com");
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  await page.getByRole("button", { name: "登出" }).click();
+  await page.getByRole("button", { name: "登录 / 注册" }).click();
+  expect(page.url()).toBe(`${site.address}/`);
+  await page.getByLabel("邮箱 / 账号").fill("new@example.com");
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "打开个人资料" }).getByText("初来的人").waitFor();
+});

@@ -137,13 +137,16 @@ function useSignInGate(): boolean {
   const { user } = useSession();
   const location = useLocation();
   const navigate = useNavigate();
-  const isAllowed = !!user || !/^\/(?:studio|user|admin)/.test(location.pathname);
+  const isAllowed = !!user || !isForUsers(location);
   const path = pathOf(location);
   useEffect(() => {
-    if (!isAllowed) void navigate(signInPath(path), { replace: true });
+    // Whoever signs out may be on the way to another page, which isn't drawn yet.
+    if (!isAllowed && isForUsers(window.location)) void navigate(signInPath(path), { replace: true });
   }, [isAllowed, path, navigate]);
   return isAllowed;
 }
+
+const isForUsers = ({ pathname }: { pathname: string }): boolean => /^\/(?:studio|user|admin)/.test(pathname);
 
 function skipToPage(): void {
   const page = document.querySelector<HTMLElement>("#l-main, .content");

@@ -26,6 +26,10 @@
  * for who reads. Everything begins anew for another reader; a dialog that stands outside the page needs an `OfReader`
  * around it. What only one home of the page has is in `useHost`. All of them lie in `controls` and `requests`.
  *
+ * Whoever must sign in first is led there and back: `Outcome`, `Arriving` and `ActionButton` make a link of "请先登录", and
+ * `signInPath` gives its address. When a session ends by itself, the frame opens the sign-in over the page, which stays as
+ * it is. `openSupport` and `openLegalDocument` open the help and the site's documents from anywhere.
+ *
  * Sheets read `--ui-*` alone. `assets/interface.css` has the tokens, buttons (`wr-btn`), fields (`ui-field`, `ui-sheet`,
  * `ui-tick`), `wr-tabs`, `ui-line`, `ui-pager`, `of-status`, `ui-tide`, `ui-error`, `wr-empty` and dialogs (the component
  * `Dialog`). Further pieces for every page of the site:
