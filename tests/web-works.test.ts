@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { CreativeWork } from "../contract/works";
+import { openWeb, type WebPage } from "./web-page";
+
+let web: WebPage;
+beforeAll(async () => void (web = await openWeb()));
+afterAll(() => web.close());
+
+test("a visitor finds a novel, reads on, and is in the same chapter the next day", async () => {
+  const { page, visit, another } = web;
+  await visit("/stories", null);
+  await page.getByLabel("搜索作品").fill("一甲子");
+  await page.keyboard.press("Enter");
+  await page.getByRole("link", { name: "一甲子" }).click();
+  const heading = page.locator("article h2");
+  await heading.filter({ hasText: "河心" }).waitFor();
+  // The button stands below what can be seen.
+  await page.setViewportSize({ width: 1280, height: 360 });
+  await page.getByRole("button", { name: "下一章" }).click();
+  await heading.filter({ hasText: "船舷" }).waitFor();
+  expect(await heading.evaluate(one => one.getBoundingClientRect().top)).toBeGreaterThan(0);
+  expect(await heading.evaluate(one => one.getBoundingClientRect().bottom)).toBeLessThan(120);
+  await page.goBack();
+  await page.getByRole("link", { name: "一甲子" }).waitFor();
+  expect(await page.getByRole("link", { name: "守灯人的假期" }).count()).toBe(0);
+
+  const nextDay = await another();
+  await nextDay.visit("/stories/sixty-years");
+  await nextDay.page.locator("article h2", { hasText: "船舷" }).waitFor();
+});
+
+test("a motion comic plays with its subtitles", async () => {
+  const { page, visit } = web;
+  await visit("/dramas/after-the-ebb");
+  const cues = await page.locator("video").evaluate(async (video: HTMLVideoElement) => {
+    video.muted = true;
+    await video.play();
+    const [track] = video.textTracks;
+    while (!track?.cues?.length) await new Promise(done => setTimeout(done, 50));
+    return track.cues.length;
+  });
+  expect(cues).toBe(5);
+});
+
+test("a manuscript is looked through before it is stored, and an administrator publishes it", async () => {
+  const { page, site, visit, another } = web;
+  await visit("/stories", "new@example.com");
+  await page.getByRole("button", { name: "导入小说文件" }).click();
+  const buffer = Buffer.from("# 盐\n\n## 最后一班船\n\n盐是最后一班船带来的。\n\n## 面粉袋\n\n后来船老大病了。");
+  await page.locator("input[type=file]").setInputFiles({ name: "盐.md", mimeType: "text/markdown", buffer });
+  await page.getByText("盐是最后一班船带来的。").waitFor();
+  const author = await site.signIn("new@example.com");
+  expect(await author.get("/ip/workshop")).toEqual({ items: [] });
+  await page.getByRole("checkbox").check();
+  await page.getByRole("button", { name: "创建私有草稿" }).click();
+  await page.waitForURL(/\/workshop\?kind=novel&work=/);
+
+  const [work] = (await author.get<{ items: CreativeWork[] }>("/ip/workshop")).items;
+  await author.post(`/ip/works/${work?.id}/submit`, { version: 1, rights_confirmed: true });
+  const office = await another(true);
+  await office.visit("/workshop/reviews", "admin@example.com");
+  await office.page.getByRole("button", { name: "初来的人" }).click();
+  await office.page.getByText("盐是最后一班船带来的。").waitFor();
+  await office.page.getByRole("button", { name: "审核通过" }).click();
+  await office.page.getByRole("button", { name: "初来的人" }).waitFor({ state: "detached" });
+  await visit(`/stories/${work?.id}`, null);
+  await page.getByText("盐是最后一班船带来的。").waitFor();
+});
