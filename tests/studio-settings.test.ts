@@ -78,6 +78,10 @@ test("a model writes the opening form, and everything is published", async () =>
   await button("添加指令（0/10）").click();
   await page.getByLabel("指令", { exact: true }).fill("潮簿");
   await page.getByLabel("预设内容").fill("翻开潮簿。");
+  await button("添加指令（1/10）").click();
+  await page.getByLabel("删除指令").last().press("Enter");
+  // Whoever removes the last row goes on beside it.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("删除指令");
   await page.fill("#preset_chats", "我是来报到的");
   await page.fill("#opening_statement", "你的桌子靠窗。");
   service.reply(JSON.stringify({ reply: "写好了。", update: { pre_chat_form: fields } }));

@@ -51,7 +51,7 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
-  useReadOut(list, openId, work === "turn", lastReply);
+  useReadOut(session, list, openId, work === "turn", lastReply);
   const { isCharacter } = session.place;
   const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
   const questions = isSuggesting ? config.suggested_questions : [];
@@ -152,9 +152,20 @@ const Unopened = ({ session, message }: { session: PlaySession; message: string 
   </div>
 );
 
-/** Whoever listens to the page hears each new reply once, when it is whole, wherever the focus is. */
-function useReadOut(list: RefObject<HTMLDivElement | null>, openId: string, isWriting: boolean, reply = ""): void {
+/** Whoever listens to the page hears each new reply once, when it is whole, wherever the focus is, and one that was written anew. */
+function useReadOut(
+  session: PlaySession,
+  list: RefObject<HTMLDivElement | null>,
+  openId: string,
+  isWriting: boolean,
+  reply = "",
+): void {
   const before = useRef<{ openId: string; reply: string }>(null);
+  const renewed = usePart(session, ({ refreshed }) => (refreshed?.state === "done" ? refreshed.id : ""));
+  useEffect(() => {
+    const reply = renewed && `[data-session-message="${CSS.escape(renewed)}"] .bubble`;
+    if (reply) document.ariaNotify?.(list.current?.querySelector(reply)?.textContent ?? "");
+  }, [renewed, list]);
   const speak = useEffectEvent(() => {
     const last = before.current;
     before.current = isWriting ? { openId, reply } : null;

@@ -12,6 +12,7 @@ import { EditorContext, useEditor, useWork } from "./editor-context";
 import { EditorHead } from "./editor-head";
 import { FieldTalk } from "./field-talk";
 import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
+import { FocusKeeper } from "./focus-keeper";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog } from "./publishing";
 import { WorldTab } from "./world-tab";
@@ -99,6 +100,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
         {tab === "kb" && <KnowledgeTab />}
         <DebugPreview />
         <Foot {...parts} />
+        <FocusKeeper />
         {field && <FieldTalk key={field} field={field} />}
         {isPublishOpen && <PublishDialog onClose={() => setPublishOpen(false)} />}
       </main>
