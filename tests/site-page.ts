@@ -6,14 +6,10 @@ import { chromium, type Page } from "playwright-core";
 import { createServer, type Plugin } from "vite";
 import { pagePolicy } from "../contract/guest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
-import { type RunningSite, startSite, type Visitor } from "../online/start";
+import { startSite } from "../online/start";
 
 export interface SitePage {
   page: Page;
-  /** Who answers. */
-  service: RunningSite;
-  /** Whom the page belongs to. */
-  reader: Visitor;
   visit(path: string): Promise<void>;
   close(): Promise<void>;
 }
@@ -27,7 +23,7 @@ export async function openSite(): Promise<SitePage> {
   const cacheDir = mkdtempSync(join(tmpdir(), "ltxy-site-"));
   const root = fileURLToPath(new URL("..", import.meta.url));
   const service = await startSite();
-  const reader = await service.signIn("reader@example.com");
+  const { token } = await service.signIn("reader@example.com");
   const server = await createServer({
     configFile: false,
     root: join(root, "site"),
@@ -45,7 +41,7 @@ export async function openSite(): Promise<SitePage> {
         "^/(?:api/|assets/|__frames|__scene-image)": {
           target: service.address,
           changeOrigin: true,
-          headers: { authorization: `Bearer ${reader.token}` },
+          headers: { authorization: `Bearer ${token}` },
         },
       },
     },
@@ -59,8 +55,6 @@ export async function openSite(): Promise<SitePage> {
   const page = await browser.newPage({ colorScheme: "dark" });
   return {
     page,
-    service,
-    reader,
     async visit(path) {
       await page.goto(new URL(path, address).href);
     },

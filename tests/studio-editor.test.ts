@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { openSite, type SitePage } from "./site-page";
+import { openWeb, type WebPage } from "./web-page";
 
 const entries: [name: string, category: string, content: string][] = [
   ["落笔的代价", "规则", "每描准一段海岸线，那段海岸便从海里退去。"],
@@ -9,22 +9,23 @@ const entries: [name: string, category: string, content: string][] = [
   ["沈既白", "人物", "说话先报数目，再报名字。"],
 ];
 
-let site: SitePage;
+let web: WebPage;
 let page: Page;
 let work: string;
 beforeAll(async () => {
-  site = await openSite();
-  ({ page } = site);
-  ({ id: work } = await site.reader.post<{ id: string }>("/my/apps", { name: "海图会吃岛", mode: "advanced" }));
-  await site.reader.put(`/my/apps/${work}`, {
+  web = await openWeb();
+  ({ page } = web);
+  const author = await web.site.signIn("reader@example.com");
+  ({ id: work } = await author.post<{ id: string }>("/my/apps", { name: "海图会吃岛", mode: "advanced" }));
+  await author.put(`/my/apps/${work}`, {
     config: {
       world_book: entries.map(([name, category, content]) => ({ name, category, content, keywords: name })),
       world_categories: ["规则", "地点", "人物"],
     },
   });
 });
-afterAll(() => site.close());
-beforeEach(() => site.visit(`/studio/${work}`));
+afterAll(() => web.close());
+beforeEach(() => web.visit(`/studio/${work}`, "reader@example.com"));
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true });
 const state = (text: string) => page.locator(".st-state").getByText(text).waitFor();
@@ -51,8 +52,9 @@ test("what is written during a save stays unsaved, and goes with the next one", 
 });
 
 test("another window's version isn't overwritten, and one's own words come back", async () => {
-  const other = (await page.context().browser()?.newPage()) as Page;
-  await other.goto(page.url());
+  const elsewhere = await web.another(true);
+  await elsewhere.visit(`/studio/${work}`, "reader@example.com");
+  const other = elsewhere.page;
   await other.fill("#summary", "那边的");
   await page.fill("#summary", "这边的");
   await other.getByRole("button", { name: "保存", exact: true }).click();
@@ -121,10 +123,10 @@ test("entries are found, sorted into folders and written without losing what was
 
 test("the model's proposal reaches the field it was asked for", async () => {
   const proposal = { reply: "不画，也是一种落笔。", update: { pre_text: "每天日落前，有一座旧岛自己褪色。" } };
-  site.service.models.reply(JSON.stringify(proposal));
+  web.site.models.reply(JSON.stringify(proposal));
   await button("➿ 单向辅助").click();
   await page.locator(".st-field", { hasText: "前置词" }).getByRole("button", { name: "🤖 帮填" }).click();
-  await page.getByLabel("消息", { exact: true }).fill("不画也要有代价");
+  await page.getByRole("textbox", { name: "消息", exact: true }).fill("不画也要有代价");
   await page.keyboard.press("Enter");
   await button("🪄 填入该字段").click();
   await page.keyboard.press("Escape");
@@ -132,7 +134,7 @@ test("the model's proposal reaches the field it was asked for", async () => {
 });
 
 test("a failed trial isn't called done", async () => {
-  site.service.models.reply({ status: 500 });
+  web.site.models.reply({ status: 500 });
   await page.getByLabel("测试消息").fill("数一数窗户");
   await page.keyboard.press("Enter");
   await page.getByText("⚠️ 模型服务返回 HTTP 500").waitFor();
