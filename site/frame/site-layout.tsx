@@ -6,6 +6,7 @@ import { useLanguage } from "../languages/use-language";
 import { recall, remember } from "../requests/page-memory";
 import { pathOf, rememberAuthReturn, signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
+import { switchSite } from "../requests/site-switch";
 import { useSiteUi } from "../requests/site-ui";
 import { CosmosSurface } from "./cosmos-surface";
 import { useAnnouncing, useFrameNews } from "./frame-news";
@@ -97,7 +98,7 @@ const SettingsModal = lazy(async () => ({ default: (await import("../account/set
 function useSwitch(key: string, className: string): [isOn: boolean, toggle: () => void] {
   const [isOn, setOn] = useState(() => recall(key) === "1");
   useLayoutEffect(() => {
-    document.body.classList.toggle(className, isOn);
+    switchSite(className, isOn);
     remember(key, isOn ? "1" : "0");
   }, [key, className, isOn]);
   return [isOn, () => setOn(!isOn)];

@@ -1,5 +1,6 @@
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from "react";
 import type { JacketStyle } from "../../contract/play";
+import { useSiteSwitch } from "../requests/site-switch";
 import { isVideoUrl } from "../requests/uploads";
 import { posterManifest } from "./poster-manifest";
 import { WorldIcon } from "./world-icon";
@@ -58,6 +59,7 @@ function Cover({ app, detail = false, isFirst = detail, isPlaying }: CoverParts)
   }, [isPlaying]);
   const isAwaited = !!address && picture === "loading";
   const isLate = useLate(box, isAwaited && !jacket);
+  const hasScene = useSiteSwitch("no-images") || isLate || !(isAwaited || picture === "ready");
   const states = [
     "l-world-cover",
     isAwaited && "l-cover-awaited",
@@ -70,7 +72,7 @@ function Cover({ app, detail = false, isFirst = detail, isPlaying }: CoverParts)
       {jacket
         ? picture !== "ready" &&
           video !== "ready" && <span className="l-work-jacket" style={jacket as CSSProperties} aria-hidden="true" />
-        : (isLate || !(isAwaited || picture === "ready")) && <WorldScene app={app} portal={detail} />}
+        : hasScene && <WorldScene app={app} portal={detail} />}
       {address && picture !== "failed" && (
         <img
           src={address}

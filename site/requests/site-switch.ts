@@ -1,0 +1,18 @@
+import { useSyncExternalStore } from "react";
+
+/** What the reader has switched on for the whole site. Sheets know it by a class of the body. */
+
+const SWITCHED = "ltxy-site-switch";
+
+export function switchSite(className: string, isOn: boolean): void {
+  document.body.classList.toggle(className, isOn);
+  dispatchEvent(new Event(SWITCHED));
+}
+
+export const useSiteSwitch = (className: string): boolean =>
+  useSyncExternalStore(followSwitches, () => document.body.classList.contains(className));
+
+function followSwitches(look: () => void): () => void {
+  addEventListener(SWITCHED, look);
+  return () => removeEventListener(SWITCHED, look);
+}
