@@ -75,7 +75,12 @@ function build(folder, sources, script) {
   const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
   if (sources.every(name => newest(join(root, name)) <= builtAt)) return;
   console.log("正在构建…");
-  const done = spawnSync(process.execPath, [join(root, "scripts", script)], { cwd: root, stdio: "inherit" });
+  const done = spawnSync(process.execPath, [join(root, "scripts", script)], {
+    cwd: root,
+    stdio: "inherit",
+    // Tests and benches set another one, and the pages would carry all that helps to develop them.
+    env: { ...process.env, NODE_ENV: "production" },
+  });
   if (done.status !== 0) fail("构建失败，原因见上。");
 }
 
