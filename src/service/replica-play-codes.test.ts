@@ -82,7 +82,7 @@ test("of what a code brings only well-formed members come in", () => {
     checkpoints: [{ id: "c", turnId: "x", name: "" }, 7],
     localCharacters: [
       { id: "", name: "无" },
-      { id: "l", name: "林", aliases: [1, "苇"] },
+      { id: "l", name: "林", aliases: [1, "苇"], avatar: "/assets/elsewhere.webp" },
     ],
     identityFields: {},
   };
@@ -100,6 +100,7 @@ test("of what a code brings only well-formed members come in", () => {
     },
   ]);
   expect(copy).toMatchObject({ checkpoints: [], localCharacters: [{ id: "l", aliases: ["苇"] }], identityFields: [] });
+  expect(copy.localCharacters?.[0]).not.toHaveProperty("avatar");
 });
 
 test("what isn't the book's own text counts as written by a model", () => {

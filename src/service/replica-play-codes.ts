@@ -102,7 +102,8 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
   save.checkpoints = rowsOf(saved.checkpoints).flatMap(({ id, turnId, name }): Checkpoint[] =>
     isId(id) && isText(turnId) && turnIds.has(turnId) && isText(name) ? [{ id, turnId, name }] : [],
   );
-  save.localCharacters = rowsOf(saved.localCharacters).flatMap(readCharacter);
+  const portraits = new Set(save.book.characters.map(({ avatar }) => avatar));
+  save.localCharacters = rowsOf(saved.localCharacters).flatMap(given => readCharacter(given, portraits));
   if (isText(saved.replicaOpening)) save.replicaOpening = saved.replicaOpening;
   else delete save.replicaOpening;
   if (isRecord(saved.replicaMemory)) save.replicaMemory = manualMemory(save, saved.replicaMemory);
@@ -196,12 +197,14 @@ function readTurn(value: unknown): Turn {
 
 const characterNames = ["description", "shared", "identity", "hidden", "voiceURI"] as const;
 
-function readCharacter(given: Fields): Character[] {
+/** Its portrait comes with the code, or is one of the book's. */
+function readCharacter(given: Fields, portraits: ReadonlySet<unknown>): Character[] {
   const { id, name, avatar, aliases } = given;
   if (!isId(id) || !isText(name)) return [];
   const character: Character = { id, name };
   for (const member of characterNames) if (isText(given[member])) character[member] = given[member];
-  if (isText(avatar) && localMedia(avatar)) character.avatar = avatar;
+  const isThere = portraits.has(avatar) || localMedia(avatar).startsWith("data:");
+  if (isText(avatar) && isThere) character.avatar = avatar;
   if (Array.isArray(aliases)) character.aliases = aliases.filter(isText);
   return [character];
 }
