@@ -27,7 +27,7 @@ await buildClassicScript("novel-editor", "LtxyNovel");
 await buildSite();
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
 // A thread starts from a file.
-for (const path of ["library-copier.js", "office/script-worker.js", "office/script-guest.js"])
+for (const path of ["library/library-copier.js", "office/script-worker.js", "office/script-guest.js"])
   cpSync(join(root, "desktop", path), join(out, "desktop", basename(path)));
 
 // Library records name these pictures at run time.

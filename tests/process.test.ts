@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { chromium } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { portableWorld } from "../src/story/author-model";
@@ -47,6 +47,13 @@ test.each(failures)("%s gets one sentence", async (_what, env, sentence) => {
   expect(code).toBe(1);
   expect(output).toContain(sentence);
   expect(output).not.toMatch(/\n\s+at /);
+});
+
+test("every thread of the built host has its file", () => {
+  const threads = [...readFileSync(main, "utf8").matchAll(/new URL\("([^"]+\.js)", import\.meta\.url\)/g)];
+  const files = threads.map(([, path = ""]) => new URL(path, pathToFileURL(main)));
+  expect(files.length).toBeGreaterThan(1);
+  expect(files.filter(file => !existsSync(file))).toEqual([]);
 });
 
 test("a second start hands its world books to the running window and ends", async () => {

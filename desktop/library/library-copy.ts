@@ -12,7 +12,7 @@ export function copyLibrary(from: string, target: string, { withKeys }: { withKe
   const { bavail, bsize } = statfsSync(dirname(target));
   if (statSync(from).size > bavail * bsize) throw new Error(DISK_IS_FULL);
   return atomicMake(target, async to => {
-    const worker = new Worker(new URL("../library-copier.js", import.meta.url), { workerData: { from, to, withKeys } });
+    const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData: { from, to, withKeys } });
     await new Promise((done, failed) => worker.once("error", failed).once("exit", done));
   });
 }
