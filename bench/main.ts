@@ -14,6 +14,7 @@ import { benchSite } from "./site";
 import { benchStart } from "./start";
 import { benchStoryPrompt } from "./story-prompt";
 import { benchStudio } from "./studio";
+import { benchWorks } from "./works";
 
 const benches: Record<string, () => Promise<Figure[]>> = {
   start: benchStart,
@@ -30,6 +31,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   studio: benchStudio,
   site: benchSite,
   explore: benchExplore,
+  works: benchWorks,
   languages: benchLanguages,
 };
 

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect } from "react";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { Dialog } from "../controls/dialog";
 import { useLanguage } from "../languages/use-language";
@@ -17,6 +17,7 @@ interface Props {
 /** The dialog of the pages of creative works. */
 export function IpDialog({ title, onClose, children, wide = false }: Props) {
   const { t } = useLanguage();
+  useStillPage();
   return (
     <Dialog
       title={title}
@@ -33,4 +34,19 @@ export function IpDialog({ title, onClose, children, wide = false }: Props) {
       {children}
     </Dialog>
   );
+}
+
+/** The page behind doesn't scroll. It keeps its width where a scroll bar goes. */
+function useStillPage(): void {
+  useLayoutEffect(() => {
+    const { documentElement: page, body } = document;
+    const before = body.style.overflow;
+    const hadBar = innerWidth > page.clientWidth;
+    body.style.overflow = "hidden";
+    if (hadBar) page.style.scrollbarGutter = "stable";
+    return () => {
+      body.style.overflow = before;
+      page.style.scrollbarGutter = "";
+    };
+  }, []);
 }

@@ -183,7 +183,7 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
             }}
             onReplace={() => {
               requestId.current = "";
-              setState(empty);
+              setState({ ...empty, language: state.language });
               chooser.current?.click();
             }}
           />

@@ -49,7 +49,13 @@ function Reviews() {
   const review = items.find(one => one.revision_id === chosen);
   const decide = useAction(async (action: ReviewAction) => {
     if (!review) return;
-    await siteApi.post(`${paths[tab]}/${encodeURIComponent(review.revision_id)}`, { action, note });
+    try {
+      await siteApi.post(`${paths[tab]}/${encodeURIComponent(review.revision_id)}`, { action, note });
+    } catch (error) {
+      // Somebody else may have decided meanwhile.
+      void queue.reload();
+      throw error;
+    }
     choose("");
     setNote("");
     await queue.reload();
