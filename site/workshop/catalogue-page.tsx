@@ -6,6 +6,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
+import { useSiteSwitch } from "../requests/site-switch";
 import { kindRoutes } from "../works/creative-work";
 import { NovelImportDialog } from "../works/novel-import-dialog";
 import { WorkPicture } from "../works/work-picture";
@@ -154,10 +155,11 @@ function Shelves({ kind }: { kind: WorkKind }) {
 function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
   const { t } = useLanguage();
   const { id, title, summary, cover, author_name } = item;
+  const isPictureless = useSiteSwitch("no-images");
   return (
     <Link className="lip-card" to={`${kindRoutes[kind]}/${encodeURIComponent(id)}`}>
       <span className="wr-art wr-bound">
-        <WorkPicture address={cover} loading="lazy">
+        <WorkPicture address={isPictureless ? "" : cover} loading="lazy">
           <WorldScene app={{ name: title }} />
         </WorkPicture>
         <i />
