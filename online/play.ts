@@ -133,6 +133,8 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
       id,
       // The instructions, which the application shows its own user, are written for the model.
       description: siteConfig(book)?.source_description || world?.description || book.summary || "",
+      // To a reader a story with choices is one of its own kind, however it was written.
+      mode: book.nodes.some(({ choices }) => choices.length > 0) ? "advanced" : app.mode,
       char_card: world?.kind === "character" ? 1 : 0,
       is_anonymous: world?.is_anonymous ?? false,
       ...(world && authorOf(site, world, user)),
