@@ -154,10 +154,12 @@ const AT_ONCE = 10;
 const WorldGrid = memo(({ apps, isWhole }: { apps: WorldSummary[]; isWhole: boolean }) => {
   const settled = useDeferredValue(apps, isWhole ? apps : none);
   const first = apps.slice(0, AT_ONCE);
-  const others = settled.slice(AT_ONCE).filter(({ id }) => !first.some(one => one.id === id));
+  // A short list has no room for them.
+  const others = apps.length > AT_ONCE ? settled.slice(AT_ONCE) : none;
+  const cards = [...first, ...others.filter(({ id }) => !first.some(one => one.id === id))];
   return (
     <div className="l-world-grid">
-      {[...first, ...others].map(app => (
+      {cards.map(app => (
         <Card key={app.id} app={app} />
       ))}
     </div>
