@@ -117,6 +117,11 @@ test("an author writes a world, hands it in, and readers find it once it is appr
     },
   });
   expect(view.app).toMatchObject({ creator_id: "reader", status: "draft", tags: [{ name: "治愈" }] });
+  const points = async () => (await reader.get<{ user: SiteUser }>("/auth/me")).user.points;
+  const before = await points();
+  const trial = { method: "POST", body: JSON.stringify({ test_message: "翻开第一页" }) };
+  expect(await (await reader.fetch(`/api/my/apps/${id}/preview`, trial)).text()).toContain('"done"');
+  expect(await points()).toBe(before);
   const { app } = await reader.post<{ app: { status: string } }>(`/my/apps/${id}/publish`, {});
   expect(app.status).toBe("pending");
   const search = "/explore/search?ranking=latest&keywords=潮汐簿";

@@ -3,7 +3,6 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { CatalogueWork, DraftView, PlayDay, PublishAnswer, StudioApp, UploadAnswer } from "../contract/studio";
 import { replicaDraft } from "../src/service/replica-studio-drafts";
 import { interests } from "../src/service/replica-studio-media";
-import { noteCall, openBill, settle } from "./bills";
 import { handOn, studioOf } from "./libraries";
 import { addressOf, readUpload } from "./media";
 import { checkChoice } from "./models";
@@ -100,19 +99,12 @@ function playDays(site: Site, bookId: string): PlayDay[] {
   return [...days.values()].sort((a, b) => (a.d < b.d ? 1 : -1));
 }
 
-/** A trial ends with the page that asked for it; nobody keeps what it writes. */
-async function tryTurn(call: UserCall, fields: Fields): Promise<unknown> {
-  const { site, user, left } = call;
+/** A trial ends with the page that asked for it. It costs nothing, and nobody keeps what it writes. */
+function tryTurn(call: UserCall, fields: Fields): Promise<unknown> {
+  const { site, user, left, onEvent } = call;
   refuseBanned(user);
   checkChoice(site, user, fields);
-  const bill = openBill(site, user, { appId: textOf(fields.id), hasOwnModel: !!fields.byok_id });
-  const answer = await handOn(call, studioOf(site, user), {
-    onEvent: call.onEvent,
-    signal: left,
-    onCall: (made, purpose) => noteCall(site, bill, made, purpose),
-  });
-  settle(site, user, bill, textOf(fields.id));
-  return answer;
+  return handOn(call, studioOf(site, user), { onEvent, signal: left });
 }
 
 /** Pictures that the studio can use stand in the author's image library too. */
