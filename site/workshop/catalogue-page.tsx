@@ -29,7 +29,7 @@ export function IpCatalogPage({ kind = "novel" }: { kind?: WorkKind }) {
 const WORKSHOP = "/workshop?kind=novel";
 
 function Shelves({ kind }: { kind: WorkKind }) {
-  const { t } = useLanguage();
+  const { lang, t } = useLanguage();
   const place = usePlace(kind);
   const [input, setInput] = useState(place.query);
   const [{ query, page }, setWanted] = useState({ query: place.query, page: place.page });
@@ -63,13 +63,13 @@ function Shelves({ kind }: { kind: WorkKind }) {
       <header className="ui-head">
         <div>
           <h1>{t(`ip.library.${kind}`)}</h1>
-          <p>{workshopText("发现已审核发布的作品。")}</p>
+          <p>{workshopText("发现已审核发布的作品。", lang)}</p>
         </div>
         {kind === "novel" && (
           <div className="ui-actions">
             <NovelImportDialog className="text" />
             <Link className="wr-btn" to={WORKSHOP}>
-              {workshopText("创作小说")}
+              {workshopText("创作小说", lang)}
             </Link>
           </div>
         )}
@@ -142,7 +142,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
             </Link>{" "}
             {kind === "novel" && (
               <Link className="wr-btn" to={WORKSHOP}>
-                {workshopText("创作小说")}
+                {workshopText("创作小说", lang)}
               </Link>
             )}
           </div>
