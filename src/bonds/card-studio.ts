@@ -14,8 +14,8 @@ import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig, newCard } from "../story/character-card";
 import { isSameJson } from "../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../story/package-world";
-import { MAX_CONFIG_LENGTH } from "../story/website-config";
-import { websiteConfig } from "../story/website-export";
+import { MAX_CONFIG_LENGTH } from "../story/site-config-draft";
+import { exportSiteConfig } from "../story/site-config-export";
 import { openingOf, stamp } from "../story/world-engine";
 import { speech } from "./bond-options";
 
@@ -365,7 +365,7 @@ export function edition(books: Book[], card: Book): { world: Book; isOnShelf: bo
 /** The card as the web studio writes one. */
 export function cardConfig(draft: Draft): object {
   const lead = leadOf(draft.book);
-  const config = websiteConfig(draft);
+  const config = exportSiteConfig(draft);
   return {
     ...config,
     mode: "chat",

@@ -10,11 +10,11 @@ import { titleOf } from "../kit/world-titles";
 import { ensureStudioDraft } from "../service/replica-studio-drafts";
 import { noteRelease } from "../service/replica-studio-publish";
 import { portableWorld, readAsset } from "../story/author-model";
-import { publicSiteConfig } from "../story/author-site-schema";
 import { fileName, startOf } from "../story/plain-text";
+import { importSiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/site-config-draft";
+import { exportSiteConfig } from "../story/site-config-export";
+import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
-import { importWebsiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/website-config";
-import { websiteConfig } from "../story/website-export";
 import { latestBooks, openingOf } from "../story/world-engine";
 import { ask, cancel } from "./author-dialogs";
 import {
@@ -48,8 +48,8 @@ import { desk, editor as editorView, isOrdinary, nodeTitle, personName } from ".
 import { preview } from "./playtest";
 import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
 import { readerPreview } from "./reader-playtest";
-import { changeSiteRow, siteRow, siteRowName, updateSiteField } from "./site-form";
-import { websiteAssistant } from "./website-assistant";
+import { siteConfigAssistant } from "./site-config-assistant";
+import { changeSiteRow, siteRow, siteRowName, updateSiteField } from "./site-config-form";
 import { writeWorld } from "./world-files";
 import { entryWords, lists, rulesAction } from "./world-rules";
 import { aiHelp, type HelpKind, type HelpTarget } from "./writing-help";
@@ -480,7 +480,7 @@ function actsOf(shop: Workshop) {
     template: () => begin(starterDraft()),
     async "site-import"() {
       const file = await ctx.api.openText({ extensions: ["json"] });
-      if (file) await begin(importWebsiteConfig(file.text));
+      if (file) await begin(importSiteConfig(file.text));
     },
     async import() {
       await ctx.importWorld();
@@ -579,7 +579,7 @@ function actsOf(shop: Workshop) {
       return { title: record?.name ?? "", record, property: "text" };
     }),
 
-    "site-ai": withEditor(({ draft }) => websiteAssistant(ctx, draft, () => draft.book, redrawn)),
+    "site-ai": withEditor(({ draft }) => siteConfigAssistant(ctx, draft, () => draft.book, redrawn)),
     "site-add": siteRow("add"),
     "site-up": siteRow("up"),
     "site-down": siteRow("down"),
@@ -659,7 +659,7 @@ function tryWidget(ctx: PageContext, book: Book): void {
 }
 
 async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
-  const text = JSON.stringify(websiteConfig({ ...draft, book: await portableWorld(draft.book) }), null, 2);
+  const text = JSON.stringify(exportSiteConfig({ ...draft, book: await portableWorld(draft.book) }), null, 2);
   if (text.length > MAX_CONFIG_LENGTH) {
     const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
     if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;

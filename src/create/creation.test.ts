@@ -9,8 +9,8 @@ import { writeField } from "./create";
 import { meetNewBook, openEditor, recordStep, restoreCheckpoint, stepBack, touchDraft } from "./draft-editor";
 import { closedChoices, flagChanges } from "./playtest";
 import { locateError, movedSave } from "./publish-draft";
-import { changeSiteRow, updateSiteField } from "./site-form";
-import { applyProposal, proposal } from "./website-assistant";
+import { applyProposal, proposal } from "./site-config-assistant";
+import { changeSiteRow, updateSiteField } from "./site-config-form";
 import { applyRules, differences, readBatch, readLegacy, removeRule } from "./world-rules";
 
 const text = (value: string, type = "text") => ({ type, value, checked: false });

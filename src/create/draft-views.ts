@@ -13,7 +13,7 @@ import { latestBooks } from "../story/world-engine";
 import { bindingLabels, bindings, nodeOf, usesOf } from "./book-edits";
 import { act, control, deskField, deskSelect, section, select } from "./desk-fields";
 import type { DraftEditor, EditorTab } from "./draft-editor";
-import { siteAutomation, siteBasic, siteInteraction, siteWorld } from "./site-form";
+import { siteAutomation, siteBasic, siteInteraction, siteWorld } from "./site-config-form";
 import { structure } from "./world-rules";
 
 type Icon = (name: string, size?: number) => Markup;

@@ -8,13 +8,13 @@ import type { StudioConfig } from "../../contract/studio";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
 import { isBundledVideo, libraryPath } from "../story/author-model";
-import { publicSiteConfig, siteConfigErrors } from "../story/author-site-schema";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
 import { uid, validAssetURL } from "../story/package-world";
 import { startOf } from "../story/plain-text";
+import { changeStory, openingText, ordinaryDraft, syncSiteIdentity } from "../story/site-config-draft";
+import { publicSiteConfig, siteConfigErrors } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
-import { changeStory, openingText, ordinaryDraft, syncSiteIdentity } from "../story/website-config";
 import { latestBooks, openingOf, stamp } from "../story/world-engine";
 import {
   hasShortPrompt,

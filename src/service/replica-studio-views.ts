@@ -13,11 +13,11 @@ import {
 } from "../../contract/studio";
 import { jacketStyle } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
-import { publicSiteConfig } from "../story/author-site-schema";
 import { isCharacterCard } from "../story/book-kind";
 import { safeImage } from "../story/package-world";
+import { storySettings } from "../story/site-config-draft";
+import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
-import { storySettings } from "../story/website-config";
 import { latestBooks } from "../story/world-engine";
 import { identityForm, unixSeconds } from "./replica-play-data";
 

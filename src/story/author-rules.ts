@@ -10,8 +10,8 @@ import {
   isWhole,
   pick,
 } from "../../contract/loose-values";
-import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
 import { keywordSearch } from "./keyword-search";
+import { publicSiteConfig, siteConfigErrors } from "./site-config-schema";
 
 /** What a prompt or a page needs of a world entry. */
 interface MatchedEntry {

@@ -4,7 +4,7 @@ import { newDraft } from "./author-model";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
 import { startOf } from "./plain-text";
-import { draftOfConfig, MAX_CONFIG_LENGTH } from "./website-config";
+import { draftOfConfig, MAX_CONFIG_LENGTH } from "./site-config-draft";
 import { openingOf } from "./world-engine";
 
 const lead: Character = { id: "lead", name: "未命名角色", description: "", shared: "" };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
+import { publicSiteConfig, siteConfigErrors } from "./site-config-schema";
 
 const wrongText = "创作文本超过长度限制或格式错误。";
 const wrongNumber = "创作数值或开关设置无效。";

@@ -3,12 +3,12 @@ import type { Draft } from "../../contract/library";
 import { validate } from "../../contract/library-check";
 import { importCardConfig } from "./character-card";
 import { smallBook, smallLibrary } from "./fixtures";
-import { importWebsiteConfig, syncSiteIdentity } from "./website-config";
+import { importSiteConfig, syncSiteIdentity } from "./site-config-draft";
 
 const library = (draft: Draft) => smallLibrary({ drafts: [draft] });
 
 test("a configuration with numbers where texts belong makes a draft that the library takes", () => {
-  const draft = importWebsiteConfig(
+  const draft = importSiteConfig(
     JSON.stringify({
       name: 1984,
       tags: ["海港", 7],
@@ -40,12 +40,12 @@ test.each([
   ['{"config":{},"char_card":1}', "这是角色卡配置，请在独立角色卡入口使用。"],
   ['{"config":{"memory_limit":0}}', "请检查记忆轮数或目标分数范围。"],
   [`{"config":{},"summary":"${"潮".repeat(400_000)}"}`, "作品的简介、说明或标签过长。"],
-])("refuses %.40s", (text, message) => expect(() => importWebsiteConfig(text)).toThrow(message));
+])("refuses %.40s", (text, message) => expect(() => importSiteConfig(text)).toThrow(message));
 
 test("a configuration of millions of brackets is refused at once, wherever they stand", () => {
   const nested = "[".repeat(10_000_000) + "]".repeat(10_000_000);
   const start = performance.now();
-  expect(() => importWebsiteConfig(`{"config":{},"note":${nested}}`)).toThrow("请输入有效的网站配置 JSON。");
+  expect(() => importSiteConfig(`{"config":{},"note":${nested}}`)).toThrow("请输入有效的网站配置 JSON。");
   expect(() => importCardConfig(`{"config":{},"char_card":true,"note":${nested}}`)).toThrow(
     "请选择网站导出的角色卡配置。",
   );

@@ -1,10 +1,10 @@
 import type { Draft } from "../../contract/library";
 import { isRecord, textOf } from "../../contract/loose-values";
-import { publicSiteConfig } from "./author-site-schema";
-import { storySettings } from "./website-config";
+import { storySettings } from "./site-config-draft";
+import { publicSiteConfig } from "./site-config-schema";
 
 /** A work as the web studio writes it. Members stand in the order in which its files have them. */
-interface WebsiteConfig {
+interface ConfigFile {
   name: string;
   summary: string;
   description: string;
@@ -18,7 +18,7 @@ interface WebsiteConfig {
   config: Record<string, unknown>;
 }
 
-export function websiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): WebsiteConfig {
+export function exportSiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): ConfigFile {
   const config = publicSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
   for (const [key, value] of Object.entries(storySettings(book))) config[key] ??= value;
   return {

@@ -8,8 +8,8 @@ import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { jsonIn, startOf } from "../story/plain-text";
-import { changeStory } from "../story/website-config";
-import { websiteConfig } from "../story/website-export";
+import { changeStory } from "../story/site-config-draft";
+import { exportSiteConfig } from "../story/site-config-export";
 import { openingOf } from "../story/world-engine";
 
 const fields = {
@@ -104,7 +104,7 @@ function describe(found: Proposal): string {
 }
 
 /** Writes the main fields of a work with a model. `bookNow` finds the book again when a proposal is taken. */
-export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => Book, done: () => void): void {
+export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () => Book, done: () => void): void {
   let pending: Proposal | undefined;
   let talk: ModelMessage[] = [];
   const box = dialog(
@@ -147,7 +147,7 @@ export function websiteAssistant(ctx: PageContext, draft: Draft, bookNow: () => 
     show();
     say("正在生成候选…");
     try {
-      const { name, summary, description, config } = websiteConfig({ ...draft, book: bookNow() });
+      const { name, summary, description, config } = exportSiteConfig({ ...draft, book: bookNow() });
       const { pre_prompt, opening_statement: opening, suggested_questions: suggested } = config;
       const work = { name, summary, description, pre_prompt, opening, suggested };
       const question: ModelMessage = {

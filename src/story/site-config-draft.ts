@@ -1,10 +1,10 @@
 import type { Book, Draft, IdentityField, SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { newDraft } from "./author-model";
-import { publicSiteConfig, siteConfigErrors } from "./author-site-schema";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
 import { startOf } from "./plain-text";
+import { publicSiteConfig, siteConfigErrors } from "./site-config-schema";
 import { openingOf } from "./world-engine";
 
 /** The longest configuration that is read, in characters. */
@@ -30,7 +30,7 @@ export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
 }
 
 /** A draft made from a work's configuration, as the web studio writes it. */
-export function importWebsiteConfig(text: unknown): Draft {
+export function importSiteConfig(text: unknown): Draft {
   if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 32 MiB。");
   return draftOfConfig(parse(text));
 }

@@ -3,7 +3,7 @@ import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { type Option, tick } from "../kit/form-fields";
 import { html, type Markup, nothing } from "../kit/markup";
-import { changeStory, storySettings, syncSiteIdentity } from "../story/website-config";
+import { changeStory, storySettings, syncSiteIdentity } from "../story/site-config-draft";
 import { openingOf } from "../story/world-engine";
 import { act, deskField, deskLabel, section, select } from "./desk-fields";
 
