@@ -85,7 +85,11 @@ export function DirectorPanel({ desk }: { desk: Desk }) {
           {workshopText("当前任务进行中，完成后预览结果再继续生成。")}
         </p>
       )}
-      {capabilities.image_reason && <p className="l-muted">{capabilities.image_reason}</p>}
+      {capabilities.image_reason && (
+        <p className="l-muted" dir="auto">
+          {capabilities.image_reason}
+        </p>
+      )}
       {plan && (
         <AiPlan
           plan={{ ...plan, steps: plan.steps.filter(({ action }) => generationActions.includes(action)) }}

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import type { GenerationJob } from "../../contract/works";
 import { RedirectTo } from "../controls/redirect-to";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -71,8 +72,18 @@ interface WorkParts {
 function DeskOfWork({ page, tools, keepTools }: WorkParts) {
   const desk = useDesk(page, tools, keepTools);
   const { work, view } = desk;
+  const [hasPen, setPen] = useState(false);
   return (
-    <div className={`lpb-desk lpb-kind-${work.kind} lpb-view-${view}`} data-kind={work.kind} data-view={view} dir="ltr">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only follows where the pen is
+    <div
+      className={`lpb-desk lpb-kind-${work.kind} lpb-view-${view} ${hasPen ? "lpb-pen" : ""}`}
+      data-kind={work.kind}
+      data-view={view}
+      dir="ltr"
+      // A sheet that asked for it with :has() would look through all chapters at every letter.
+      onFocus={event => setPen(event.target.matches(".lpb-text"))}
+      onBlur={() => setPen(false)}
+    >
       <Toolbar desk={desk} />
       <RowList desk={desk} />
       <Stage desk={desk} />
@@ -241,7 +252,7 @@ const RowLine = memo(function RowLine({ index, title, length, isCurrent, isTicke
 });
 
 function Stage({ desk }: Parts) {
-  const { view, candidate, busy, locked } = desk;
+  const { view, candidate, locked } = desk;
   return (
     <section className="lpb-stage">
       <div className="lpb-tools">
@@ -258,22 +269,7 @@ function Stage({ desk }: Parts) {
           </button>
         )}
       </div>
-      {candidate && (
-        <div className="lpb-candidate" role="status" dir={desk.dir}>
-          <p>{workshopText("已有生成候选。先预览采纳，或暂存候选后继续制作。")}</p>
-          <button
-            type="button"
-            className="wr-btn small primary"
-            disabled={busy}
-            onClick={() => desk.onJobPreview(candidate)}
-          >
-            {workshopText("预览生成候选")}
-          </button>
-          <button type="button" className="wr-btn text" disabled={busy} onClick={() => desk.setAside(candidate)}>
-            {workshopText("暂存候选，继续制作")}
-          </button>
-        </div>
-      )}
+      {candidate && <CandidateNotice desk={desk} candidate={candidate} />}
       {view === "writing" && (
         <>
           <SelectionBar desk={desk} />
@@ -288,6 +284,36 @@ function Stage({ desk }: Parts) {
         </div>
       )}
     </section>
+  );
+}
+
+/** It comes while somebody writes. The page below it gets smaller, but its lines stay where they are. */
+function CandidateNotice({ desk, candidate }: Parts & { candidate: GenerationJob }) {
+  const notice = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const page = notice.current?.parentElement?.querySelector<HTMLElement>(".lpb-page");
+    if (!notice.current || !page) return;
+    const shift = page.offsetTop - notice.current.offsetTop;
+    page.scrollTop += shift;
+    return () => {
+      page.scrollTop -= shift;
+    };
+  }, []);
+  return (
+    <div className="lpb-candidate" role="status" dir={desk.dir} ref={notice}>
+      <p>{workshopText("已有生成候选。先预览采纳，或暂存候选后继续制作。")}</p>
+      <button
+        type="button"
+        className="wr-btn small primary"
+        disabled={desk.busy}
+        onClick={() => desk.onJobPreview(candidate)}
+      >
+        {workshopText("预览生成候选")}
+      </button>
+      <button type="button" className="wr-btn text" disabled={desk.busy} onClick={() => desk.setAside(candidate)}>
+        {workshopText("暂存候选，继续制作")}
+      </button>
+    </div>
   );
 }
 

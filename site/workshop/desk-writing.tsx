@@ -72,7 +72,7 @@ export function WritingView({ desk }: Parts) {
   const titleLabel = workshopText("章节标题");
   return (
     // Another chapter begins at its top, with a pen that knows nothing of the last one.
-    <div className="lpb-page" dir={desk.dir} key={current}>
+    <div className="lpb-page lpb-writing" dir={desk.dir} key={current}>
       <div className="lpb-paper">
         <input
           className="lpb-head"
