@@ -53,20 +53,26 @@ async function hashPassword(password: string): Promise<Password> {
 }
 
 export async function createPeople(content: PersonContent[], startedAt: number): Promise<People> {
-  const users = await Promise.all(
-    content.map(async ({ password, daysHere = 0, ban, settings, following, friends, blocked, ...person }) => ({
-      ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
-      ...person,
-      has_played: (person.exp ?? 0) > 0,
-      ...(password && { password: await hashPassword(password) }),
-      ...(ban && { ban: ban.days === undefined ? {} : { until: startedAt + ban.days * 86_400 } }),
-      settings: { ...firstSettings(), ...settings },
-      following: new Set(following),
-      friends: new Set(friends),
-      blocked: new Set(blocked),
-    })),
-  );
+  const users = await Promise.all(content.map(person => userOf(person, startedAt)));
   return { users: new Map(users.map(user => [user.id, user])), tokens: new Map() };
+}
+
+async function userOf(
+  { password, daysHere = 0, ban, settings, following, friends, blocked, ...content }: PersonContent,
+  startedAt: number,
+): Promise<User> {
+  const { favourites: _kept, likes: _liked, ...person } = content;
+  return {
+    ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
+    ...person,
+    has_played: (person.exp ?? 0) > 0,
+    ...(password && { password: await hashPassword(password) }),
+    ...(ban && { ban: ban.days === undefined ? {} : { until: startedAt + ban.days * 86_400 } }),
+    settings: { ...firstSettings(), ...settings },
+    following: new Set(following),
+    friends: new Set(friends),
+    blocked: new Set(blocked),
+  };
 }
 
 const newUser = (id: string, name: string, email: string, created_at: number): User => ({

@@ -142,7 +142,8 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
       ...(world ? ratingOf(world) : { rating_count: 0, rating_sum: 0 }),
       is_favorite: !!user && !!world?.favourites.users.has(user.id),
       is_like: !!user && !!world?.likes.users.has(user.id),
-      is_follow: !!user && !!world && user.following.has(world.author_id),
+      // Whoever follows its author would otherwise learn who wrote an anonymous world.
+      is_follow: !!user && !!world && !world.is_anonymous && user.following.has(world.author_id),
       fav_count: world ? favouritesOf(world) : 0,
     },
     cfg: config,

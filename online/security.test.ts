@@ -105,6 +105,21 @@ test("a reader never receives what an author has written for the model", async (
     expect(answers).not.toContain(secret);
 });
 
+test("who wrote an anonymous world stays untold, also to whoever follows them", async () => {
+  await other.post("/user/follow", { target_id: "hexi" });
+  const [page, ...lists] = await Promise.all(
+    [
+      "/apps/paper-lantern",
+      "/explore/search?keywords=何栖",
+      "/explore/search?ranking=following",
+      "/explore/search?ranking=latest",
+    ].map(async path => (await other.fetch(`/api${path}`)).text()),
+  );
+  expect(JSON.parse(page ?? "").data.app).toMatchObject({ is_anonymous: true, is_follow: false });
+  expect(lists.map(list => list.includes("纸灯渡"))).toEqual([false, false, true]);
+  expect([page, ...lists].join()).not.toMatch(/hexi|何栖/);
+});
+
 test("a reader's own model gets the request and the key, and no other does", async () => {
   const own = await startModelService();
   try {

@@ -6,6 +6,7 @@ import { appView } from "../src/service/replica-play-data";
 import { isCharacterCard } from "../src/story/book-kind";
 import { siteConfig } from "../src/story/site-story";
 import { type CharacterContent, characters } from "./content/characters";
+import { people } from "./content/people";
 import { type SceneContent, type WorldContent, worlds } from "./content/worlds";
 import type { User } from "./people";
 import { notFound } from "./service";
@@ -53,7 +54,12 @@ export function createWorlds(startedAt: number): Worlds {
     ...worlds.map(content => worldOf(content, startedAt)),
     ...characters.map(content => characterOf(content, startedAt)),
   ];
-  return new Map(all.map(world => [world.id, world]));
+  const found = new Map(all.map(world => [world.id, world]));
+  for (const { id, favourites = [], likes = [] } of people) {
+    for (const one of favourites) found.get(one)?.favourites.users.add(id);
+    for (const one of likes) found.get(one)?.likes.users.add(id);
+  }
+  return found;
 }
 
 function worldOf(content: WorldContent, startedAt: number): World {

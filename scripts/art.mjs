@@ -12,7 +12,7 @@ import { chromium } from "playwright-core";
 import sharp from "sharp";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { comics, storyFilm } from "./art/comics.mjs";
-import { covers } from "./art/covers.mjs";
+import { avatars, covers } from "./art/covers.mjs";
 import { draw } from "./art/draw.mjs";
 import { encode, moveOver, webm } from "./art/film.mjs";
 
@@ -136,6 +136,7 @@ async function drawCovers(names) {
   };
   await Promise.all([drawNext(), drawNext(), drawNext()]);
   await browser.close();
+  await cutAvatars();
 }
 
 /** @param {string[]} names */
@@ -182,6 +183,21 @@ async function makeStoryFilm() {
   await writeFile(`${comicsFolder}${name}.webm`, webm(film, FRAMES_A_SECOND));
   await browser.close();
   console.log(name);
+}
+
+async function cutAvatars() {
+  for (const [name, { cover, piece }] of Object.entries(avatars)) {
+    const [x, y, height] = piece;
+    const size = Math.round(600 * height);
+    const area = {
+      left: Math.round(800 * x - size / 2),
+      top: Math.round(600 * y - size / 2),
+      width: size,
+      height: size,
+    };
+    const picture = sharp(`${coversFolder}${cover}.webp`).extract(area).resize(160);
+    await picture.webp({ quality: 84 }).toFile(path.join(coversFolder, "../avatars", `${name}.webp`));
+  }
 }
 
 /**

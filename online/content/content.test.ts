@@ -17,7 +17,8 @@ test("everybody and everything that the content names is there", () => {
     ...people.flatMap(({ following = [], friends = [], blocked = [] }) => [...following, ...friends, ...blocked]),
   ];
   expect(named.filter(id => !known.has(id))).toEqual([]);
-  const told = [...comments.map(one => one.world), ...weekly.worlds];
+  const marked = people.flatMap(({ favourites = [], likes = [] }) => [...favourites, ...likes]);
+  const told = [...comments.map(one => one.world), ...weekly.worlds, ...marked];
   expect(told.filter(id => !ids.includes(id))).toEqual([]);
 });
 

@@ -23,6 +23,9 @@ export interface PersonContent extends Partial<Omit<SiteUser, "level" | "id" | "
   following?: string[];
   friends?: string[];
   blocked?: string[];
+  /** Ids of worlds. */
+  favourites?: string[];
+  likes?: string[];
 }
 
 const password = "lantingxiyu";
@@ -31,6 +34,7 @@ export const people: PersonContent[] = [
   {
     id: "admin",
     name: "守灯人",
+    avatar: "/assets/avatars/admin.webp",
     email: "admin@example.com",
     password,
     is_admin: true,
@@ -60,6 +64,8 @@ export const people: PersonContent[] = [
     following: ["xuwanzhou", "nanzhi", "shenyan"],
     friends: ["xuwanzhou", "acheng", "linxiaoman", "luyao", "tangli", "zhiliao"],
     blocked: ["moyu"],
+    favourites: ["night-rain-lane", "umbrella-shop", "misprints", "beach-seven", "paper-lantern"],
+    likes: ["mist-harbor", "night-rain-lane", "cat-postmaster", "umbrella-shop"],
   },
   { id: "new", name: "初来的人", email: "new@example.com", password, points: 1000 },
   { id: "banned", name: "停在岸上的人", email: "banned@example.com", password, ban: {}, daysHere: 120 },
@@ -68,6 +74,7 @@ export const people: PersonContent[] = [
   {
     id: "xuwanzhou",
     name: "许晚舟",
+    avatar: "/assets/avatars/xuwanzhou.webp",
     exp: 33_400,
     points: 12_480,
     title_key: "t6",
@@ -77,10 +84,13 @@ export const people: PersonContent[] = [
     bio: "写慢一点的故事。\n六点十分的船，靠窗第二排。",
     daysHere: 720,
     following: ["nanzhi", "hedu", "linxiaoman", "reader"],
+    favourites: ["star-terrace", "coral-surveyor", "count-the-trees", "unsent-star-map"],
+    likes: ["star-terrace", "count-the-trees", "yesterday-radio", "storm-piano", "misprints"],
   },
   {
     id: "nanzhi",
     name: "南枝",
+    avatar: "/assets/avatars/nanzhi.webp",
     exp: 41_000,
     points: 20_310,
     title_key: "t6",
@@ -89,10 +99,13 @@ export const people: PersonContent[] = [
     bio: "山上住过九年。养一只橘猫，听它的。",
     daysHere: 810,
     following: ["xuwanzhou", "shenyan", "zhouji"],
+    favourites: ["umbrella-shop", "evening-bell"],
+    likes: ["sunset-ferry", "umbrella-shop", "evening-bell", "moon-tower"],
   },
   {
     id: "hedu",
     name: "何渡",
+    avatar: "/assets/avatars/hedu.webp",
     exp: 24_600,
     points: 7300,
     title_key: "t5",
@@ -102,10 +115,13 @@ export const people: PersonContent[] = [
     bio: "画过十一年海图。现在只画没有的岛。",
     daysHere: 655,
     following: ["xuwanzhou", "acheng"],
+    favourites: ["mist-harbor", "sunset-ferry", "reed-crossing"],
+    likes: ["sunset-ferry", "dragon-dentist"],
   },
   {
     id: "shenyan",
     name: "沈砚",
+    avatar: "/assets/avatars/shenyan.webp",
     exp: 18_900,
     points: 9020,
     title_key: "t5",
@@ -114,10 +130,13 @@ export const people: PersonContent[] = [
     bio: "怪谈作者，怕黑。回复评论只在白天。",
     daysHere: 590,
     following: ["zhouji", "nanzhi"],
+    favourites: ["row-seven", "shadow-cloakroom"],
+    likes: ["row-seven", "shadow-cloakroom", "mist-harbor"],
   },
   {
     id: "linxiaoman",
     name: "林小满",
+    avatar: "/assets/avatars/linxiaoman.webp",
     exp: 9400,
     points: 4150,
     title_key: "t4",
@@ -127,10 +146,13 @@ export const people: PersonContent[] = [
     bio: "会数到一千。果园的事归我管。",
     daysHere: 388,
     following: ["xuwanzhou", "reader", "tangli"],
+    favourites: ["yesterday-radio", "cat-postmaster", "dragon-dentist"],
+    likes: ["yesterday-radio", "cat-postmaster", "sunset-ferry"],
   },
   {
     id: "acheng",
     name: "阿澄",
+    avatar: "/assets/avatars/acheng.webp",
     exp: 15_800,
     points: 5260,
     title_key: "tshare",
@@ -139,6 +161,8 @@ export const people: PersonContent[] = [
     bio: "负责好笑。不好笑的部分由将军（狗）负责。",
     daysHere: 501,
     following: ["hedu", "songjibai", "linxiaoman"],
+    favourites: ["second-best", "tribulation-desk"],
+    likes: ["second-best", "tribulation-desk", "clause-nine", "cat-postmaster"],
   },
 
   // authors
@@ -160,7 +184,16 @@ export const people: PersonContent[] = [
     bio: "说书的，兼修旧地图。",
     daysHere: 470,
   },
-  { id: "songjibai", name: "宋既白", exp: 7300, points: 1920, title_key: "t4", bio: "走得慢，到得早。", daysHere: 433 },
+  {
+    id: "songjibai",
+    name: "宋既白",
+    avatar: "/assets/avatars/songjibai.webp",
+    exp: 7300,
+    points: 1920,
+    title_key: "t4",
+    bio: "走得慢，到得早。",
+    daysHere: 433,
+  },
   {
     id: "wenzhou",
     name: "闻舟",
@@ -195,6 +228,7 @@ export const people: PersonContent[] = [
   {
     id: "luyao",
     name: "陆遥",
+    avatar: "/assets/avatars/luyao.webp",
     exp: 4300,
     points: 1480,
     title_key: "t3",

@@ -1,4 +1,21 @@
 /**
+ * Round pictures of people: a piece of a cover, by its middle and its height, in shares of the cover's.
+ *
+ * @type {Record<string, { cover: string, piece: [x: number, y: number, height: number] }>}
+ */
+export const avatars = {
+  admin: { cover: "yesterday-radio", piece: [0.37, 0.42, 0.3] },
+  xuwanzhou: { cover: "sunset-ferry", piece: [0.5, 0.45, 0.42] },
+  nanzhi: { cover: "cat-postmaster", piece: [0.48, 0.6, 0.44] },
+  hedu: { cover: "storm-piano", piece: [0.52, 0.42, 0.42] },
+  shenyan: { cover: "lamp-mender", piece: [0.55, 0.56, 0.6] },
+  linxiaoman: { cover: "count-the-trees", piece: [0.42, 0.5, 0.36] },
+  acheng: { cover: "desert-post", piece: [0.55, 0.5, 0.34] },
+  luyao: { cover: "three-plots", piece: [0.32, 0.46, 0.34] },
+  songjibai: { cover: "unsent-star-map", piece: [0.46, 0.44, 0.42] },
+};
+
+/**
  * Covers for the worlds of the browser edition: scenes of the house in other inks, and in another lie of the land.
  *
  * - `scene`: a file of this folder.
