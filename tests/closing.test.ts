@@ -21,7 +21,18 @@ test("a window whose library can't be saved stays open, and the next time offers
   const other = new DatabaseSync(join(driven.profile, "library.sqlite"));
   other.exec("BEGIN IMMEDIATE");
   await driven.page.click("[data-page=office]");
-  await driven.page.getByText("保存失败：资料库正被其他程序占用").first().waitFor();
+  const notice = driven.page.getByText("保存失败：资料库正被其他程序占用");
+  await notice.waitFor();
+  for (const page of ["worlds", "bonds"]) await driven.page.click(`[data-page=${page}]`);
+  await driven.page.waitForTimeout(1200);
+  expect(await notice.count()).toBe(1);
+  // It is saved as soon as it can be, though nothing else changes.
+  other.exec("ROLLBACK");
+  const settings = () => String(other.prepare("SELECT v FROM entries WHERE k = 'settings'").get()?.v);
+  await until(() => settings().includes('"lastPage":"bonds"'));
+  other.exec("BEGIN IMMEDIATE");
+  await driven.page.click("[data-page=office]");
+  await notice.waitFor();
   await closeWindow();
   await driven.page.waitForTimeout(1500);
   expect(driven.page.isClosed()).toBe(false);
