@@ -1,4 +1,5 @@
 import type { StudioApp, StudioConfig } from "../../contract/studio";
+import { browserStore } from "../requests/browser-store";
 
 /** Parts of a work: what somebody has written in it, or what stood there before. */
 export interface Words {
@@ -18,9 +19,7 @@ export interface KeptDraft {
   keptAt: number;
 }
 
-const STORE = "drafts";
-
-let opened: Promise<IDBDatabase> | undefined;
+const request = browserStore("ltxy-studio", "drafts");
 
 const keyOf = (userId: string, workId: string): string =>
   `ltxy-studio-draft-v1:${encodeURIComponent(userId)}:${encodeURIComponent(workId)}:`;
@@ -39,33 +38,3 @@ export const keepDraft = (key: string, words: Words): Promise<unknown> =>
   request("readwrite", store => store.put({ words, key, keptAt: Date.now() } satisfies KeptDraft, key));
 
 export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
-
-/** The editor works on without a storage that refuses; there is then nothing to restore. */
-async function request<Answer>(
-  mode: IDBTransactionMode,
-  ask: (store: IDBObjectStore) => IDBRequest<Answer>,
-): Promise<Answer | undefined> {
-  try {
-    opened ??= open();
-    const transaction = (await opened).transaction(STORE, mode);
-    const asked = ask(transaction.objectStore(STORE));
-    // The window may be closing.
-    transaction.commit();
-    return await settled(asked);
-  } catch (error) {
-    console.error(error);
-    return undefined;
-  }
-}
-
-function open(): Promise<IDBDatabase> {
-  const opening = indexedDB.open("ltxy-studio", 1);
-  opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
-  return settled(opening);
-}
-
-const settled = <Answer>(asked: IDBRequest<Answer>): Promise<Answer> =>
-  new Promise((resolve, reject) => {
-    asked.onsuccess = () => resolve(asked.result);
-    asked.onerror = () => reject(asked.error);
-  });
