@@ -97,7 +97,11 @@ export const pages: SitePage[] = [
   { path: "/comics/:id", title: "", load: work("comic") },
   { path: "/dramas", title: "motionComics", load: catalogue("motion_comic") },
   { path: "/dramas/:id", title: "", load: work("motion_comic") },
-  { path: "/workshop", title: "workshop", load: later },
+  {
+    path: "/workshop",
+    title: "workshop",
+    load: async () => (await import("../workshop/workshop-page")).WorkshopRoute,
+  },
   {
     path: "/workshop/reviews",
     title: "ip.action.review",

@@ -12,10 +12,12 @@ interface Props {
   children: ReactNode;
   /** For the text of a work. */
   wide?: boolean;
+  /** For a question or a few figures. */
+  small?: boolean;
 }
 
 /** The dialog of the pages of creative works. */
-export function IpDialog({ title, onClose, children, wide = false }: Props) {
+export function IpDialog({ title, onClose, children, wide = false, small = false }: Props) {
   const { t } = useLanguage();
   useStillPage();
   return (
@@ -27,7 +29,7 @@ export function IpDialog({ title, onClose, children, wide = false }: Props) {
           <CosmicIcon name="close" size={18} />
         </button>
       }
-      className={wide ? "lip-wide" : ""}
+      className={wide ? "lip-wide" : small ? "l-small" : ""}
       beginsAtClose
       onClose={onClose}
     >

@@ -9,13 +9,15 @@ import type { ShownWork } from "./work-content";
 interface Props {
   work: ShownWork;
   reading?: boolean;
+  /** The chapter that is shown first where nobody has read yet. */
+  begin?: number;
 }
 
 /** A novel, one chapter at a time. */
-export function NovelReader({ work, reading = false }: Props) {
+export function NovelReader({ work, reading = false, begin = 0 }: Props) {
   const { t } = useLanguage();
   const { chapters = [] } = work.content;
-  const { index, turnTo, heading } = useChapter(work, reading);
+  const { index, turnTo, heading } = useChapter(work, reading, begin);
   const list = useRef<HTMLElement>(null);
   const article = useRef<HTMLElement>(null);
   useLayoutEffect(() => showWithin(list.current, list.current?.children[index]), [index]);
@@ -44,12 +46,7 @@ export function NovelReader({ work, reading = false }: Props) {
         <h2 tabIndex={-1} ref={heading}>
           {nameOf(chapter, index)}
         </h2>
-        <div className="wr-prose">
-          {paragraphsOf(chapter.text).map((text, place) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a paragraph is its place
-            <p key={place}>{text}</p>
-          ))}
-        </div>
+        <ChapterText text={chapter.text} />
       </article>
       <div className="ui-pager lip-pager">
         <button type="button" className="wr-btn" disabled={index === 0} onClick={() => turnTo(index - 1)}>
@@ -72,6 +69,15 @@ export function NovelReader({ work, reading = false }: Props) {
   );
 }
 
+export const ChapterText = ({ text }: { text: string }) => (
+  <div className="wr-prose">
+    {paragraphsOf(text).map((paragraph, place) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a paragraph is its place
+      <p key={place}>{paragraph}</p>
+    ))}
+  </div>
+);
+
 /** Parted by blank lines. The page indents by itself, so blanks before a line would push it in twice. */
 const paragraphsOf = (text: string): string[] =>
   text
@@ -83,12 +89,12 @@ const paragraphsOf = (text: string): string[] =>
  * The chapter that is shown. While somebody reads the work on its own page, the address names it, and the browser keeps
  * it for the next time.
  */
-function useChapter(work: ShownWork, reading: boolean) {
+function useChapter(work: ShownWork, reading: boolean, beginsAt: number) {
   const location = useLocation();
   const navigate = useNavigate();
   const search = reading ? location.search : "";
   const begin = () => ({ work: work.id, revision: work.revision_id, search, index: firstChapter() });
-  const firstChapter = () => (reading ? readingChapterIndex(work, search) : 0);
+  const firstChapter = () => (reading ? readingChapterIndex(work, search) : beginsAt);
   const [shown, show] = useState(begin);
   if (shown.work !== work.id || shown.revision !== work.revision_id || shown.search !== search) show(begin());
 

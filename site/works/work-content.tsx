@@ -15,11 +15,13 @@ interface Props {
   token?: string;
   /** On the work's own page: the address names the chapter, and readers come back to where they were. */
   reading?: boolean;
+  /** Of a novel: the chapter that is shown first. */
+  begin?: number;
 }
 
 /** A work as its readers see it, on its page as in reviews, previews and dialogs. */
-export function WorkContent({ work, token, reading = false }: Props) {
-  if (work.kind === "novel") return <NovelReader work={work} reading={reading} />;
+export function WorkContent({ work, token, reading = false, begin }: Props) {
+  if (work.kind === "novel") return <NovelReader work={work} reading={reading} begin={begin} />;
   if (work.kind === "motion_comic") return <MotionComicPlayer work={work} token={token} />;
   return <ComicPages work={work} token={token} />;
 }

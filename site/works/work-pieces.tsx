@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { Link } from "react-router";
-import type { CreativeWork, OutlineEntry, WorkKind, WorkSource } from "../../contract/works";
+import type { CreativeWork, OutlineEntry, WorkKind, WorkSource, WorkStatus } from "../../contract/works";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -9,12 +9,18 @@ import "./work-pieces.css";
 
 const kinds: WorkKind[] = ["novel", "comic", "motion_comic"];
 
+const statusClasses: Partial<Record<WorkStatus, string>> = {
+  pending: "running",
+  published: "done",
+  rejected: "failed",
+};
+
 /** Where the draft stands, and whether an earlier state of it is public all the same. */
 export function WorkStatusBadge({ work }: { work: Partial<Pick<CreativeWork, "status" | "published_revision_id">> }) {
   const { t } = useLanguage();
   const { status = "draft", published_revision_id } = work;
   return (
-    <span className="lip-status" data-status={status}>
+    <span className={`of-status ${statusClasses[status] ?? ""}`}>
       {t(`ip.status.${status}`)}
       {published_revision_id && status !== "published" && <small> · {t("ip.label.published_version")}</small>}
     </span>

@@ -183,17 +183,18 @@ const statusClasses: Partial<Record<JobStatus, string>> = {
 };
 
 interface JobParts {
+  title?: string;
   jobs: GenerationJob[];
   onPreview(job: GenerationJob): void;
   onCancel(job: GenerationJob): void;
   busy: boolean;
 }
 
-export function JobList({ jobs, onPreview, onCancel, busy }: JobParts) {
+export function JobList({ title = workshopText("制作任务"), jobs, onPreview, onCancel, busy }: JobParts) {
   const { t } = useLanguage();
   return (
     <section className="lpb-jobs">
-      <h3>{workshopText("制作任务")}</h3>
+      <h3>{title}</h3>
       {jobs.length === 0 && <p className="l-muted">{workshopText("还没有制作任务")}</p>}
       <ul>
         {jobs.map(job => {
@@ -208,7 +209,8 @@ export function JobList({ jobs, onPreview, onCancel, busy }: JobParts) {
                   {t("ip.action.cancel")}
                 </button>
               )}
-              {job.status === "succeeded" && (
+              {/* A result has been paid for, also when the work had moved on before it was taken. */}
+              {job.result && (
                 <button type="button" className="wr-btn text" onClick={() => onPreview(job)}>
                   {t(job.applied_at ? "ip.action.preview" : "ip.action.apply")}
                 </button>

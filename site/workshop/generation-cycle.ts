@@ -1,0 +1,137 @@
+import { useState } from "react";
+import type { CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
+import { ask } from "../controls/ask";
+import { useLoaded } from "../controls/use-loaded";
+import { useLanguage } from "../languages/use-language";
+import { siteApi } from "../requests/site-api";
+import { generationPayload } from "../works/creative-work";
+import { updateRow, workRows } from "../works/work-rows";
+import { isUnderWay } from "./desk-rows";
+import { fetchWork, type WorkEditor } from "./work-editor";
+
+/** A price that waits for the author's word. It holds for one state of the work. */
+export interface PendingQuote extends Quote {
+  work_id: string;
+  work_version: number;
+  /** However often the job is started on it, it is done and paid once. */
+  request_id: string;
+}
+
+export type GenerationCycle = ReturnType<typeof useGenerationCycle>;
+
+/**
+ * What models do for the open work: first a quote, then a job, and then its result, which changes nothing until its author
+ * takes it.
+ */
+export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
+  const { t } = useLanguage();
+  const [quote, setQuote] = useState<PendingQuote | null>(null);
+  const [shownJob, showJob] = useState("");
+  const jobs = useLoaded(
+    async (before: GenerationJob[] | undefined) => {
+      const { items } = await siteApi.get<{ items: GenerationJob[] }>("/ip/generation/jobs", { work_id: work.id });
+      return before && isSameNews(before, items) ? before : items;
+    },
+    work.id,
+    { everyMs: items => (items.some(isUnderWay) ? 2000 : undefined) },
+  );
+
+  /** A price or a result holds only for what the service has stored. */
+  function requireUnchanged({ id, version }: Pick<CreativeWork, "id" | "version">): void {
+    const { work, unsaved } = editor.state;
+    if (work?.id !== id || unsaved || Number(work.version) !== Number(version))
+      throw new Error(t("ip.workflow.save_again"));
+  }
+
+  const replace = (job: GenerationJob) => jobs.change(items => items.map(one => (one.id === job.id ? job : one)));
+
+  return {
+    quote: quote?.work_id === work.id ? quote : null,
+    jobs: jobs.value ?? [],
+    result: jobs.value?.find(job => job.id === shownJob),
+    showResult: (job: GenerationJob | null) => showJob(job?.id ?? ""),
+    dropQuote: () => setQuote(null),
+
+    requestQuote: (action: GenerationAction, index: number, prompt: string, model?: string) =>
+      editor.runExclusive("quote", async () => {
+        const saved = await editor.saveIpWork();
+        requireUnchanged(saved);
+        const order = generationPayload(saved, action, index, prompt, model);
+        const answer = await siteApi.post<Quote>("/ip/generation/quote", order);
+        requireUnchanged(saved);
+        const { id: work_id, version: work_version } = saved;
+        setQuote({ ...answer, work_id, work_version, request_id: crypto.randomUUID() });
+      }),
+
+    startGenerationJob: ({ quote_id, request_id, work_id, work_version }: PendingQuote) =>
+      editor.runExclusive("generate", async () => {
+        requireUnchanged({ id: work_id, version: work_version });
+        const { job } = await siteApi.post<{ job: GenerationJob }>("/ip/generation/jobs", { quote_id, request_id });
+        jobs.change(items => [job, ...items.filter(one => one.id !== job.id)]);
+        setQuote(null);
+        void jobs.reload();
+      }),
+
+    cancelJob: ({ id }: GenerationJob) =>
+      editor.runExclusive("cancel", async () => {
+        replace((await siteApi.post<{ job: GenerationJob }>(`${pathOf(id)}/cancel`, {})).job);
+      }),
+
+    applyJobResult: (job: GenerationJob) =>
+      editor.runExclusive("apply", async () => {
+        const before = editor.state.work;
+        if (before?.id !== job.work_id) throw new Error(t("ip.label.job_conflict"));
+        requireUnchanged(before);
+        try {
+          const answer = await siteApi.post<{ work?: CreativeWork; job?: GenerationJob }>(`${pathOf(job.id)}/apply`, {
+            version: before.version,
+          });
+          editor.takeResult(before, answer.work ?? (await fetchWork(before.id)));
+          replace(answer.job ?? { ...job, applied_at: Math.floor(Date.now() / 1000) });
+          showJob("");
+        } catch (error) {
+          void jobs.reload();
+          throw error;
+        }
+      }),
+
+    /** Takes one generated chapter into the work as it is now, whatever has been written since it was ordered. */
+    async applyFragment(job: GenerationJob, index: number): Promise<void> {
+      const chapter = job.result?.content.chapters?.[index];
+      if (!chapter || !(await ask(t("ip.generation.replace_fragment_notice"), t("ip.action.apply")))) return;
+      const { work } = editor.state;
+      if (work?.id !== job.work_id) return;
+      const rows = workRows(work);
+      // Only its text is new. The chapter may have been given another title meanwhile.
+      take(
+        index < rows.length
+          ? updateRow(work, index, { text: chapter.text })
+          : { ...work.content, chapters: [...(work.content.chapters ?? []), { ...chapter }] },
+      );
+    },
+
+    /** Takes an outline into a work that has moved on. */
+    adoptOutline(job: GenerationJob): void {
+      const { work } = editor.state;
+      const outline = job.result?.content.production?.outline;
+      if (work?.id !== job.work_id || !outline) return;
+      take({ ...work.content, production: { ...work.content.production, outline } });
+    },
+  };
+
+  function take(content: CreativeWork["content"]): void {
+    editor.editWork({ content });
+    showJob("");
+    editor.tell("ip.label.unsaved");
+  }
+}
+
+const pathOf = (jobId: string): string => `/ip/generation/jobs/${encodeURIComponent(jobId)}`;
+
+/** Results never change, and there can be many long ones. */
+const isSameNews = (before: GenerationJob[], after: GenerationJob[]): boolean =>
+  before.length === after.length &&
+  before.every((job, place) => {
+    const { id, status, progress, applied_at } = after[place] as GenerationJob;
+    return job.id === id && job.status === status && job.progress === progress && job.applied_at === applied_at;
+  });

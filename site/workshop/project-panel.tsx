@@ -1,0 +1,212 @@
+import { Link } from "react-router";
+import { pictureTypes } from "../../contract/media-path";
+import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
+import { FileButton } from "../controls/file-button";
+import { usePart } from "../controls/store";
+import { Tick } from "../controls/tick";
+import { uiLanguages } from "../languages/languages";
+import { useLanguage } from "../languages/use-language";
+import { uploadMedia } from "../requests/uploads";
+import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
+import { JobList } from "./desk-assistant";
+import type { GenerationCycle } from "./generation-cycle";
+import { SetAsideDrafts } from "./set-aside-drafts";
+import { isLocked, type WorkEditor } from "./work-editor";
+import { WorkPartsEditor } from "./work-parts-editor";
+
+interface Props {
+  editor: WorkEditor;
+  work: CreativeWork;
+  capabilities: Partial<Capabilities>;
+  cycle: GenerationCycle;
+  /** The chapter that is open. */
+  selected: number;
+  onSelect(index: number): void;
+  /** What a model is asked to heed, for a job that is ordered here. */
+  prompt: string;
+  onPrompt(prompt: string): void;
+  onSave(): void;
+  onPreview(): void;
+}
+
+/** The work as a whole, and its way to the readers. The desk shows it as "项目与发布". */
+export function ProjectPanel({
+  editor,
+  work,
+  capabilities,
+  cycle,
+  selected,
+  onSelect,
+  prompt,
+  onPrompt,
+  onSave,
+  onPreview,
+}: Props) {
+  const { t } = useLanguage();
+  const unsaved = usePart(editor, state => state.unsaved);
+  const operation = usePart(editor, state => state.busy);
+  const busy = operation !== "";
+  const locked = isLocked(operation);
+  const { jobs } = cycle;
+  return (
+    <div className="lip-editor">
+      <header>
+        <WorkStatusBadge work={work} />
+        <small dir="ltr">v{work.version}</small>
+        {unsaved && <small> · {t("ip.label.unsaved")}</small>}
+        <span className="ui-actions">
+          <button type="button" className="wr-btn small" disabled={busy} onClick={onPreview}>
+            {t("ip.action.preview")}
+          </button>
+          <button type="button" className="wr-btn small" disabled={busy || !unsaved} onClick={onSave}>
+            {t("ip.action.save")}
+          </button>
+        </span>
+      </header>
+      {work.review_note && (
+        <p className="ui-error" translate="no">
+          {t("ip.label.review_note")}：{work.review_note}
+        </p>
+      )}
+      {work.pending_revision_id && <p className="lip-info">{t("ip.label.review_pending")}</p>}
+      <LineageNote source={work.source} />
+      <SetAsideDrafts editor={editor} work={work} />
+      <div className="lip-form">
+        <WorkFieldsForm {...{ editor, work, locked, busy }} />
+        <WorkPartsEditor
+          {...{ work, capabilities, busy, locked, onSelect }}
+          selectedIndex={selected}
+          onChange={editor.editWork}
+          onGenerate={(action, index) => void cycle.requestQuote(action, index, prompt)}
+        />
+        <section>
+          <h3>{t("ip.action.generate")}</h3>
+          <IpField label={t("ip.field.prompt")}>
+            <textarea
+              rows={2}
+              dir="auto"
+              translate="no"
+              readOnly={locked}
+              value={prompt}
+              onChange={({ target }) => onPrompt(target.value)}
+            />
+          </IpField>
+          {!capabilities.text && !capabilities.image && (
+            <p className="l-muted">{t("ip.label.generation_unavailable")}</p>
+          )}
+          {capabilities.image_reason && <p className="l-muted">{capabilities.image_reason}</p>}
+          {jobs.length > 0 && (
+            <JobList
+              title={t("ip.label.generation_jobs")}
+              jobs={jobs}
+              onPreview={cycle.showResult}
+              onCancel={job => void cycle.cancelJob(job)}
+              busy={busy}
+            />
+          )}
+        </section>
+        <Publishing {...{ editor, work, busy, locked }} />
+      </div>
+    </div>
+  );
+}
+
+interface FormParts {
+  editor: WorkEditor;
+  work: CreativeWork;
+  busy: boolean;
+  locked: boolean;
+}
+
+function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
+  const { t } = useLanguage();
+  const write = (fields: Partial<WorkFields>) => editor.editWork(fields);
+  const upload = (file: File) =>
+    void editor.runExclusive("upload", async () => {
+      const cover = await uploadMedia(file);
+      if (editor.state.work?.id === work.id) write({ cover });
+    });
+  return (
+    <>
+      <IpField label={t("ip.field.title")}>
+        <input
+          value={work.title}
+          maxLength={MOST_TITLE_LETTERS}
+          dir="auto"
+          translate="no"
+          readOnly={locked}
+          onChange={({ target }) => write({ title: target.value })}
+        />
+      </IpField>
+      <IpField label={t("ip.field.summary")}>
+        <textarea
+          rows={2}
+          value={work.summary}
+          maxLength={2000}
+          dir="auto"
+          translate="no"
+          readOnly={locked}
+          onChange={({ target }) => write({ summary: target.value })}
+        />
+      </IpField>
+      <IpField label={t("ip.field.language")}>
+        <select value={work.language} disabled={locked} onChange={({ target }) => write({ language: target.value })}>
+          {uiLanguages.map(({ code, native, dir }) => (
+            <option key={code} value={code} lang={code} dir={dir}>
+              {native}
+            </option>
+          ))}
+        </select>
+      </IpField>
+      <div className="lip-cover-field">
+        <IpField label={t("ip.field.cover")}>
+          <input
+            value={work.cover}
+            dir="ltr"
+            translate="no"
+            readOnly={locked}
+            onChange={({ target }) => write({ cover: target.value })}
+          />
+        </IpField>
+        <FileButton accept={pictureTypes.join()} className="wr-btn" disabled={busy} onFile={upload}>
+          {t("ip.action.upload")}
+        </FileButton>
+      </div>
+    </>
+  );
+}
+
+function Publishing({ editor, work, busy, locked }: FormParts) {
+  const { t } = useLanguage();
+  const hasRights = usePart(editor, state => state.hasRights);
+  return (
+    <footer>
+      <Tick
+        isOn={work.allow_derivatives}
+        isResting={locked}
+        onChange={allow_derivatives => editor.editWork({ allow_derivatives })}
+      >
+        {t("ip.field.allow_adapt")}
+      </Tick>
+      <Tick isOn={hasRights} isResting={locked} onChange={editor.confirmRights}>
+        {t("ip.label.rights_confirmed")}
+      </Tick>
+      <p className="l-muted">{t("ip.label.versions_protected")}</p>
+      <div className="ui-actions">
+        <button
+          type="button"
+          className="wr-btn primary"
+          disabled={busy || !hasRights || !!work.pending_revision_id}
+          onClick={() => void editor.runExclusive("submit", editor.submitForReview)}
+        >
+          {t("ip.action.submit")}
+        </button>
+        {work.published_revision_id && (
+          <Link className="wr-btn text" to={`/stories/${encodeURIComponent(work.id)}`}>
+            {t("ip.label.published_version")}
+          </Link>
+        )}
+      </div>
+    </footer>
+  );
+}

@@ -1,0 +1,168 @@
+import { isRecord } from "../../contract/loose-values";
+import type { CreativeWork, WorkFields } from "../../contract/works";
+import { browserStore } from "../requests/browser-store";
+import { readSessionValue, writeSessionValue } from "../requests/page-memory";
+import { editableWorkFields, ipDraftKey } from "../works/creative-work";
+
+/**
+ * What isn't saved of a work, as the browser keeps it. Each tab has one draft of a work; nobody else writes there as long as
+ * the tab is open. What a tab has left behind waits for whoever opens the work next.
+ *
+ * The browser's database takes a draft while its author writes. It outlives the tab and the browser, but answers late, so
+ * the tab's own storage gets a copy too at the last moment.
+ */
+export interface KeptDraft {
+  /** Under it the draft lies in the database. */
+  key: string;
+  /** Of the work that it was written on. */
+  version: number;
+  payload: WorkFields;
+  /** States of it that were sent to be stored and never answered. The service may hold one of them. */
+  sent: WorkFields[];
+  /** Milliseconds. */
+  keptAt: number;
+}
+
+const request = browserStore("ltxy-workshop", "drafts");
+
+/** What a tab keeps of its own draft. */
+type TabCopy = Partial<Omit<KeptDraft, "payload">> & Pick<KeptDraft, "payload">;
+
+export interface TakenDrafts {
+  /** Where this tab keeps its draft of the work. */
+  key: string;
+  /** What can be written on. */
+  restored?: KeptDraft;
+  /** What was written on another state of the work, the newest first. */
+  setAside: KeptDraft[];
+}
+
+/**
+ * Finds what was written on a work and not saved, before this tab writes on it. Its own draft comes first, then the newest
+ * one whose tab is gone. What the service has stored meanwhile is dropped.
+ */
+export async function takeUpDrafts(userId: string, work: CreativeWork): Promise<TakenDrafts> {
+  const place = ipDraftKey(userId, work.id);
+  const key = `${place}:${await ownTab()}`;
+  const range = IDBKeyRange.bound(`${place}:`, `${place}:\uffff`);
+  const [kept = [], open] = await Promise.all([
+    request<KeptDraft[]>("readonly", store => store.getAll(range)),
+    openTabs(),
+  ]);
+  const copy = readCopy(place, key);
+  const own = [copy, kept.find(draft => draft.key === key)].filter(draft => !!draft).sort(newestFirst)[0];
+  const left = kept.filter(draft => draft.key !== key && !open.has(draft.key.slice(place.length + 1)));
+  const drafts = [...(own ? [own] : []), ...left.sort(newestFirst)].filter(draft => !holds(work, draft.payload));
+  const restored = drafts.find(
+    ({ version, sent }) => Number(version) === Number(work.version) || sent.some(fields => holds(work, fields)),
+  );
+  const setAside = drafts
+    .filter(draft => draft !== restored)
+    // The next letter would take the place of this tab's own.
+    .map(draft => (draft === own ? { ...draft, key: `${place}:${crypto.randomUUID()}` } : draft))
+    .sort(newestFirst);
+
+  const isKept = await request("readwrite", store => {
+    for (const draft of [...left, { key }]) if (!setAside.some(one => one.key === draft.key)) store.delete(draft.key);
+    for (const draft of setAside) if (!left.includes(draft)) store.put(draft, draft.key);
+    if (restored) store.put({ ...restored, key }, key);
+    return store.count();
+  });
+  if (isKept !== undefined) dropCopy(place);
+  return { key, restored, setAside };
+}
+
+const newestFirst = (a: KeptDraft, b: KeptDraft): number => b.keptAt - a.keptAt;
+
+export const keepDraft = (draft: KeptDraft): Promise<unknown> =>
+  request("readwrite", store => store.put(draft, draft.key));
+
+/** The tab is being left, and there may be no time for the database. */
+export function keepCopy(userId: string, workId: string, draft: KeptDraft): void {
+  const place = ipDraftKey(userId, workId);
+  // It may be too long, and an older one would be taken for it.
+  dropCopy(place);
+  writeSessionValue(place, JSON.stringify(draft satisfies TabCopy));
+}
+
+export const deleteDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
+
+/** This tab's draft has been saved. */
+export function dropOwnDraft(userId: string, workId: string, key: string): void {
+  dropCopy(ipDraftKey(userId, workId));
+  void deleteDraft(key);
+}
+
+function dropCopy(place: string): void {
+  try {
+    sessionStorage.removeItem(place);
+  } catch {
+    // Nothing is kept there either.
+  }
+}
+
+/** A tab that was opened as a copy of another one has got that one's storage too. */
+function readCopy(place: string, ownKey: string): KeptDraft | undefined {
+  try {
+    const copy: unknown = JSON.parse(readSessionValue(place) ?? "null");
+    if (!isRecord(copy) || !isRecord(copy.payload)) return undefined;
+    const { key = ownKey, version, payload, sent = [], keptAt = 0 } = copy as unknown as TabCopy;
+    return key === ownKey ? { key, version: Number(version), payload, sent, keptAt } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+// tabs
+
+const TAB = "ltxy-workshop-tab";
+
+let ownTabName: Promise<string> | undefined;
+
+/** It stays the same when the page is loaded anew. A lock that is held under it tells the others that the tab is open. */
+function ownTab(): Promise<string> {
+  ownTabName ??= (async () => {
+    const before = readSessionValue(TAB);
+    // The page that was here before may still be leaving.
+    if (before && (await hold(before, AbortSignal.timeout(500)))) return before;
+    const name = crypto.randomUUID();
+    writeSessionValue(TAB, name);
+    await hold(name);
+    return name;
+  })();
+  return ownTabName;
+}
+
+const lockOf = (tab: string): string => `${TAB}:${tab}`;
+
+const hold = (tab: string, signal?: AbortSignal): Promise<boolean> =>
+  new Promise(tell => {
+    navigator.locks
+      .request(lockOf(tab), { signal }, () => {
+        tell(true);
+        return new Promise(() => {});
+      })
+      .catch(() => tell(false));
+  });
+
+async function openTabs(): Promise<Set<string>> {
+  const { held = [] } = await navigator.locks.query();
+  return new Set(held.map(({ name = "" }) => name.slice(lockOf("").length)));
+}
+
+// states of a work
+
+/** Whether the service has stored what was written. It trims titles and addresses. */
+export function holds(work: CreativeWork, fields: WorkFields): boolean {
+  const { version: _, ...stored } = editableWorkFields(work);
+  const { version: __, ...written } = fields;
+  return isSame(stored, { ...written, title: written.title.trim(), cover: written.cover.trim() });
+}
+
+/** Members may stand in another order, and an absent one is the same as an undefined one. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== "object" || typeof b !== "object" || !a || !b) return false;
+  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>];
+  return [...new Set([...Object.keys(one), ...Object.keys(other)])].every(name => isSame(one[name], other[name]));
+}

@@ -1,0 +1,119 @@
+import type { Capabilities, Chapter, CreativeWork, GenerationAction, WorkContent } from "../../contract/works";
+import { useLanguage } from "../languages/use-language";
+import { IpField } from "../works/work-pieces";
+import { updateRow, workRows } from "../works/work-rows";
+import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
+
+interface Props {
+  work: CreativeWork;
+  onChange(changes: { content: WorkContent }): void;
+  onGenerate(action: GenerationAction, index: number): void;
+  capabilities: Partial<Capabilities>;
+  busy: boolean;
+  /** Nothing can be changed. */
+  locked: boolean;
+  selectedIndex: number;
+  onSelect(index: number): void;
+}
+
+/** The form for the chapter that is open, and its place among the others. */
+export function WorkPartsEditor({
+  work,
+  onChange,
+  onGenerate,
+  capabilities,
+  busy,
+  locked,
+  selectedIndex: index,
+  onSelect,
+}: Props) {
+  const { t } = useLanguage();
+  const rows = workRows(work) as Chapter[];
+  const chapter = rows[index];
+  const write = (fields: Partial<Chapter>) => onChange({ content: updateRow(work, index, fields) });
+  /** What a chapter is to tell goes where the chapter goes. */
+  function arrange({ content, selected }: Arranged): void {
+    onChange({ content });
+    onSelect(selected);
+  }
+  return (
+    <section>
+      {chapter && (
+        <>
+          <header>
+            <h3>
+              {t("ip.reader.chapter")} {index + 1}
+            </h3>
+            <button
+              type="button"
+              className="wr-btn text"
+              aria-label={t("ip.reader.previous")}
+              disabled={locked || index === 0}
+              onClick={() => arrange(shiftTargets(work, [], index, -1))}
+            >
+              ↑
+            </button>
+            <button
+              type="button"
+              className="wr-btn text"
+              aria-label={t("ip.reader.next")}
+              disabled={locked || index === rows.length - 1}
+              onClick={() => arrange(shiftTargets(work, [], index, 1))}
+            >
+              ↓
+            </button>
+            <button
+              type="button"
+              className="wr-btn text"
+              disabled={locked}
+              onClick={() => arrange(removeRows(work, [index], index))}
+            >
+              {t("ip.action.delete")}
+            </button>
+          </header>
+          <IpField label={t("ip.field.chapter_title")}>
+            <input
+              value={chapter.title}
+              maxLength={150}
+              dir="auto"
+              translate="no"
+              readOnly={locked}
+              onChange={({ target }) => write({ title: target.value })}
+            />
+          </IpField>
+          <IpField label={t("ip.field.body")}>
+            <textarea
+              className="ui-sheet book"
+              rows={14}
+              dir="auto"
+              translate="no"
+              readOnly={locked}
+              value={chapter.text}
+              onChange={({ target }) => write({ text: target.value })}
+            />
+          </IpField>
+        </>
+      )}
+      <div className="ui-actions">
+        {chapter && (
+          <button
+            type="button"
+            className="wr-btn small"
+            disabled={busy || !capabilities.text || !chapter.text.trim()}
+            onClick={() => onGenerate("polish", index)}
+          >
+            {t("ip.action.polish")}
+          </button>
+        )}
+        <button
+          type="button"
+          className="wr-btn small"
+          disabled={locked || !canAddRows(work)}
+          onClick={() => arrange(addRow(work))}
+        >
+          {t("ip.action.add_chapter")}
+        </button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,214 @@
+import { useState } from "react";
+import { Link } from "react-router";
+import type { CreativeWork, WorkSources } from "../../contract/works";
+import { Arriving } from "../controls/arriving";
+import { CosmicIcon } from "../controls/cosmic-icon";
+import { Tick } from "../controls/tick";
+import type { Loaded } from "../controls/use-loaded";
+import { workshopText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { useSession } from "../requests/session";
+import { DeskIcon } from "../works/desk-icon";
+import { NovelImportDialog } from "../works/novel-import-dialog";
+import { WorkKindIcon } from "../works/work-kind-icon";
+import { WorkPicture } from "../works/work-picture";
+import { WorkStatusBadge } from "../works/work-pieces";
+
+interface Props {
+  works: Loaded<CreativeWork[]>;
+  sources: Loaded<WorkSources>;
+  /** Opens private covers. */
+  token?: string;
+  busy: boolean;
+  onCreate(): void;
+  onOpen(work: CreativeWork): void;
+  /** From something that was played. */
+  onImport(): void;
+  onRefresh(): void;
+  onLicense(appId: string, isOpen: boolean): void;
+}
+
+/** Where a novel is begun or taken up again. */
+export function WorkshopHome({ works, token, busy, onCreate, onOpen, onImport, ...more }: Props) {
+  const { user } = useSession();
+  const [search, setSearch] = useState("");
+  const searched = search.toLowerCase();
+  const isFound = ({ title, summary }: CreativeWork) => `${title} ${summary}`.toLowerCase().includes(searched);
+  return (
+    <div className="lip-page lip-home">
+      <header>
+        <small>{workshopText("小说创意工坊")}</small>
+        <h1>{workshopText("让故事落在每一章。")}</h1>
+        <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
+        <nav className="ui-actions">
+          <Link className="wr-btn text" to="/stories">
+            {workshopText("阅读小说")}
+          </Link>
+          <Link className="wr-btn text" to="/studio">
+            {workshopText("返回创作")}
+          </Link>
+          {user?.is_admin && (
+            <Link className="wr-btn text" to="/workshop/reviews">
+              {workshopText("审核中心")}
+            </Link>
+          )}
+        </nav>
+      </header>
+      <section className="lip-begin">
+        <WorkKindIcon name="novel" />
+        <h2>{workshopText("写下新的故事")}</h2>
+        <p>{workshopText("小说以章节式写作展开，草稿随时保存，AI建议由你决定是否采纳。")}</p>
+        <div className="ui-actions">
+          <button type="button" className="wr-btn primary" disabled={busy} onClick={onCreate}>
+            {workshopText("新建小说")}
+          </button>
+          <NovelImportDialog />
+          <button type="button" className="wr-btn" disabled={busy} onClick={onImport}>
+            {workshopText("从探索存档导入")}
+          </button>
+        </div>
+      </section>
+      <div className="ui-section lip-find">
+        <h2>{workshopText("我的小说")}</h2>
+        <label>
+          <DeskIcon name="search" />
+          <input
+            type="search"
+            aria-label={workshopText("搜索项目")}
+            placeholder={workshopText("搜索项目名称")}
+            translate="no"
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+        </label>
+      </div>
+      <Arriving of={works}>
+        {items => {
+          const found = items.filter(isFound);
+          if (found.length === 0) return <NothingFound isSearched={search !== ""} />;
+          return (
+            <div className="lip-books">
+              {found.map(work => (
+                <Book key={work.id} work={work} token={token} onOpen={() => onOpen(work)} />
+              ))}
+            </div>
+          );
+        }}
+      </Arriving>
+      <details className="lip-fold">
+        <summary>{workshopText("来源授权与导入")}</summary>
+        <Sources {...{ works, busy, onCreate, onOpen, onImport, ...more }} />
+      </details>
+    </div>
+  );
+}
+
+const NothingFound = ({ isSearched }: { isSearched: boolean }) => (
+  <div className="wr-empty" role="status">
+    <WorkKindIcon name="novel" />
+    <h2>{workshopText(isSearched ? "没有找到匹配的项目" : "你的第一部小说，从这里开始")}</h2>
+    <p>
+      {workshopText(
+        isSearched ? "试试其他名称，或查看全部项目。" : "新建章节、导入小说文件，或把满意的探索存档整理成故事。",
+      )}
+    </p>
+  </div>
+);
+
+/** Loose leaves until the work is public, then a bound book. */
+function Book({ work, token, onOpen }: { work: CreativeWork; token?: string; onOpen(): void }) {
+  const { lang } = useLanguage();
+  const { title, cover, status } = work;
+  const changedAt = new Date((work.updated_at || work.created_at) * 1000);
+  return (
+    <button type="button" className={`lip-book ${status === "published" ? "bound" : "loose"}`} onClick={onOpen}>
+      <span className={cover ? "lip-cover" : "lip-cover bare"}>
+        <WorkPicture address={cover} token={token} loading="lazy">
+          <WorkKindIcon name="novel" />
+        </WorkPicture>
+        <i />
+        <em>{workshopText("小说")}</em>
+      </span>
+      <b className={/\p{Script=Han}/u.test(title) ? undefined : "flat"} dir="auto" translate="no">
+        {title}
+      </b>
+      <WorkStatusBadge work={work} />
+      <time dateTime={changedAt.toISOString()}>{changedAt.toLocaleDateString(lang)}</time>
+    </button>
+  );
+}
+
+type SourceParts = Omit<Props, "token">;
+
+/** All works by name, and who may adapt the worlds of this author. */
+function Sources({ works, sources, busy, onCreate, onOpen, onImport, onRefresh, onLicense }: SourceParts) {
+  const { t } = useLanguage();
+  return (
+    <div>
+      <aside className="lip-mine">
+        <header>
+          <h3>{t("ip.label.my_works")}</h3>
+          <button
+            type="button"
+            className="wr-btn text"
+            aria-label={t("ip.action.refresh")}
+            disabled={busy}
+            onClick={onRefresh}
+          >
+            ↻
+          </button>
+          <button type="button" className="wr-btn small" disabled={busy} onClick={onCreate}>
+            {t("ip.action.create")}
+          </button>
+          <button type="button" className="wr-btn small" disabled={busy} onClick={onImport}>
+            {t("ip.action.import")}
+          </button>
+        </header>
+        <ul>
+          {works.value?.map(work => (
+            <li key={work.id}>
+              <button type="button" onClick={() => onOpen(work)}>
+                <b dir="auto" translate="no">
+                  {work.title}
+                </b>
+                <WorkStatusBadge work={work} />
+              </button>
+            </li>
+          ))}
+        </ul>
+        {works.value?.length === 0 && <p className="l-muted">{t("ip.label.empty")}</p>}
+      </aside>
+      <details className="lip-licence" open>
+        <summary>{t("ip.label.license_apps")}</summary>
+        <Arriving of={sources}>
+          {({ apps }) =>
+            apps.length > 0 ? (
+              apps.map(app => (
+                <Tick
+                  key={app.app_id}
+                  isOn={app.allow_derivatives}
+                  isResting={busy}
+                  onChange={isOpen => onLicense(app.app_id, isOpen)}
+                >
+                  <span dir="auto" translate="no">
+                    {app.name}
+                  </span>
+                </Tick>
+              ))
+            ) : (
+              <p className="l-muted">{t("ip.label.empty")}</p>
+            )
+          }
+        </Arriving>
+      </details>
+      <div className="lip-none">
+        <CosmicIcon name="create" />
+        <h3>{t("ip.kind.novel")}</h3>
+        <p>{t("ip.label.source_required")}</p>
+        <button type="button" className="wr-btn small" disabled={busy} onClick={onCreate}>
+          {t("ip.action.create")}
+        </button>
+      </div>
+    </div>
+  );
+}

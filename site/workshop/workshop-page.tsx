@@ -1,0 +1,345 @@
+import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
+import { Link, useNavigate, useSearchParams } from "react-router";
+import type { Capabilities, CreativeWork, WorkSources } from "../../contract/works";
+import { Failure } from "../controls/outcome";
+import { RedirectTo } from "../controls/redirect-to";
+import { usePart } from "../controls/store";
+import { Translated } from "../controls/translated";
+import { useUnsaved } from "../controls/unsaved";
+import { useLoaded } from "../controls/use-loaded";
+import { authText, workshopText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
+import { signInPath } from "../requests/return-path";
+import { useSession } from "../requests/session";
+import { describeRequestError, LostAnswer, siteApi } from "../requests/site-api";
+import { usePageName } from "../requests/tab-title";
+import { emptyWorkContent, isInteractiveSource } from "../works/creative-work";
+import { IpDialog } from "../works/ip-dialog";
+import { WorkContent } from "../works/work-content";
+import { IpMobileToolbar } from "../works/work-pieces";
+import { DeskRoute } from "./desk-frame";
+import { useGenerationCycle } from "./generation-cycle";
+import { JobResultDialog, QuoteDialog } from "./generation-dialogs";
+import { ProjectPanel } from "./project-panel";
+import { SaveImportDialog } from "./save-import";
+import { createWorkEditor, isLocked, type WorkEditor } from "./work-editor";
+import { WorkshopHome } from "./workshop-home";
+import "./workshop.css";
+
+const HOME = "/workshop?kind=novel";
+const addressOf = (id: string): string => `${HOME}&work=${encodeURIComponent(id)}`;
+
+const CAPABILITIES_MS = 30 * 60 * 1000;
+
+/** Only novels are written here. */
+export function WorkshopRoute() {
+  const [search] = useSearchParams();
+  if ((search.get("kind") ?? "novel") !== "novel") return <RedirectTo to={HOME} />;
+  return (
+    <Translated>
+      <NovelWorkshop id={search.get("work") ?? ""} />
+    </Translated>
+  );
+}
+
+function NovelWorkshop({ id }: { id: string }) {
+  const { t } = useLanguage();
+  const { user } = useSession();
+  if (user) return <Workshop id={id} userId={user.id} />;
+  return (
+    <Frame>
+      <section className="lip-page lip-guest">
+        <h1>{workshopText("小说创意工坊")}</h1>
+        <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
+        <Link className="wr-btn primary" to={signInPath(id ? addressOf(id) : HOME)}>
+          {t("ip.label.login_required")}
+        </Link>
+      </section>
+    </Frame>
+  );
+}
+
+const Frame = ({ children }: { children: ReactNode }) => (
+  <main id="l-main" className="content lip-site">
+    <IpMobileToolbar />
+    {children}
+  </main>
+);
+
+/** The novels of one author, and the one that the address names. */
+function Workshop({ id, userId }: { id: string; userId: string }) {
+  const { lang, t } = useLanguage();
+  const navigate = useNavigate();
+  const works = useLoaded(fetchNovels, "");
+  const sources = useLoaded(fetchSources, "");
+  const capabilities = useLoaded(() => siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities"), "", {
+    everyMs: CAPABILITIES_MS,
+    isReadOnce: true,
+  });
+  const [editor] = useState(() =>
+    createWorkEditor({
+      userId,
+      onStored: work => works.change(items => upsertWork(items, work)),
+      onOutdated: () => void works.reload(),
+    }),
+  );
+  const work = usePart(editor, state => state.work);
+  const busy = usePart(editor, state => state.busy);
+  const [isImporting, setImporting] = useState(false);
+  const [prompt, setPrompt] = useState("");
+
+  useEffect(() => {
+    // Older pictures become private. What fails today is done at the next visit.
+    void siteApi.post("/ip/assets/migrate", {}).catch(console.warn);
+  }, []);
+  useEffect(() => {
+    if (!id) editor.leave();
+    else if (editor.state.work?.id !== id) void editor.load(id);
+  }, [editor, id]);
+  useEffect(() => {
+    const listed = works.value?.find(one => one.id === editor.state.work?.id);
+    if (listed) void editor.meetOthers(listed);
+  }, [editor, works.value]);
+  useLayoutEffect(() => keepDraftsOf(editor), [editor]);
+  useUnsaved(usePart(editor, state => state.unsaved));
+
+  async function open(created: CreativeWork): Promise<void> {
+    await editor.openWork(created);
+    void navigate(addressOf(created.id), { replace: true });
+  }
+
+  const createNovel = () =>
+    editor.runExclusive("create", async () => {
+      const title = t("ip.kind.novel");
+      const content = emptyWorkContent("novel");
+      const novel = { kind: "novel", title, language: lang, allow_derivatives: false, content };
+      await open((await siteApi.post<{ work: CreativeWork }>("/ip/workshop", novel)).work);
+    });
+
+  if (work)
+    return (
+      <Frame>
+        <OpenWork
+          editor={editor}
+          work={work}
+          capabilities={capabilities.value ?? NO_CAPABILITIES}
+          prompt={prompt}
+          onPrompt={setPrompt}
+          onBack={async () => {
+            if (await editor.confirmLeave()) void navigate(HOME);
+          }}
+        />
+      </Frame>
+    );
+  return (
+    <Frame>
+      {!isImporting && <Notices editor={editor} />}
+      {busy === "load" ? (
+        <p className="loading" role="status">
+          {t("ip.label.loading")}
+        </p>
+      ) : (
+        <WorkshopHome
+          works={works}
+          sources={sources}
+          token={capabilities.value?.media_token}
+          busy={busy !== ""}
+          onCreate={createNovel}
+          onOpen={({ id }) => void navigate(addressOf(id))}
+          onImport={() => {
+            editor.forgetError();
+            void sources.reload();
+            setImporting(true);
+          }}
+          onRefresh={() =>
+            editor.runExclusive("refresh", async () => {
+              const items = await fetchNovels();
+              works.change(() => items);
+            })
+          }
+          onLicense={(appId, allow_derivatives) =>
+            editor.runExclusive("license", async () => {
+              await siteApi.put(`/ip/apps/${encodeURIComponent(appId)}/license`, { allow_derivatives });
+              const change = (app: WorkSources["apps"][number]) =>
+                app.app_id === appId ? { ...app, allow_derivatives } : app;
+              sources.change(known => ({ ...known, apps: known.apps.map(change) }));
+              await sources.reload();
+            })
+          }
+        />
+      )}
+      {isImporting && (
+        <SaveImportDialog
+          sources={sources}
+          busy={busy !== ""}
+          onImport={source =>
+            editor.runExclusive("import", async () => {
+              const order = { ...source, language: lang, rights_confirmed: true };
+              const answer = await siteApi.post<{ work: CreativeWork }>("/ip/import-save", order);
+              setImporting(false);
+              await open(answer.work);
+            })
+          }
+          onClose={() => {
+            setImporting(false);
+            editor.forgetError();
+          }}
+        >
+          <EditorFailure editor={editor} />
+        </SaveImportDialog>
+      )}
+    </Frame>
+  );
+}
+
+const NO_CAPABILITIES = {};
+
+async function fetchNovels(): Promise<CreativeWork[]> {
+  const { items } = await siteApi.get<{ items: CreativeWork[] }>("/ip/workshop");
+  return items.filter(({ kind }) => kind === "novel");
+}
+
+async function fetchSources(): Promise<WorkSources> {
+  const { apps = [], archives = [], conversations = [] } = await siteApi.get<Partial<WorkSources>>("/ip/sources");
+  const isUsable = (source: unknown) => isInteractiveSource(source);
+  return {
+    apps: apps.filter(isUsable),
+    archives: archives.filter(isUsable),
+    conversations: conversations.filter(isUsable),
+  };
+}
+
+/** The one changed last comes first. */
+export const upsertWork = (works: CreativeWork[], work: CreativeWork): CreativeWork[] =>
+  [work, ...works.filter(({ id }) => id !== work.id)].sort((a, b) => (b.updated_at ?? 0) - (a.updated_at ?? 0));
+
+/** What isn't saved stays in this browser, however the page ends. */
+function keepDraftsOf(editor: WorkEditor): () => void {
+  const keep = () => editor.keepForReturn();
+  const hide = () => document.hidden && keep();
+  addEventListener("pagehide", keep);
+  document.addEventListener("visibilitychange", hide);
+  return () => {
+    removeEventListener("pagehide", keep);
+    document.removeEventListener("visibilitychange", hide);
+    editor.leave();
+  };
+}
+
+interface OpenWorkParts {
+  editor: WorkEditor;
+  work: CreativeWork;
+  capabilities: Partial<Capabilities>;
+  prompt: string;
+  onPrompt(prompt: string): void;
+  onBack(): void;
+}
+
+/** The desk with one novel on it, and what lies over the desk. */
+function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: OpenWorkParts) {
+  const { t } = useLanguage();
+  const unsaved = usePart(editor, state => state.unsaved);
+  const busy = usePart(editor, state => state.busy);
+  const [selected, select] = useState(0);
+  const [isPreviewing, setPreviewing] = useState(false);
+  const cycle = useGenerationCycle(editor, work);
+  usePageName(work.title);
+  const preview = () => setPreviewing(true);
+  const save = () =>
+    void editor.runExclusive("save", async () => {
+      await editor.saveIpWork();
+      editor.tell("ip.label.saved");
+    });
+  const { quote, result } = cycle;
+  return (
+    <>
+      <DeskRoute
+        work={work}
+        onBack={onBack}
+        onChange={editor.editWork}
+        selected={selected}
+        onSelect={select}
+        busy={busy !== ""}
+        locked={isLocked(busy)}
+        dirty={unsaved}
+        onSave={save}
+        onPreview={preview}
+        onGenerate={cycle.requestQuote}
+        capabilities={capabilities}
+        jobs={cycle.jobs}
+        onJobPreview={cycle.showResult}
+        onCancelJob={cycle.cancelJob}
+      >
+        <ProjectPanel
+          {...{ editor, work, capabilities, cycle, selected, prompt, onPrompt }}
+          onSelect={select}
+          onSave={save}
+          onPreview={preview}
+        />
+      </DeskRoute>
+      {!quote && !result && <Notices editor={editor} />}
+      {isPreviewing && (
+        <IpDialog title={t("ip.label.readonly")} wide onClose={() => setPreviewing(false)}>
+          <div className="dlg-body">
+            <WorkContent work={work} token={capabilities.media_token} />
+          </div>
+        </IpDialog>
+      )}
+      {quote && (
+        <QuoteDialog
+          quote={quote}
+          busy={busy !== ""}
+          onStart={() => cycle.startGenerationJob(quote)}
+          onClose={() => {
+            cycle.dropQuote();
+            editor.forgetError();
+          }}
+        >
+          <EditorFailure editor={editor} />
+        </QuoteDialog>
+      )}
+      {result && (
+        <JobResultDialog
+          {...{ work, cycle, unsaved }}
+          job={result}
+          busy={busy !== ""}
+          onClose={() => {
+            cycle.showResult(null);
+            editor.forgetError();
+          }}
+        >
+          <EditorFailure editor={editor} />
+        </JobResultDialog>
+      )}
+    </>
+  );
+}
+
+/** What the page says. It floats over the desk, and an open dialog says by itself why something failed. */
+function Notices({ editor }: { editor: WorkEditor }) {
+  const { t } = useLanguage();
+  const notice = usePart(editor, state => state.notice);
+  const failure = useFailure(editor);
+  return (
+    <div className="lip-notices">
+      {failure && (
+        <p className="notice error" role="alert">
+          {failure}
+        </p>
+      )}
+      <div role="status">{notice && <p className="notice">{t(notice)}</p>}</div>
+    </div>
+  );
+}
+
+function EditorFailure({ editor }: { editor: WorkEditor }) {
+  const failure = useFailure(editor);
+  return failure && <Failure text={failure} />;
+}
+
+function useFailure(editor: WorkEditor): string {
+  const { lang } = useLanguage();
+  const error = usePart(editor, state => state.error);
+  if (error === null) return "";
+  return error instanceof LostAnswer && lang !== "zh-Hans" ? authText("failure", lang) : describeRequestError(error);
+}
