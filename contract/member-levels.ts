@@ -2,8 +2,11 @@
 
 const HIGHEST = 100;
 
-/** The experience that passes one level. It doubles every ten levels. */
-export const levelExpNeed = (level: number): number => 100 * 2 ** Math.floor((Math.max(level, 1) - 1) / 10);
+/** Ten levels are one tier. The first is 0. */
+export const tierOfLevel = (level: number): number => Math.floor((Math.max(level, 1) - 1) / 10);
+
+/** The experience that passes one level. It doubles with every tier. */
+export const levelExpNeed = (level: number): number => 100 * 2 ** tierOfLevel(level);
 
 /** The experience with which a level begins. */
 export function levelExpBefore(level: number): number {

@@ -146,11 +146,151 @@ export interface ApiConfiguration {
   api_key_masked: string;
 }
 
+/** The answer of "/user/byok/test". */
+export interface ModelHealth {
+  health: "ok" | "failed";
+  /** Why it failed. */
+  hint: string;
+  ms: number;
+}
+
+/** The answer of "/user/byok/models". */
+export interface ModelList {
+  /** Names of models by what they make: "text", "image", "tts" and others. */
+  classified: Record<string, string[]>;
+  total: number;
+  hint: string;
+}
+
 /** "/system/models" answers {models}. */
 export interface SiteModel extends Omit<ModelOffer, "price"> {
   /** Points for 1,000 tokens. */
   price: number;
   is_recommend: boolean;
+}
+
+// a reader's own records
+
+/** Why somebody's points have changed. */
+export type PointsSource = "register_gift" | "chat_cost" | "checkin" | "lottery" | "refund" | "referral" | "admin";
+
+/** "/user/points-logs" answers {items}, the newest first. */
+export interface PointsEntry {
+  id: string;
+  created_at: number;
+  delta: number;
+  source: PointsSource;
+  balance_after: number;
+}
+
+/** What lies in a reader's bag: refresh_card, retroactive_sign, lottery_ticket, rebate_card. "/user/props" answers {items}. */
+export interface Prop {
+  prop_key: string;
+  quantity: number;
+}
+
+/** The answer of "/user/medals": every medal of the site, and the reader's own. */
+export interface MedalWall {
+  all: { key: string; name: string; desc: string }[];
+  medals: { medal_key: string; worn: boolean }[];
+}
+
+/** The answer of "/user/referral". */
+export interface Referral {
+  /** Invited friends who have played. */
+  qualified: number;
+  /** Those who have registered. */
+  referrees: number;
+  /** The experience that they have brought. */
+  rewards: number;
+  milestones: Milestone[];
+}
+
+export interface Milestone {
+  kind: "title_share" | "frame_super" | "frame_noble";
+  /** Friends who have played. */
+  need: number;
+  awarded: boolean;
+  /** What a title is called. */
+  display: string;
+}
+
+/** "/user/exp-stat" answers {items}: the points spent on talking on each of the last 14 days, the newest first. */
+export interface DaySpending {
+  d: string;
+  chat: number;
+}
+
+/** The answer of "/user/privileges". */
+export interface Privileges {
+  level: number;
+  exp: number;
+  /** The experience within the level, and what passes it. */
+  cur: number;
+  need: number;
+  /** 9999 means no limit. */
+  dailyPostLimit: number;
+  postIntervalSec: number;
+  canEditOwn: boolean;
+  richTitle: boolean;
+  customBio: boolean;
+  /** Per cent. */
+  expBoost: number;
+}
+
+/** The answer of "/user/decor". */
+export interface Decor {
+  titles: Ornament[];
+  frames: Ornament[];
+  title_key: string;
+  frame_key: string;
+  name_effect: string;
+  /** Up to which the reader may choose, from 0. */
+  tier: number;
+}
+
+export interface Ornament {
+  key: string;
+  /** Frames by level have none. */
+  name: string;
+  tier: number;
+  /** It is had by inviting friends, whatever the level. */
+  special: boolean;
+}
+
+// checking in every day
+
+/** The answer of "/user/checkin/calendar". Days turn with universal time. */
+export interface CheckinCalendar {
+  /** "YYYY-MM". */
+  month: string;
+  /** "YYYY-MM-DD". */
+  signed: string[];
+  /** Days in a row, up to today or yesterday. */
+  consecutive: number;
+  can_today: boolean;
+}
+
+/** The answer of "POST /user/checkin". */
+export interface Checkin {
+  points: number;
+  consecutive: number;
+  /** Follows directly on the count of days. */
+  extra: string;
+}
+
+/** "/user/lottery/probability" answers {prizes}. */
+export interface Prize {
+  key: string;
+  name: string;
+  /** Per cent. */
+  probability: number;
+}
+
+/** The answer of "POST /user/lottery/draw". */
+export interface Draw {
+  prize: Pick<Prize, "key" | "name">;
+  tickets_left: number;
 }
 
 // the look of the site

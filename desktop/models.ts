@@ -248,7 +248,8 @@ const refusals = new Map([
   [429, TOO_MANY_CALLS],
 ]);
 
-const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
+/** What a refusal of a model service means for whoever has set it up. */
+export const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
 
 function readMessages(messages: unknown): unknown[] {
   if (!Array.isArray(messages) || messages.length > MAX_MESSAGES || compactJson(messages).length > MAX_INPUT_LENGTH)

@@ -1,70 +1,88 @@
-import { randomUUID } from "node:crypto";
 import { type Fields, isRecord, isWhole, textOf } from "../contract/loose-values";
-import { normaliseBaseUrl } from "../contract/model-address";
-import type { ApiConfiguration, Profile, UserSettings } from "../contract/online";
-import { configurationsOf, type StoredConfiguration } from "./models";
-import type { User } from "./people";
-import { notFound, type Table, type UserCall } from "./service";
+import type { DaySpending, Person, Profile, Prop, UserSettings } from "../contract/online";
+import { ServiceRefusal } from "../src/service/service-request";
+import { readWords } from "./fields";
+import { dayOf, privilegesOf } from "./growth";
+import { pointsOf } from "./ledger";
+import { medalsOf, worksOf } from "./medals";
+import { findPerson, personView, refuseBanned, type User } from "./people";
+import { giveRealName } from "./real-names";
+import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 
 /** A reader's own records and preferences. */
 export const account: Table = {
-  everybody: {
-    "GET /user/byok": ({ site, user }) => {
-      const items = configurationsOf(site, user).map(configurationView);
-      return { items, configured: items.length > 0 };
-    },
-  },
   users: {
     "GET /user/profile": ({ site, user }) => ({ profile: profileOf(site, user) }),
-    "POST /user/byok": addConfiguration,
-    "DELETE /user/byok": ({ site, user }, { id }) => {
-      const kept = configurationsOf(site, user).filter(one => one.id !== id);
-      if (kept.length === configurationsOf(site, user).length) throw notFound();
-      site.configurations.set(user.id, kept);
+    "PUT /user/profile": (call, fields) => {
+      refuseBanned(call.user);
+      if ("real_name" in fields || "id_number" in fields) giveRealName(call.site.realNames, call.user, fields);
+      else changeProfile(call, fields);
     },
     "GET /user/settings": ({ user }) => user.settings,
     "PUT /user/settings": changeSettings,
+
+    "GET /user/points-logs": ({ site, user }) => ({ items: pointsOf(site.ledger, user) }),
+    "GET /user/props": ({ site, user }) => ({ items: bagOf(site, user) }),
+    "GET /user/exp-stat": ({ site, user }) => ({ items: spendingOf(site, user) }),
+    "GET /user/privileges": ({ user }) => privilegesOf(user),
+    // Nothing can be bought here.
+    "GET /user/orders": () => ({ items: [] }),
+
+    "GET /user/following": ({ site, user }) => ({ items: peopleIn(site, user.following) }),
+    "GET /user/fans": ({ site, user }) => ({ items: fansOf(site, user).map(personView) }),
+    "GET /user/blacklist": ({ site, user }) => ({ items: peopleIn(site, user.blocked) }),
+    "POST /user/blacklist": ({ site, user }, { target_id }) => {
+      const target = findPerson(site.people, target_id);
+      if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
+      user.blocked.add(target.id);
+    },
+    "DELETE /user/blacklist": ({ user }, { target_id }) => void user.blocked.delete(textOf(target_id)),
   },
 };
 
-const configurationView = ({ api_key, ...configuration }: StoredConfiguration): ApiConfiguration => ({
-  ...configuration,
-  api_key_masked: api_key && `${api_key.slice(0, 3)}…${api_key.slice(-4)}`,
-});
+// who somebody is
 
-const kinds = ["text", "image", "tts"] as const;
-
-function addConfiguration({ site, user }: UserCall, fields: Fields): void {
-  const model = textOf(fields.model).trim();
-  if (!model) throw new Error("请填写模型名称。");
-  const configuration: StoredConfiguration = {
-    id: randomUUID(),
-    type: kinds.find(one => one === fields.type) ?? "text",
-    name: textOf(fields.name).trim().slice(0, 100) || "我的API",
-    model,
-    base_url: normaliseBaseUrl(textOf(fields.base_url).trim()),
-    api_key: textOf(fields.api_key).trim(),
+function profileOf(site: Site, user: User): Profile {
+  const realName = site.realNames.given.get(user.id);
+  return {
+    id: user.id,
+    name: user.name,
+    avatar: user.avatar,
+    bio: user.bio,
+    email: user.email,
+    gender: user.gender,
+    is_minor: user.is_minor,
+    real_verified: !!realName?.is_verified,
+    has_realname: !!realName,
+    points: user.points,
+    fans: fansOf(site, user).length,
+    following: user.following.size,
+    app_count: worksOf(site, user).length,
+    medals: medalsOf(site, user),
   };
-  site.configurations.set(user.id, [...configurationsOf(site, user), configuration]);
 }
 
-const profileOf = (site: Site, user: User): Profile => ({
-  id: user.id,
-  name: user.name,
-  avatar: user.avatar,
-  bio: user.bio,
-  email: user.email,
-  gender: user.gender,
-  is_minor: user.is_minor,
-  real_verified: false,
-  has_realname: false,
-  points: user.points,
-  fans: [...site.people.users.values()].filter(one => one.following.has(user.id)).length,
-  following: user.following.size,
-  app_count: [...site.worlds.values()].filter(world => world.author_id === user.id).length,
-  medals: [],
-});
+/** What isn't sent stays as it is. Either everything is taken over or nothing. */
+function changeProfile({ site, user }: UserCall, fields: Fields): void {
+  const { name, bio, avatar, gender, is_minor } = fields;
+  Object.assign(user, {
+    ...(name !== undefined && { name: readWords(name, 20, 2) }),
+    ...(bio !== undefined && { bio: textOf(bio).trim() && readWords(bio) }),
+    ...(avatar !== undefined && { avatar: readAvatar(site, user, avatar) }),
+    ...(isWhole(gender, 0, 2) && { gender: Number(gender) }),
+    ...(typeof is_minor === "boolean" && { is_minor }),
+  });
+}
+
+/** Everybody sees it, so it is a picture that lies here. */
+function readAvatar({ media }: Site, user: User, value: unknown): string {
+  const avatar = textOf(value);
+  if (avatar === user.avatar) return avatar;
+  const [, name = ""] = /^\/assets\/stored\/([\da-f]{64})\.\w+$/.exec(avatar) ?? [];
+  if (avatar && !media.textOf(name)?.startsWith("data:image/")) throw new Error("请上传一张图片作为头像。");
+  return avatar;
+}
 
 /** Preferences are merged key by key: a page may send only those that it knows. */
 function changeSettings({ user }: UserCall, fields: Fields): UserSettings {
@@ -82,4 +100,29 @@ function changeSettings({ user }: UserCall, fields: Fields): UserSettings {
     blocked_notify_types: Array.isArray(blocked) ? blocked.map(textOf).filter(Boolean) : settings.blocked_notify_types,
   };
   return user.settings;
+}
+
+// whom they know
+
+const peopleIn = ({ people }: Site, ids: Set<string>): Person[] =>
+  [...ids].flatMap(id => people.users.get(id) ?? []).map(personView);
+
+const fansOf = ({ people }: Site, user: User): User[] =>
+  [...people.users.values()].filter(one => one.following.has(user.id));
+
+// what they have
+
+const bagOf = ({ props }: Site, user: User): Prop[] =>
+  [...(props.get(user.id) ?? [])].flatMap(([prop_key, quantity]) => (quantity > 0 ? [{ prop_key, quantity }] : []));
+
+const SHOWN_DAYS = 14;
+
+function spendingOf({ ledger }: Site, user: User): DaySpending[] {
+  const spent = new Map<string, number>();
+  for (const { created_at, delta, source } of pointsOf(ledger, user))
+    if (source === "chat_cost") spent.set(dayOf(created_at), (spent.get(dayOf(created_at)) ?? 0) - delta);
+  return Array.from({ length: SHOWN_DAYS }, (_day, ago) => {
+    const d = dayOf(Date.now() / 1000 - ago * 86_400);
+    return { d, chat: spent.get(d) ?? 0 };
+  });
 }

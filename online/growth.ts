@@ -1,3 +1,6 @@
+import { tierOfLevel } from "../contract/member-levels";
+import { levelProgress } from "../contract/member-titles";
+import type { Privileges } from "../contract/online";
 import { bookPoints } from "./ledger";
 import { notify } from "./notices";
 import { levelOf, type User } from "./people";
@@ -15,7 +18,30 @@ const PLAYS_FOR_ITS_AUTHOR = 100;
 /** Per cent, by every ten levels. */
 const boosts = [0, 0, 5, 10, 15, 20, 25, 30, 40, 50];
 
-export const boostOf = (user: User): number => boosts[Math.floor((levelOf(user) - 1) / 10)] ?? 0;
+export const boostOf = (user: User): number => boosts[tierOf(user)] ?? 0;
+
+export const tierOf = (user: User): number => tierOfLevel(levelOf(user));
+
+export const NO_LIMIT = 9999;
+/** By tier; from the sixth on there is none. */
+const dailyPosts = [5, 10, 10, 30, 50];
+
+/** What somebody may do by their level. */
+export function privilegesOf(user: User): Privileges {
+  const { level, exp, cur, need } = levelProgress(user.exp);
+  return {
+    level,
+    exp,
+    cur,
+    need,
+    dailyPostLimit: dailyPosts[tierOf(user)] ?? NO_LIMIT,
+    postIntervalSec: level < 11 ? 60 : 30,
+    canEditOwn: level >= 41,
+    richTitle: level >= 21,
+    customBio: level >= 11,
+    expBoost: boostOf(user),
+  };
+}
 
 function grow(user: User, experience: number): void {
   user.exp += Math.round((experience * (100 + boostOf(user))) / 100);

@@ -1,17 +1,7 @@
 import { randomUUID } from "node:crypto";
+import type { PointsEntry, PointsSource } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { User } from "./people";
-
-/** Why somebody's points have changed, by the names that pages know. */
-export type PointsSource = "register_gift" | "chat_cost" | "checkin" | "lottery" | "refund" | "referral" | "admin";
-
-export interface PointsEntry {
-  id: string;
-  created_at: number;
-  delta: number;
-  source: PointsSource;
-  balance_after: number;
-}
 
 /** One call of a model. What readers pay and what the usage board shows come from the same list. */
 export interface ModelCall {

@@ -12,9 +12,14 @@ export function notify(
   kind: NoticeKind,
   { title, content = "", by }: { title: string; content?: string; by?: User },
 ): void {
-  if (!to || to === by || to.settings.blocked_notify_types.includes(kind)) return;
+  if (!to || to === by || !wants(to, kind)) return;
   const notice = { id: randomUUID(), title, content, is_read: false, created_at: Math.floor(Date.now() / 1000) };
   notices.set(to.id, [notice, ...noticesOf(notices, to)]);
 }
+
+/** Comments of every kind have a switch of their own besides. */
+const wants = ({ settings }: User, kind: NoticeKind): boolean =>
+  !settings.blocked_notify_types.includes(kind) &&
+  !(kind.includes("comment") && settings.prefs.comment_notify === false);
 
 export const noticesOf = (notices: Notices, { id }: User): Notice[] => notices.get(id) ?? [];

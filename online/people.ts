@@ -22,6 +22,8 @@ export interface User extends Omit<SiteUser, "level"> {
   /** The last day on which they came, and the worlds that they then played. */
   today: { day: string; worlds: Set<string> };
   ban?: Ban;
+  /** Earned medals by key, and whether they are worn. */
+  medals: Map<string, boolean>;
   settings: UserSettings;
   /** Ids of others. */
   following: Set<string>;
@@ -61,11 +63,13 @@ async function userOf(
   { password, daysHere = 0, ban, settings, following, friends, blocked, ...content }: PersonContent,
   startedAt: number,
 ): Promise<User> {
-  const { favourites: _kept, likes: _liked, ...person } = content;
+  const { favourites: _kept, likes: _liked, invitedBy, medals = [], ...person } = content;
   return {
     ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
     ...person,
     has_played: (person.exp ?? 0) > 0,
+    ...(invitedBy && { invited_by: invitedBy }),
+    medals: new Map(medals.map(key => [key, true])),
     ...(password && { password: await hashPassword(password) }),
     ...(ban && { ban: ban.days === undefined ? {} : { until: startedAt + ban.days * 86_400 } }),
     settings: { ...firstSettings(), ...settings },
@@ -95,6 +99,7 @@ const newUser = (id: string, name: string, email: string, created_at: number): U
   title_key: "t1",
   frame_key: "f1",
   name_effect: "fx_0",
+  medals: new Map(),
   settings: firstSettings(),
   following: new Set(),
   friends: new Set(),

@@ -1,6 +1,8 @@
 import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
 import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
 import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
+import { addEarlierRecords } from "./checkin";
+import { accounts } from "./content/account";
 import { announcements } from "./content/announcements";
 import { comments } from "./content/comments";
 import { conversations } from "./content/conversations";
@@ -20,6 +22,7 @@ import type { Notices } from "./notices";
 import { createOrders, type Orders } from "./orders";
 import type { Outcomes } from "./outcomes";
 import { createPeople, type People } from "./people";
+import { createRealNames, type RealNames } from "./real-names";
 import { firstRevisions, type Revision } from "./reviews";
 import type { Works } from "./work-records";
 import { createWorks } from "./work-shelf";
@@ -69,8 +72,11 @@ export interface Site {
   freeReplies: Map<string, FreeReplies>;
   /** Addresses of what has been spoken, by reader, text, voice and model. */
   spoken: Map<string, string>;
-  /** What is in somebody's bag, by user and prop. */
+  /** What is in somebody's bag, by user and prop. Draws of the wheel are tickets in it. */
   props: Map<string, Map<string, number>>;
+  /** The days on which somebody has checked in, by user. */
+  checkins: Map<string, Set<string>>;
+  realNames: RealNames;
 }
 
 export interface StoredTicket extends Ticket {
@@ -163,8 +169,11 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     replies: new Map(),
     freeReplies: new Map(),
     spoken: new Map(),
-    props: new Map(),
+    props: new Map(accounts.map(({ reader, props }) => [reader, new Map(Object.entries(props))])),
+    checkins: new Map(),
+    realNames: createRealNames(),
   };
+  addEarlierRecords(site);
   for (const { reader, world, isFreeNoMore } of conversations)
     if (isFreeNoMore) countFree(site, reader, world, FREE_IN_WORLD);
   return site;

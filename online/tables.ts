@@ -1,5 +1,8 @@
 import { account } from "./account";
+import { checkin } from "./checkin";
+import { decor } from "./decor";
 import { explore } from "./explore";
+import { ownModels } from "./own-models";
 import { play } from "./play";
 import type { Table } from "./service";
 import { session } from "./session";
@@ -8,4 +11,4 @@ import { talk } from "./talk";
 import { works } from "./works";
 
 /** Everything that pages can ask. */
-export const tables: Table[] = [session, explore, account, play, talk, studio, works];
+export const tables: Table[] = [session, explore, account, decor, checkin, ownModels, play, talk, studio, works];

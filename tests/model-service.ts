@@ -189,11 +189,15 @@ function usualReply(
   if (kind === "speech") return { type: "audio/wav", body: [sound(prompt)] };
   if (kind === "transcription") return json({ text: "我想沿着河边再走一段。" });
   if (kind === "figure") return figureJob(path, jobs);
+  if (path.endsWith("/models")) return json({ data: modelNames.map(id => ({ id, object: "model" })) });
   if (path === FIGURE_FILE) return { type: "model/gltf-binary", body: [figure()] };
   return { ...json({ error: { message: "No such path" } }), status: 404 };
 }
 
 const json = (value: unknown): Reply => ({ type: "application/json", body: [JSON.stringify(value)] });
+
+/** It doesn't matter which of them is asked. */
+const modelNames = ["stand-in", "stand-in-mini", "stand-in-image", "stand-in-tts", "stand-in-embedding"];
 
 const FIGURE_FILE = "/figure.glb";
 

@@ -16,6 +16,10 @@ export interface PersonContent extends Partial<Omit<SiteUser, "level" | "id" | "
   gender?: 0 | 1 | 2;
   /** How long ago they registered. */
   daysHere?: number;
+  /** The id of whoever invited them. */
+  invitedBy?: string;
+  /** The medals that they wear, by their keys in `account.ts`. */
+  medals?: string[];
   /** For ever, or for so many days from the start. */
   ban?: { days?: number };
   settings?: Partial<UserSettings>;
@@ -49,6 +53,7 @@ export const people: PersonContent[] = [
   {
     id: "reader",
     name: "林舟",
+    medals: ["first-tide", "messenger"],
     email: "reader@example.com",
     password,
     exp: 22_000,
@@ -68,7 +73,15 @@ export const people: PersonContent[] = [
     likes: ["mist-harbor", "night-rain-lane", "cat-postmaster", "umbrella-shop"],
   },
   { id: "new", name: "初来的人", email: "new@example.com", password, points: 1000 },
-  { id: "banned", name: "停在岸上的人", email: "banned@example.com", password, ban: {}, daysHere: 120 },
+  {
+    id: "banned",
+    name: "停在岸上的人",
+    email: "banned@example.com",
+    password,
+    ban: {},
+    daysHere: 120,
+    invitedBy: "reader",
+  },
 
   // whose worlds and pages are worth a visit
   {
@@ -218,6 +231,7 @@ export const people: PersonContent[] = [
   {
     id: "tangli",
     name: "唐梨",
+    invitedBy: "reader",
     exp: 1240,
     points: 620,
     title_key: "t2",
@@ -229,25 +243,27 @@ export const people: PersonContent[] = [
     id: "luyao",
     name: "陆遥",
     avatar: "/assets/avatars/luyao.webp",
+    invitedBy: "reader",
     exp: 4300,
     points: 1480,
     title_key: "t3",
     bio: "每个世界都走左边那条路。",
     daysHere: 265,
   },
-  { id: "zhiliao", name: "知了", exp: 2050, points: 940, title_key: "t2", daysHere: 201 },
-  { id: "jiangyu", name: "江屿", exp: 980, points: 310, daysHere: 88 },
+  { id: "zhiliao", name: "知了", invitedBy: "reader", exp: 2050, points: 940, title_key: "t2", daysHere: 201 },
+  { id: "jiangyu", name: "江屿", invitedBy: "reader", exp: 980, points: 310, daysHere: 88 },
   {
     id: "qinhe",
     name: "秦禾",
+    invitedBy: "reader",
     exp: 5600,
     points: 2210,
     title_key: "t3",
     bio: "收藏了四十一个没有结局的故事。",
     daysHere: 312,
   },
-  { id: "baizhou", name: "白昼", exp: 720, points: 1000, daysHere: 61 },
-  { id: "mianmian", name: "棉棉", exp: 310, points: 540, is_minor: true, daysHere: 34 },
+  { id: "baizhou", name: "白昼", invitedBy: "reader", exp: 720, points: 1000, daysHere: 61 },
+  { id: "mianmian", name: "棉棉", invitedBy: "reader", exp: 310, points: 540, is_minor: true, daysHere: 34 },
   { id: "anhe", name: "安禾", exp: 1500, points: 75, title_key: "t2", daysHere: 177 },
   {
     id: "yanqiu",

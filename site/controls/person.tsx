@@ -1,7 +1,7 @@
+import { badgeOfTitle, frameClassOf } from "../../contract/member-titles";
 import type { SiteUser } from "../../contract/online";
 import "./person.css";
 import { CosmicIcon } from "./cosmic-icon";
-import { badgeOfTitle, frameClassOf } from "./member-titles";
 
 interface AvatarParts {
   /** An address, or a text that is shown as it is. */
