@@ -1,67 +1,27 @@
-import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
 import { rememberPlace } from "../kit/dialogs";
 import { failureText, showFailure } from "../kit/failures";
-import { html, nothing, stage } from "../kit/markup";
+import { nothing, stage } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { openingWidget, openSiteWidget } from "../kit/site-widget";
 import { redraw } from "../kit/world-redraw";
 import { titleOf } from "../kit/world-titles";
-import { ensureStudioDraft } from "../service/replica-studio-drafts";
 import { noteRelease } from "../service/replica-studio-publish";
-import { portableWorld, readAsset } from "../story/author-model";
-import { fileName, startOf } from "../story/plain-text";
-import { importSiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/site-config-draft";
-import { exportSiteConfig } from "../story/site-config-export";
+import { readAsset } from "../story/author-model";
 import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
-import { latestBooks, openingOf } from "../story/world-engine";
-import { ask, cancel } from "./author-dialogs";
-import {
-  addChoice,
-  addNext,
-  addNode,
-  addPerson,
-  bindings,
-  duplicate,
-  nodeOf,
-  remix,
-  removeAsset,
-  removeNode,
-  removePerson,
-  starterDraft,
-} from "./book-edits";
-import { editFlags } from "./choice-conditions";
-import {
-  advancedTabs,
-  type DraftEditor,
-  type EditorTab,
-  isTabOf,
-  meetNewBook,
-  openEditor,
-  recordStep,
-  restoreCheckpoint,
-  stepBack,
-  touchDraft,
-} from "./draft-editor";
+import { openingOf } from "../story/world-engine";
+import { bindings, nodeOf } from "./book-edits";
+import { type Desk, deskActs } from "./desk-acts";
+import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { desk, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
-import { preview } from "./playtest";
-import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
-import { readerPreview } from "./reader-playtest";
-import { siteConfigAssistant } from "./site-config-assistant";
-import { changeSiteRow, siteRow, siteRowName, updateSiteField } from "./site-config-form";
-import { writeWorld } from "./world-files";
-import { entryWords, lists, rulesAction } from "./world-rules";
-import { aiHelp, type HelpKind, type HelpTarget } from "./writing-help";
+import { versionsOf } from "./publish-draft";
+import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
+import { entryWords, lists } from "./world-rules";
 
 const AUTOSAVE_MS = 260;
 
 /** The page as it stands in a root. */
-interface Workshop {
-  ctx: PageContext;
-  section: HTMLElement;
-  /** Absent on the desk, where the drafts lie. */
-  editor?: DraftEditor;
+interface Workshop extends Desk {
   timer?: number;
   /** Counts the saves that were begun: only the last may say how it went. */
   saves: number;
@@ -97,9 +57,34 @@ export function create(ctx: PageContext): void {
   }
   if (known && isGone(known)) ctx.toast(GONE);
   for (const box of document.querySelectorAll<HTMLDialogElement>(".la-floating")) box.close();
-  const shop: Workshop = { ctx, section: ctx.root, saves: 0, isComposing: false };
+  const shop: Workshop = {
+    ctx,
+    section: ctx.root,
+    saves: 0,
+    isComposing: false,
+    enter(draft) {
+      shop.editor = open(draft);
+      render(shop);
+    },
+    async leave() {
+      clearTimeout(shop.timer);
+      await ctx.save(ctx.db.drafts);
+      shop.editor = undefined;
+      render(shop);
+    },
+    render: () => render(shop),
+    changed: how => changed(shop, how),
+    openRow: id => openRow(shop, id),
+  };
   shops.set(ctx.root, shop);
-  shop.section = stage(ctx, nothing, actsOf(shop));
+  const acts = Object.entries(deskActs).map(([name, act]) => [
+    name,
+    (id: string) => {
+      showNewBook(shop);
+      return act(shop, id);
+    },
+  ]);
+  shop.section = stage(ctx, nothing, Object.fromEntries(acts));
   shop.section.classList.add("la-author");
   shop.section.addEventListener("input", event => onInput(shop, event as InputEvent));
   shop.section.addEventListener("compositionstart", () => void (shop.isComposing = true));
@@ -374,267 +359,6 @@ async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> 
   }
 }
 
-const removals = {
-  "del-node": "移除此节点，同时移除指向它的选项。",
-  "del-person": "移除此角色及剧情节点中的相遇引用。",
-  "del-asset": "移除此素材及剧情节点中的引用。",
-};
-
-async function confirmRemoval(title: string, note: string, label: string): Promise<boolean> {
-  return (await ask(title, html`<p>${note}</p>`, [cancel, ["remove", label, true]])) === "remove";
-}
-
-function actsOf(shop: Workshop) {
-  const { ctx } = shop;
-  const { db } = ctx;
-
-  const enter = (draft: Draft) => {
-    shop.editor = open(draft);
-    render(shop);
-  };
-  const begin = async (draft: Draft) => {
-    await ctx.writes.insert(db.drafts, draft);
-    enter(draft);
-    changed(shop);
-  };
-  const beginEmpty = async (mode: Draft["mode"]) => {
-    await begin(ordinaryDraft(mode));
-    writeIn(shop.section, "book.title");
-  };
-  const withEditor = (act: (editor: DraftEditor, id: string) => unknown) => (id: string) => {
-    showNewBook(shop);
-    return shop.editor && act(shop.editor, id);
-  };
-  /** For what changes the book and has to be seen. An act that makes something gives the field to go on with. */
-  const edit = (act: (book: Book, id: string, editor: DraftEditor) => unknown) =>
-    withEditor((editor, id) => {
-      const path = act(editor.draft.book, id, editor);
-      changed(shop, { isDrawn: true });
-      if (typeof path === "string") writeIn(shop.section, path);
-    });
-  const removal = (key: keyof typeof removals, remove: (book: Book, id: string) => unknown) =>
-    withEditor(async (editor, id) => {
-      if (!(await confirmRemoval("确认移除", removals[key], "确认移除"))) return;
-      if (remove(editor.draft.book, id) === false) return;
-      nodeSelected(editor);
-      changed(shop, { isDrawn: true });
-    });
-  const nodeSelected = (editor: DraftEditor) => {
-    const { book } = editor.draft;
-    if (!book.nodes.some(({ id }) => id === editor.nodeId)) editor.nodeId = book.opening ?? "";
-  };
-  const mode = (name: Draft["mode"]) =>
-    withEditor(editor => {
-      const { draft } = editor;
-      draft.mode = name;
-      if (draft.book.siteConfig) draft.book.siteConfig.source_mode = name;
-      if (name === "simple" && advancedTabs.includes(editor.tab as never)) editor.tab = "details";
-      changed(shop, { isDrawn: true });
-    });
-  const siteRow = (action: "add" | "up" | "down") =>
-    edit((book, id) => {
-      const row = changeSiteRow(book, action, id);
-      if (row) requestAnimationFrame(() => openRow(shop, row));
-    });
-  const step = (direction: "undo" | "redo") =>
-    withEditor(editor => {
-      if (stepBack(editor, direction)) changed(shop, { isDrawn: true, isStep: false });
-    });
-  const help = (
-    kind: HelpKind,
-    find: (book: Book, id: string) => { title: string; record?: object; property: string },
-  ) =>
-    withEditor((editor, id) => {
-      const { draft } = editor;
-      const now = () => find(draft.book, id);
-      const target: HelpTarget = {
-        title: now().title,
-        read() {
-          const { record, property } = now();
-          return record && String((record as Record<string, unknown>)[property] ?? "");
-        },
-        write(text) {
-          const { record, property } = now();
-          if (record) (record as Record<string, unknown>)[property] = text;
-        },
-      };
-      const box = shop.section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
-      const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
-      const done = () =>
-        shop.editor?.draft === draft ? changed(shop, { isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
-      aiHelp(ctx, draft.book, { target, done, selection, kind, scope: shop.section });
-    });
-  const versionNamed = ({ draft }: DraftEditor, version: string) =>
-    versionsOf(ctx, draft.book).find(book => String(book.version) === version);
-  const showReport = () => {
-    render(shop);
-    shop.section.querySelector(".la-report")?.scrollIntoView({ block: "nearest" });
-  };
-  const redrawn = () => {
-    if (shop.editor) changed(shop, { isDrawn: true });
-  };
-
-  return {
-    new: () => beginEmpty("simple"),
-    "new-advanced": () => beginEmpty("advanced"),
-    template: () => begin(starterDraft()),
-    async "site-import"() {
-      const file = await ctx.api.openText({ extensions: ["json"] });
-      if (file) await begin(importSiteConfig(file.text));
-    },
-    async import() {
-      await ctx.importWorld();
-      render(shop);
-    },
-    edit(id: string) {
-      const draft = db.drafts.find(one => one.id === id);
-      if (draft) enter(draft);
-    },
-    "edit-shelf": async (id: string) => enter(await ensureStudioDraft(ctx, id)),
-    async copy(id: string) {
-      const book = latestBooks(db.books).find(one => one.id === id);
-      if (book) await begin(remix(book));
-    },
-
-    back: withEditor(async () => {
-      clearTimeout(shop.timer);
-      await ctx.save(db.drafts);
-      shop.editor = undefined;
-      render(shop);
-    }),
-    tab: withEditor((editor, id) => {
-      editor.tab = id as EditorTab;
-      render(shop);
-      shop.section.querySelector<HTMLElement>(".la-tabs [aria-current]")?.focus({ preventScroll: true });
-    }),
-    simple: mode("simple"),
-    advanced: mode("advanced"),
-    undo: step("undo"),
-    redo: step("redo"),
-    duplicate: withEditor(({ draft }) => begin(duplicate(draft))),
-    checkpoint: withEditor(({ draft }) => {
-      draft.checkpoint = cloneTree(draft.book);
-      changed(shop, { isDrawn: true, isStep: false });
-      ctx.toast("已保留草稿恢复点。");
-    }),
-    restore: withEditor(async editor => {
-      const note = html`<p>当前修改可通过撤销取回。</p>`;
-      if ((await ask("恢复草稿", note, [cancel, ["restore", "恢复", true]])) !== "restore") return;
-      restoreCheckpoint(editor);
-      changed(shop, { isDrawn: true, isStep: false });
-    }),
-
-    "select-node": withEditor((editor, id) => {
-      editor.nodeId = id;
-      render(shop);
-    }),
-    "add-node": edit((book, _id, editor) => {
-      editor.nodeId = addNode(book).id;
-      return `node.${editor.nodeId}.title`;
-    }),
-    "add-path": edit((book, id, editor) => {
-      const node = nodeOf(book, id);
-      if (node) editor.nodeId = addNext(book, node).id;
-      return `node.${editor.nodeId}.title`;
-    }),
-    "del-node": removal("del-node", removeNode),
-    "add-choice": edit((book, id) => {
-      const node = nodeOf(book, id);
-      if (!node) return "";
-      addChoice(node);
-      return `choice.${node.id}.${node.choices.length - 1}.label`;
-    }),
-    "del-choice": edit((book, place, { nodeId }) => {
-      nodeOf(book, nodeId)?.choices.splice(Number(place), 1);
-    }),
-    flags: withEditor(({ draft, nodeId }, place) => {
-      const choiceNow = () => {
-        const choice = draft.book.nodes.find(({ id }) => id === nodeId)?.choices[Number(place)];
-        if (!choice) throw new Error("这个选项已经移除。");
-        return choice;
-      };
-      editFlags(choiceNow, redrawn);
-    }),
-
-    "add-person": edit(book => `person.${addPerson(book).id}.name`),
-    "del-person": removal("del-person", removePerson),
-    "clear-avatar": edit((book, id) => {
-      delete book.characters.find(one => one.id === id)?.avatar;
-    }),
-    "clear-cover": edit(book => {
-      book.cover = "";
-    }),
-    "del-asset": removal("del-asset", removeAsset),
-
-    ai: help("开场候选", ({ nodes }, id) => {
-      const record = nodes.find(one => one.id === id);
-      return { title: record?.title ?? "", record, property: "text" };
-    }),
-    "ai-person": help("人物语气", ({ characters }, id) => {
-      const record = characters.find(one => one.id === id);
-      return { title: record?.name ?? "", record, property: "description" };
-    }),
-    "ai-entry": help("世界设定", ({ worldEntries }, id) => {
-      const record = worldEntries?.find(one => one.id === id);
-      return { title: record?.name ?? "", record, property: "text" };
-    }),
-
-    "site-ai": withEditor(({ draft }) => siteConfigAssistant(ctx, draft, () => draft.book, redrawn)),
-    "site-add": siteRow("add"),
-    "site-up": siteRow("up"),
-    "site-down": siteRow("down"),
-    "site-remove": withEditor(async ({ draft }, id) => {
-      if (!(await confirmRemoval("移除创作条目", "移除后可以撤销。", "移除"))) return;
-      changeSiteRow(draft.book, "remove", id);
-      redrawn();
-    }),
-    "site-widget": withEditor(({ draft }) => tryWidget(ctx, draft.book)),
-    "site-export": withEditor(({ draft }) => exportConfig(ctx, draft)),
-
-    preview: withEditor(({ draft }) => preview(ctx, draft)),
-    "preview-here": withEditor(({ draft }, id) => preview(ctx, draft, id)),
-    "site-play": withEditor(async ({ draft }) => {
-      await ctx.save(db.drafts);
-      readerPreview(ctx, draft.book);
-    }),
-
-    validate: withEditor(async editor => {
-      await validateDraft(editor);
-      showReport();
-    }),
-    publish: withEditor(editor => publishDraft(ctx, editor).finally(showReport)),
-    locate: withEditor((editor, place) => {
-      locateError(editor, Number(place));
-      render(shop);
-      shop.section.querySelector<HTMLElement>("[data-panel] :is(input:not([type=file]), textarea)")?.focus();
-    }),
-    export: withEditor(({ draft }) => writeWorld(ctx, draft.book)),
-    "export-version": withEditor((editor, version) => {
-      const book = versionNamed(editor, version);
-      return book && writeWorld(ctx, book);
-    }),
-    "inspect-version": withEditor((editor, version) => {
-      const book = versionNamed(editor, version);
-      if (book) showVersion(ctx, book);
-    }),
-    ...Object.fromEntries(
-      ruleTools.map(key => [key, withEditor(({ draft }, id) => rulesAction(ctx, key, id, () => draft.book, redrawn))]),
-    ),
-  };
-}
-
-const ruleTools = [
-  ...["openings", "identity", "entry", "panel", "narration", "batch", "compare", "legacy"].map(name => `rules-${name}`),
-  ...["identity", "entry", "panel"].map(name => `rules-remove-${name}`),
-];
-
-/** Goes on in a field; a proposed name gives way to what is typed. */
-function writeIn(section: HTMLElement, path: string): void {
-  const field = section.querySelector<HTMLInputElement>(`[data-path="${CSS.escape(path)}"]`);
-  field?.focus();
-  field?.select();
-}
-
 /** Shows a new or moved row, ready to be written in. */
 function openRow(shop: Workshop, id: string): void {
   const row = shop.section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(id)}"]`);
@@ -642,28 +366,4 @@ function openRow(shop: Workshop, id: string): void {
   row.open = true;
   showRow(shop, row);
   row.querySelector<HTMLElement>("input, textarea")?.focus();
-}
-
-function tryWidget(ctx: PageContext, book: Book): void {
-  const widget = openingWidget(book);
-  if (!widget?.html.trim()) {
-    ctx.toast("请先填写开场 HTML。");
-    return;
-  }
-  openSiteWidget(ctx, {
-    ...widget,
-    title: "草稿开场组件",
-    initialState: {},
-    onApply: text => ctx.toast(`返回的开场内容：${text}`),
-  });
-}
-
-async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
-  const text = JSON.stringify(exportSiteConfig({ ...draft, book: await portableWorld(draft.book) }), null, 2);
-  if (text.length > MAX_CONFIG_LENGTH) {
-    const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
-    if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;
-  }
-  const name = `${startOf(fileName(draft.book.title || "作品"), 80)}.json`;
-  if (await ctx.api.saveText({ name, text, extensions: ["json"] })) ctx.toast("已导出网站配置。");
 }
