@@ -4,6 +4,7 @@ import { failureText, showStatus } from "../kit/failures";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
+import { workOf } from "./desk";
 
 const lookOf = ({ appearance, character }: Bond): string => appearance || character.description || character.name;
 
@@ -88,9 +89,6 @@ const stateLabels = new Map<string, string>([
 
 const isRunning = (task?: FigureTask): boolean => task?.status === "PENDING" || task?.status === "IN_PROGRESS";
 
-/** Those whose figure has just been ordered, by whichever dialog. */
-const ordering = new WeakSet<Bond>();
-
 type Step = "create" | "status" | "download" | "key";
 
 /** Orders a figure from an outside service, follows it while the dialog is open, and saves the file. */
@@ -117,6 +115,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   const [status, tide] = [find("[role=status]"), find(".ui-tide")];
   const [prompt, key] = [find<HTMLTextAreaElement>("[name=prompt]"), find<HTMLInputElement>("[name=key]")];
   const buttons = [...box.querySelectorAll<HTMLButtonElement>("[data-step]")];
+  const work = workOf(bond);
   let isBusy = false;
   let poll: number | undefined;
 
@@ -128,7 +127,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       const { step } = button.dataset;
       if (step === "create") {
         button.textContent = task && !isWaiting ? "重新生成 3D 形象" : "生成 3D 形象";
-        button.disabled = isBusy || ordering.has(bond) || (isWaiting && message !== FIGURE_GONE);
+        button.disabled = isBusy || work.isOrdering || (isWaiting && message !== FIGURE_GONE);
       } else if (step === "status") button.disabled = isBusy || !task;
       else if (step === "download") button.disabled = isBusy || task?.status !== "SUCCEEDED";
       else button.disabled = isBusy;
@@ -157,10 +156,10 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
   }
 
   async function run(step: Step): Promise<void> {
-    if (isBusy || (step === "create" && ordering.has(bond))) return;
+    if (isBusy || (step === "create" && work.isOrdering)) return;
     clearTimeout(poll);
     isBusy = true;
-    if (step === "create") ordering.add(bond);
+    if (step === "create") work.isOrdering = true;
     show();
     let message = "";
     let hasFailed = false;
@@ -171,7 +170,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       message = failureText(error);
     }
     isBusy = false;
-    if (step === "create") ordering.delete(bond);
+    if (step === "create") work.isOrdering = false;
     show(message, hasFailed);
     if (box.open && !hasFailed && isRunning(bond.meshTask)) poll = window.setTimeout(() => void run("status"), POLL_MS);
   }

@@ -142,15 +142,12 @@ export function canDictate({ settings }: PageContext["db"]): boolean {
   return !!connectionId && !!model;
 }
 
-/** What stops the dictation of a library. */
-const dictations = new WeakMap<object, AbortController>();
-
 /** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
 export async function recognize(ctx: PageContext, bond: Bond, refresh: () => void): Promise<void> {
-  const running = dictations.get(ctx.db);
-  if (running) return running.abort();
+  const desk = deskOf(ctx.db);
+  if (desk.dictation) return desk.dictation.abort();
   const stop = new AbortController();
-  dictations.set(ctx.db, stop);
+  desk.dictation = stop;
   let stream: MediaStream | undefined;
   const page = document.querySelector("[data-act=dictate]")?.closest("section");
   const watch = setInterval(() => page?.checkVisibility() || stop.abort(), 500);
@@ -166,7 +163,7 @@ export async function recognize(ctx: PageContext, bond: Bond, refresh: () => voi
     if (!stop.signal.aborted) throw error;
   } finally {
     clearInterval(watch);
-    dictations.delete(ctx.db);
+    desk.dictation = undefined;
     for (const track of stream?.getTracks() ?? []) track.stop();
   }
 }

@@ -2,22 +2,13 @@ import type { Bond, BondMessage } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
 import { askWithinWindow } from "../story/shorter-dialogue";
 import { bondMessages, stamp, uid } from "../story/world-engine";
-
-/** A reply that is being written. */
-export interface Reply {
-  abort: AbortController;
-  /** What has come of it. */
-  text: string;
-}
+import { type Reply, workOf } from "./desk";
 
 type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageContext["api"], "chat"> };
 
 const PARTIAL_SAVE_MS = 900;
 
-/** Each person answers one letter at a time, whichever window asks. */
-const replies = new WeakMap<Bond, Reply>();
-
-export const replyTo = (bond: Bond): Reply | undefined => replies.get(bond);
+export const replyTo = (bond: Bond): Reply | undefined => workOf(bond).reply;
 
 interface SendOptions {
   /** Receives the reply so far. */
@@ -58,14 +49,14 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
   } catch (error) {
     if (!signal.aborted) throw (error as Error).message ? error : new Error("发送失败，输入已保留");
   } finally {
-    replies.delete(bond);
+    workOf(bond).reply = undefined;
     ctx.save(bond).catch(() => {});
   }
 }
 
 /** One exchange for the assistant's window. It keeps no half turn, and leaves the page's own draft alone. */
 export async function companionChat(ctx: Context, bond: Bond, text: string, abort: AbortController): Promise<string> {
-  if (replies.has(bond)) throw new Error("这位角色正在回复，请稍候。");
+  if (replyTo(bond)) throw new Error("这位角色正在回复，请稍候。");
   begin(bond, abort);
   try {
     const { signal } = abort;
@@ -80,7 +71,7 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
     );
     return answer;
   } finally {
-    replies.delete(bond);
+    workOf(bond).reply = undefined;
   }
 }
 
@@ -116,6 +107,6 @@ export const pair = (
 
 function begin(bond: Bond, abort: AbortController): Reply {
   const reply = { abort, text: "" };
-  replies.set(bond, reply);
+  workOf(bond).reply = reply;
   return reply;
 }

@@ -14,6 +14,16 @@ export interface Desk {
   cards: CardShelf;
   /** Draws the page again; absent until it has been drawn. */
   redraw?(): void;
+  /** Stops what is being dictated. */
+  dictation?: AbortController;
+  /** Sees to the letters that bonds write by themselves. */
+  post?: Post;
+}
+
+export interface Post {
+  /** Of the page that was drawn last. */
+  ctx: PageContext;
+  isWriting: boolean;
 }
 
 /** The library of character cards, which takes the page's place while it is open. */
@@ -33,6 +43,29 @@ export function deskOf(db: Library): Desk {
     desks.set(db, desk);
   }
   return desk;
+}
+
+/** What goes on with somebody, whether or not the page shows them. */
+export interface BondWork {
+  /** Each person answers one letter at a time, whichever window asks. */
+  reply?: Reply;
+  /** Their figure has just been ordered, by whichever dialog. */
+  isOrdering?: boolean;
+}
+
+/** A reply that is being written. */
+export interface Reply {
+  abort: AbortController;
+  /** What has come of it. */
+  text: string;
+}
+
+const works = new WeakMap<Bond, BondWork>();
+
+export function workOf(bond: Bond): BondWork {
+  const work = works.get(bond) ?? {};
+  works.set(bond, work);
+  return work;
 }
 
 export const isShown = (db: Library, bond: Bond): boolean => {

@@ -9,7 +9,7 @@ import { cardName } from "../story/people";
 import { wholeSentences } from "../story/plain-text";
 import { askWithinWindow } from "../story/shorter-dialogue";
 import { bondMessages, stamp, uid } from "../story/world-engine";
-import { showChange } from "./desk";
+import { deskOf, type Post, showChange } from "./desk";
 
 const DAY_MS = 86_400_000;
 const CHECK_MS = 60_000;
@@ -73,23 +73,14 @@ export function due(mail: LetterSchedule | undefined, date = new Date()): boolea
   return !isQuiet && (period !== monthOf(date) || used < limit);
 }
 
-interface Post {
-  ctx: PageContext;
-  timer?: number;
-  isWriting: boolean;
-}
-
-/** One for each library, so that tests have their own. */
-const posts = new WeakMap<object, Post>();
-
 /** Sees to the letters from now on. The page that was drawn last hears of them. */
 export function watchLetters(ctx: PageContext): void {
-  const post = posts.get(ctx.db);
-  if (post) {
-    post.ctx = ctx;
+  const desk = deskOf(ctx.db);
+  if (desk.post) {
+    desk.post.ctx = ctx;
     return;
   }
-  posts.set(ctx.db, { ctx, isWriting: false });
+  desk.post = { ctx, isWriting: false };
   const check = () => void checkLetters(ctx.db);
   setInterval(check, CHECK_MS);
   check();
@@ -97,7 +88,7 @@ export function watchLetters(ctx: PageContext): void {
 
 /** Has at most one letter written. What it costs is counted before it is asked for. */
 export async function checkLetters(db: PageContext["db"], date = new Date()): Promise<void> {
-  const post = posts.get(db);
+  const { post } = deskOf(db);
   if (!post || post.isWriting || db.settings.connections.length === 0) return;
   const bond = db.bonds.find(one => !one.archived && due(one.mail, date));
   if (!bond) return;

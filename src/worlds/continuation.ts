@@ -4,26 +4,13 @@ import type { PageContext } from "../kit/page-context";
 import { runTurn } from "../service/replica-play-jobs";
 import { extend, generateStory } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
+import { type Continuation, openSave } from "./open-save";
 import { prefs } from "./world-options";
 
-/** A reply that the model is writing. */
-interface Continuation {
-  action: string;
-  /** What has arrived. */
-  text: string;
-  stop(): void;
-}
-
-/** A save has at most one. It goes on when its reader is closed. */
-const running = new WeakMap<Save, Continuation>();
-
-export const continuationOf = (save: Save): Continuation | undefined => running.get(save);
-
-/** Why the last attempt of a save brought no reply; until the next one. */
-const failures = new WeakMap<Save, { turnId: string; sentence: string }>();
+export const continuationOf = (save: Save): Continuation | undefined => openSave(save).continuation;
 
 export function lastFailure(save: Save): string | undefined {
-  const failure = failures.get(save);
+  const { failure } = openSave(save);
   return failure?.turnId === latestTurn(save).id ? failure.sentence : undefined;
 }
 
@@ -45,8 +32,8 @@ export async function continueStory(
   const continuation: Continuation = { action, text: "", stop: () => abort.abort() };
   let savedAt = Number.NEGATIVE_INFINITY;
   let isCut = false;
-  running.set(save, continuation);
-  failures.delete(save);
+  const open = openSave(save);
+  Object.assign(open, { continuation, failure: undefined });
   try {
     return await runTurn(save, abort.signal, async ({ signal }) => {
       const preferences = { ...reading, ...save.playOptions };
@@ -82,10 +69,10 @@ export async function continueStory(
     if (abort.signal.aborted || (error instanceof Error && error.name === "AbortError")) return false;
     const failure =
       error instanceof Error && error.message ? error : new Error("模型连接失败，行动草稿已保留", { cause: error });
-    failures.set(save, { turnId, sentence: failureText(failure) });
+    open.failure = { turnId, sentence: failureText(failure) };
     throw failure;
   } finally {
-    running.delete(save);
+    open.continuation = undefined;
   }
 }
 

@@ -6,6 +6,7 @@ import { type FormattedReply, formatReply, soFar, takeStates } from "../kit/repl
 import { when } from "../kit/world-ui";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
+import { openSave, TURNS_AT_FIRST } from "./open-save";
 import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";
 import { keepWhileResized, newestTurn, showNewest } from "./reader-scroll";
 import { latestFirst } from "./shelf-lists";
@@ -44,24 +45,16 @@ interface Shown {
   isComplete: boolean;
 }
 
-const turnsAtFirst = 8;
-
-// What lasts as long as the page: none of it belongs into the library.
+/** Replies are worked out once, for as long as their text and their book stay the same. */
 const shownReplies = new WeakMap<Turn, Shown>();
-const visibleTurns = new WeakMap<Save, number>();
-const openSideLists = new WeakSet<Save>();
-const positions = new WeakMap<Save, { turnId: string; offset: number }>();
-const watchedAreas = new WeakSet<Element>();
-/** Turns that were read as they arrived. */
-const arrivedTurns = new WeakSet<Turn>();
 
 /** A save as an exchange of the player's actions and the story's replies, beside the other saves of its book. */
 export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPieces): Markup {
   const { button, art, actions, side, stream } = pieces;
   const { book, turns } = save;
   const screen = watchFullscreen(ctx);
-  const isOpen = hasOpenSide(save);
-  const first = Math.max(0, turns.length - visibleCount(save));
+  const { hasOpenSide: isOpen, visibleTurns } = openSave(save);
+  const first = Math.max(0, turns.length - visibleTurns);
   return html`
     <div class="ordinary ${screen.isFull && "immersive"}">
       <aside class="ordinary-conversations ${isOpen && "open"}" id="wr-sessions">
@@ -104,7 +97,7 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
   const isChapter = index === 0 || turns[index - 1]?.nodeId !== turn.nodeId;
   const { markup, widgets, states } = parseOrdinaryReply(book, turn);
   return html`
-    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
+    <article class="wr-turn ${isLast && openSave(save).arrived === turn && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
       ${turn.action && actionBlock(turn.action)}
       ${turnHead(book, index + 1)}
       ${isChapter && (isLast ? html`<h2 class="wr-chapter" translate="no">${turn.title}</h2>` : html`<h3 class="wr-chapter" translate="no">${turn.title}</h3>`)}
@@ -185,20 +178,16 @@ export function sessionActions(ctx: PageContext, save: Save, redraw: () => void)
   return {
     immersive: () => ctx.api.fullscreen(!watchFullscreen(ctx).isFull),
     side() {
-      if (!openSideLists.delete(save)) openSideLists.add(save);
+      const open = openSave(save);
+      open.hasOpenSide = !open.hasOpenSide;
       redraw();
     },
     older() {
-      visibleTurns.set(save, visibleCount(save) + turnsAtFirst);
+      openSave(save).visibleTurns += TURNS_AT_FIRST;
       redraw();
     },
   };
 }
-
-/** On narrow windows the side column shows only when asked for. */
-export const hasOpenSide = (save: Save): boolean => openSideLists.has(save);
-
-const visibleCount = (save: Save): number => visibleTurns.get(save) ?? turnsAtFirst;
 
 export function parseOrdinaryReply(book: Book, turn: Turn): OrdinaryReply {
   const known = shownReplies.get(turn);
@@ -219,7 +208,7 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
   const { book } = save;
   if (!siteConfig(book)?.regex_replaces?.some(rule => rule.display_only)) return;
   let hasChanged = false;
-  for (const turn of save.turns.slice(-visibleCount(save))) {
+  for (const turn of save.turns.slice(-openSave(save).visibleTurns)) {
     const shown = shownReplies.get(turn);
     if (!shown || shown.isComplete) continue;
     shown.isComplete = true;
@@ -239,15 +228,17 @@ export async function prepareDisplay(save: Save, host: Element, redraw: () => vo
 /** Goes to where the save was left; after a new turn to that turn, its beginning first when it is long. */
 export function rememberReadingPosition(save: Save, area: HTMLElement): void {
   const turn = latestTurn(save);
-  const known = positions.get(save);
-  const isNew = !watchedAreas.has(area);
-  if (known?.turnId === turn.id) {
-    if (isNew) area.scrollTop = known.offset;
+  const open = openSave(save);
+  const isNew = open.area !== area;
+  if (open.position?.turnId === turn.id) {
+    if (isNew) area.scrollTop = open.position.offset;
   } else if (save.turns.length > 1) showNewest(area);
-  const record = () => positions.set(save, { turnId: latestTurn(save).id, offset: area.scrollTop });
+  const record = () => {
+    open.position = { turnId: latestTurn(save).id, offset: area.scrollTop };
+  };
   record();
   if (!isNew) return;
-  watchedAreas.add(area);
+  open.area = area;
   keepWhileResized(area);
   area.addEventListener("scroll", () => area.isConnected && record(), { passive: true });
 }
@@ -255,8 +246,7 @@ export function rememberReadingPosition(save: Save, area: HTMLElement): void {
 /** Draws the newest turn where it was read as it arrived, whatever has changed above it. */
 export function keepReading(save: Save, area: HTMLElement, draw: () => void): void {
   const turn = latestTurn(save);
-  arrivedTurns.add(turn);
-  positions.set(save, { turnId: turn.id, offset: area.scrollTop });
+  Object.assign(openSave(save), { arrived: turn, position: { turnId: turn.id, offset: area.scrollTop } });
   const textTop = () => newestTurn(area)?.querySelector(".wr-prose")?.getBoundingClientRect().top ?? 0;
   const textEnd = () => newestTurn(area)?.querySelector(".wr-prose")?.getBoundingClientRect().bottom ?? 0;
   const foot = area.parentElement?.querySelector(".ordinary-compose");
@@ -274,5 +264,3 @@ export function keepReading(save: Save, area: HTMLElement, draw: () => void): vo
   newest.style.minBlockSize = `${newest.offsetHeight + sunk}px`;
   area.scrollTop += sunk;
 }
-
-export const hasArrived = (turn: Turn): boolean => arrivedTurns.has(turn);

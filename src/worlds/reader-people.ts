@@ -7,9 +7,7 @@ import { peopleIn } from "../story/people";
 import type { Meeting } from "../story/replica-relationships";
 import { encountersIn } from "../story/world-engine";
 import { latestTurn } from "../story/world-scene";
-
-/** Saves whose turns have been searched for meetings, with the number of people whom the player had registered. */
-const searched = new WeakMap<Save, number | "running">();
+import { openSave } from "./open-save";
 
 export function peopleTab(ctx: PageContext, save: Save, met: Meeting[] | null): Markup {
   const known = new Set(ctx.db.bonds.filter(bond => bond.saveId === save.id).map(bond => bond.character.id));
@@ -34,15 +32,16 @@ export function peopleTab(ctx: PageContext, save: Save, met: Meeting[] | null): 
 /** Everybody met in the save. A long one is searched in pieces first; the page is then drawn again. */
 export function meetingsOf(save: Save, redraw: () => void): Meeting[] | null {
   const people = save.localCharacters?.length ?? 0;
-  if (searched.get(save) === people || save.turns.length <= turnsAtOnce) {
-    searched.set(save, people);
+  const open = openSave(save);
+  if (open.searched === people || save.turns.length <= turnsAtOnce) {
+    open.searched = people;
     return encountersIn(save);
   }
-  if (searched.get(save) !== "running") {
-    searched.set(save, "running");
+  if (open.searched !== "running") {
+    open.searched = "running";
     findMeetings(save)
       .then(() => {
-        searched.set(save, people);
+        open.searched = people;
         redraw();
       })
       .catch(console.error);

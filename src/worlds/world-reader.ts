@@ -17,10 +17,9 @@ import { hasFreeAction, latestTurn, sceneEnded, standsAt } from "../story/world-
 import { actionPanels, draftLimit } from "./action-panels";
 import { showStream, streamArea } from "./arriving-reply";
 import { canModel, continuationOf, continueStory } from "./continuation";
+import { type OpenSave, openSave } from "./open-save";
 import {
   actionBlock,
-  hasArrived,
-  hasOpenSide,
   keepReading,
   ordinarySession,
   parseOrdinaryReply,
@@ -48,8 +47,6 @@ import { holdEnd, keepInView, newestTurn, showNewest } from "./reader-scroll";
 import { nodeMedia, sceneArtwork } from "./site-media";
 import { describeFlag, prefs, readOptions, startDialog, statePanels } from "./world-options";
 
-type Tab = "story" | "history" | "people";
-
 /** What stands on a page: it is drawn once and then kept up to date. */
 interface Reader extends HistoryPlace {
   /** The newest turn when the story was last drawn. */
@@ -59,16 +56,13 @@ interface Reader extends HistoryPlace {
 /** The reader that a page root holds, or held last. */
 const readers = new WeakMap<HTMLElement, Reader>();
 
-// None of this is kept in the library.
-const tabs = new WeakMap<Save, Tab>();
-
 /** Draws the reader of a save into the page's root, or brings the one that stands there up to date. */
 export function renderReader(ctx: PageContext, save: Save, nav: ReaderNav): void {
   const place = { ctx, save, nav };
   const hadFocus = ctx.root.contains(document.activeElement);
   const reader = Object.assign(presentReader(ctx, save) ?? openReader(place), place);
   const { section } = reader;
-  const tab = tabOf(save);
+  const { tab } = openSave(save);
   const entry = currentEntry(reader);
   if (tab === "history") reader.history = readHistory(reader);
   keepInView(recordOf(reader), () => {
@@ -122,7 +116,6 @@ function openReader(place: ReaderPlace): Reader {
   return reader;
 }
 
-const tabOf = (save: Save): Tab => tabs.get(save) ?? "story";
 const recordOf = ({ section }: Reader) => section.querySelector<HTMLElement>(".ordinary-record");
 const draftOf = ({ section }: Reader) => section.querySelector<HTMLTextAreaElement>(".wr-draft textarea");
 const currentEntry = ({ section }: Reader) =>
@@ -132,13 +125,13 @@ function page(reader: Reader): Markup {
   const { ctx, save } = reader;
   const { book } = save;
   const { size = 17, line = 1.9 } = prefs(ctx, save.bookId);
-  const tab = tabOf(save);
+  const { tab } = openSave(save);
   const content = {
     story: storyTab,
     history: historyTab,
     people: () => peopleTab(ctx, save, meetingsIn(reader)),
   }[tab];
-  const tabButton = (name: Tab, label: string) =>
+  const tabButton = (name: OpenSave["tab"], label: string) =>
     html`<button type="button" data-act="tab" data-id="${name}" aria-pressed="${tab === name}">${label}</button>`;
   return html`
     <div class="wr-reader" ${book.theme === "paper" && html`data-theme="paper"`} style="${worldStyle(book)};--ui-text-story:${size}px;--ui-lead-story:${line}">
@@ -176,11 +169,12 @@ function storyTab(reader: Reader): Markup {
   };
   // A character card is read as an article.
   if (!isCharacterCard(save.book)) return ordinarySession(ctx, save, pieces);
+  const { arrived, hasOpenSide } = openSave(save);
   // What was read as it arrived stays below the turn that it answered.
-  const first = turns.length - (hasArrived(latestTurn(save)) ? 2 : 1);
+  const first = turns.length - (arrived === latestTurn(save) ? 2 : 1);
   return html`
     <div class="wr-solo">
-      <aside class="ordinary-conversations ${hasOpenSide(save) && "open"}" id="wr-story-side">
+      <aside class="ordinary-conversations ${hasOpenSide && "open"}" id="wr-story-side">
         <div class="wr-solo-cover" data-cover></div>
         <details class="wr-now" open>
           <summary>此刻的故事</summary>
@@ -191,7 +185,7 @@ function storyTab(reader: Reader): Markup {
       </aside>
       <div class="ordinary-main">
         <div class="ordinary-context">
-          <button type="button" class="wr-btn text wr-side-toggle" data-act="side" aria-controls="wr-story-side" aria-expanded="${hasOpenSide(save)}"><span>此刻的故事</span></button>
+          <button type="button" class="wr-btn text wr-side-toggle" data-act="side" aria-controls="wr-story-side" aria-expanded="${hasOpenSide}"><span>此刻的故事</span></button>
         </div>
         <div class="ordinary-record" tabindex="0" role="region" aria-label="故事记录">
           ${pieces.art}
@@ -203,10 +197,11 @@ function storyTab(reader: Reader): Markup {
     </div>`;
 }
 
-function article({ book, turns }: Save, turn: Turn, index: number, { media, meetings }: SessionPieces): Markup {
+function article(save: Save, turn: Turn, index: number, { media, meetings }: SessionPieces): Markup {
+  const { book, turns } = save;
   const isLast = index === turns.length - 1;
   return html`
-    <article class="wr-turn ${isLast && hasArrived(turn) && "arrived"}" data-key="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
+    <article class="wr-turn ${isLast && openSave(save).arrived === turn && "arrived"}" data-key="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
       ${turnHead(book, index + 1)}
       <h2 class="wr-chapter" translate="no">${turn.title}</h2>
       ${turn.action && actionBlock(turn.action)}
@@ -332,14 +327,14 @@ function actsOf(reader: Reader): Acts {
   const { ctx, save } = reader;
   const { presets, commands } = sessionSettings(save.book);
   const redrawPage = () => reader.nav.redraw();
-  const show = (tab: Tab) => {
-    tabs.set(save, tab);
+  const show = (tab: OpenSave["tab"]) => {
+    openSave(save).tab = tab;
     redrawPage();
   };
-  const read = (id: string, tab: Tab) => {
+  const read = (id: string, tab: OpenSave["tab"]) => {
     const other = ctx.db.saves.find(one => one.id === id);
     if (!other || other.bookId !== save.bookId) return;
-    tabs.set(other, tab);
+    openSave(other).tab = tab;
     reader.nav.read(id);
   };
   const whenIdle = (act: () => unknown) => () => (continuationOf(save) ? undefined : act());
@@ -348,7 +343,7 @@ function actsOf(reader: Reader): Acts {
     event.detail > 1 ? undefined : act(id);
   return {
     shelf: () => reader.nav.shelf(),
-    tab: id => show(id as Tab),
+    tab: id => show(id as OpenSave["tab"]),
     resume: () => show("story"),
     prefs: () => void readOptions(ctx, save, redrawPage),
     check: () => setCheckpoint(reader),

@@ -1,0 +1,42 @@
+import type { Save, Turn } from "../../contract/library";
+
+/** What the page knows of a save that has been opened. None of it belongs into the library. */
+export interface OpenSave {
+  tab: "story" | "history" | "people";
+  /** How many of the latest turns stand on the page. */
+  visibleTurns: number;
+  /** On narrow windows the side column shows only when asked for. */
+  hasOpenSide: boolean;
+  /** Where its reader was, and in which turn. */
+  position?: { turnId: string; offset: number };
+  /** Where the position is being followed. */
+  area?: Element;
+  /** The newest turn, when it was read as it arrived. */
+  arrived?: Turn;
+  /** The reply that the model is writing. It goes on when the reader is closed. */
+  continuation?: Continuation;
+  /** Why the last attempt brought no reply; until the next one. */
+  failure?: { turnId: string; sentence: string };
+  /** The turns have been searched for meetings, with so many people whom the player had registered. */
+  searched?: number | "running";
+}
+
+export interface Continuation {
+  action: string;
+  /** What has arrived. */
+  text: string;
+  stop(): void;
+}
+
+export const TURNS_AT_FIRST = 8;
+
+const openSaves = new WeakMap<Save, OpenSave>();
+
+export function openSave(save: Save): OpenSave {
+  let open = openSaves.get(save);
+  if (!open) {
+    open = { tab: "story", visibleTurns: TURNS_AT_FIRST, hasOpenSide: false };
+    openSaves.set(save, open);
+  }
+  return open;
+}
