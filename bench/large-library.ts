@@ -140,16 +140,15 @@ function largeBook(): Book {
 }
 
 const officeTask = (number: number) => ({
-  ...{
-    id: `task-${number}`,
-    title: "周报",
-    sources: [{ name: "潮位.csv", path: "", text: "雾散开了一点。".repeat(300) }],
-  },
+  id: `task-${number}`,
+  title: "周报",
+  sources: [{ name: "潮位.csv", path: "", text: "雾散开了一点。".repeat(300) }],
   log: Array.from({ length: 20 }, (_, time) => ({ time, message: "开始执行" })),
 });
 
 const draftOf = ({ turns }: Save, length: number) => ({
-  ...{ turnId: turns.at(-1)?.id ?? "", action: "往前走。" },
+  turnId: turns.at(-1)?.id ?? "",
+  action: "往前走。",
   text: "雾散开了一点。".repeat(60 + length),
 });
 

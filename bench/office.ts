@@ -78,8 +78,12 @@ async function benchLogSaves(): Promise<Figure[]> {
 
 function busyOffice(): Library {
   const plugins: MaterialPlugin[] = Array.from({ length: STEPS }, (_, at) => ({
-    ...{ id: `plugin-${at}`, name: `摘录 ${at}`, kind: "outline", enabled: true },
-    ...{ permission: "selected-material", keywords: [] },
+    id: `plugin-${at}`,
+    name: `摘录 ${at}`,
+    kind: "outline",
+    enabled: true,
+    permission: "selected-material",
+    keywords: [],
   }));
   const sources = [{ name: "巡查日志.md", path: "", text: "护脚完好，潮位正常。\n".repeat(500) }];
   const input = { prompt: "整理巡查日志", mode: "local", workspaceId: "", master: null, bots: [], sources } as const;
@@ -88,7 +92,13 @@ function busyOffice(): Library {
     const task = newTask(plugins.slice(0, 4));
     const text = "低潮只有四小时 [S1:L2]。\n".repeat(100);
     task.steps = task.plugins.map(({ id, name }) => ({
-      ...{ id: `plugin-${id}`, name, botId: "", instruction: "", depends: [], status: "completed", output: text },
+      id: `plugin-${id}`,
+      name,
+      botId: "",
+      instruction: "",
+      depends: [],
+      status: "completed",
+      output: text,
     }));
     return { ...task, status: "completed", versions: [{ id: task.id, time: 0, text, origin: "本地整理" }] };
   });

@@ -22,14 +22,25 @@ function soundLibrary() {
     identityFields: [{ label: "名字", value: "林舟" }],
   });
   const bond = {
-    ...{ id: "bond", saveId: "gone", bookId: "gone", title: "", saveName: "", updatedAt: "" },
+    id: "bond",
+    saveId: "gone",
+    bookId: "gone",
+    title: "",
+    saveName: "",
+    updatedAt: "",
     character: { id: "wen", name: "闻舟" },
     origin: { turnId: "gone", title: "", encounter: "" },
     messages: [{ id: "hello", role: "user", text: "在吗？" }],
     memories: [{ id: "boat", text: "一起坐过船。" }],
   };
   const appointment = {
-    ...{ id: "post", bondId: "bond", name: "闻舟", role: "助手", workspaceId: "", preference: "", connectionId: "" },
+    id: "post",
+    bondId: "bond",
+    name: "闻舟",
+    role: "助手",
+    workspaceId: "",
+    preference: "",
+    connectionId: "",
     plugins: ["search"],
     revision: 1,
     sources: [

@@ -9,11 +9,18 @@ let app: Driven;
 
 /** Somebody of whom three things are remembered. */
 const wen: Bond = {
-  ...{ id: "wen", saveId: "save", bookId: "book-0", version: "1", title: "雾港", saveName: "第一次", identity: "" },
+  id: "wen",
+  saveId: "save",
+  bookId: "book-0",
+  version: "1",
+  title: "雾港",
+  saveName: "第一次",
+  identity: "",
   character: { id: "wen", name: "闻舟", description: "摆渡人。" },
   origin: { turnId: "turn-0", title: "码头", encounter: "" },
   memories: ["带灯", "还伞", "修船"].map((text, at) => ({ id: `memory-${at}`, text })),
-  ...{ messages: [], updatedAt: "" },
+  messages: [],
+  updatedAt: "",
 };
 
 beforeAll(async () => {

@@ -33,12 +33,22 @@ function write({ prompt }: ServiceRequest): string {
 }
 
 const friend = {
-  ...{ id: "wen", saveId: "save", bookId: "harbour", version: "1", title: "雾港", saveName: "一", identity: "" },
+  id: "wen",
+  saveId: "save",
+  bookId: "harbour",
+  version: "1",
+  title: "雾港",
+  saveName: "一",
+  identity: "",
   character: { id: "wen", name: "闻舟", description: "摆渡人。" },
   origin: { turnId: "turn-0", title: "码头", encounter: "" },
-  ...{ memories: [], draft: "潮几点？", updatedAt: "" },
+  memories: [],
+  draft: "潮几点？",
+  updatedAt: "",
   messages: Array.from({ length: 40 }, (_, at) => ({
-    ...{ id: `${at}`, role: at % 2 ? "assistant" : "user", at: "" },
+    id: `${at}`,
+    role: at % 2 ? "assistant" : "user",
+    at: "",
     text: "水退到第三级台阶的时候，我在。".repeat(8),
   })),
 } as Bond;

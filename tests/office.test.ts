@@ -16,10 +16,18 @@ let page: Page;
 
 /** Somebody whom the reader has met and taken along. */
 const wen: Bond = {
-  ...{ id: "wen", saveId: "save", bookId: "book", version: "1", title: "雾港", saveName: "雨夜之后", identity: "" },
+  id: "wen",
+  saveId: "save",
+  bookId: "book",
+  version: "1",
+  title: "雾港",
+  saveName: "雨夜之后",
+  identity: "",
   character: { id: "wen", name: "闻舟", description: "守灯人" },
   origin: { turnId: "turn", title: "北堤", encounter: "" },
-  ...{ memories: [], messages: [], updatedAt: "" },
+  memories: [],
+  messages: [],
+  updatedAt: "",
 };
 
 beforeAll(async () => {

@@ -26,9 +26,18 @@ beforeAll(async () => {
     }),
   );
   const bond = (id: string, name: string): Bond => ({
-    ...{ id, saveId: "first", bookId: "shore", version: "1", title: "雾港", saveName: "first", identity: "旅人" },
-    ...{ character: { id, name }, origin: { turnId: "turn-0", title: "码头", encounter: "" } },
-    ...{ memories: [], messages: [], updatedAt: "2026-01-01T00:00:00.000Z" },
+    id,
+    saveId: "first",
+    bookId: "shore",
+    version: "1",
+    title: "雾港",
+    saveName: "first",
+    identity: "旅人",
+    character: { id, name },
+    origin: { turnId: "turn-0", title: "码头", encounter: "" },
+    memories: [],
+    messages: [],
+    updatedAt: "2026-01-01T00:00:00.000Z",
   });
   const card = newCard();
   Object.assign(card.book, { id: "card", title: "林苇的卡" });

@@ -79,8 +79,15 @@ function fullLibrary(): Library {
       schedules: [{ id: "daily", enabled: true }],
       appointments: [
         {
-          ...{ id: "post", bondId: "bond", name: "闻舟", role: "助手", workspaceId: "", preference: "" },
-          ...{ connectionId: "", plugins: [], revision: 1 },
+          id: "post",
+          bondId: "bond",
+          name: "闻舟",
+          role: "助手",
+          workspaceId: "",
+          preference: "",
+          connectionId: "",
+          plugins: [],
+          revision: 1,
           sources: [
             { name: "稿.txt", file: true, path: "/home/me/稿.txt", token: "secret" },
             { name: "摘录", text: "雾。" },
@@ -89,7 +96,10 @@ function fullLibrary(): Library {
       ],
       tasks: [
         {
-          ...{ id: "task", companionBondId: "bond", appointmentId: "post", appointmentRevision: 1 },
+          id: "task",
+          companionBondId: "bond",
+          appointmentId: "post",
+          appointmentRevision: 1,
           bots: [{ id: "main-direct", name: "闻舟", role: "助手" }, { id: "second" }],
         },
         { id: "plain", bots: [{ id: "main-direct", name: "甲" }] },

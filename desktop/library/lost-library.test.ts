@@ -37,7 +37,9 @@ async function start(answer: number) {
   const told: string[] = [];
   const opened = await openOrSetAside(folder);
   await offerRecovery({
-    ...{ ...opened, dataFolder: folder, catalogRevision: "now" },
+    ...opened,
+    dataFolder: folder,
+    catalogRevision: "now",
     ask: async box => {
       asked.push(box);
       return answer;

@@ -54,8 +54,12 @@ const SHORTEST_ROW = 200;
 /** `fold` makes a library with references of one whose rows are so old that they have none. */
 export function readRows(database: Database, fold?: (library: Library) => Library): StoredLibrary {
   const stored: StoredLibrary = {
-    ...{ library: null, written: {}, lastNumber: 0 },
-    ...{ parts: new WeakMap(), references: new Map(), uses: new Map() },
+    library: null,
+    written: {},
+    lastNumber: 0,
+    parts: new WeakMap(),
+    references: new Map(),
+    uses: new Map(),
   };
   const sections = database.prepare("SELECT k, v FROM entries").all();
   if (sections.length === 0) return stored;

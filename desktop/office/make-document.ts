@@ -82,12 +82,26 @@ async function makePresentation(text: string, title: string): Promise<Uint8Array
       const slide = deck.addSlide();
       slide.background = { color: "F7FAFA" };
       slide.addText(page ? `${heading}（续）` : heading, {
-        ...{ x: 0.65, y: 0.4, w: 12, h: 1.1 },
-        ...{ fontFace: FONT, fontSize: 27, bold: true, color: "184E53", fit: "shrink" },
+        x: 0.65,
+        y: 0.4,
+        w: 12,
+        h: 1.1,
+        fontFace: FONT,
+        fontSize: 27,
+        bold: true,
+        color: "184E53",
+        fit: "shrink",
       });
       slide.addText(lines.join("\n"), {
-        ...{ x: 0.7, y: 1.65, w: 11.9, h: 5.2 },
-        ...{ fontFace: FONT, fontSize: 20, color: "203638", valign: "top", fit: "shrink" },
+        x: 0.7,
+        y: 1.65,
+        w: 11.9,
+        h: 5.2,
+        fontFace: FONT,
+        fontSize: 20,
+        color: "203638",
+        valign: "top",
+        fit: "shrink",
       });
     }
   return (await deck.stream({ compression: true })) as Uint8Array;

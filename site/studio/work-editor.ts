@@ -182,8 +182,17 @@ const membersOf = <Fields extends object>(fields: Fields, names: object): Partia
 
 /** What authors write of the record. Nothing else of it counts as a change. */
 const writable = ({ name, summary, description, cover, lang, audience, collection, tags, ...app }: StudioApp) => ({
-  ...{ name, summary, description, cover, lang, audience, collection, tags },
-  ...{ is_anonymous: app.is_anonymous, mod_permission: app.mod_permission, disable_css_mod: app.disable_css_mod },
+  name,
+  summary,
+  description,
+  cover,
+  lang,
+  audience,
+  collection,
+  tags,
+  is_anonymous: app.is_anonymous,
+  mod_permission: app.mod_permission,
+  disable_css_mod: app.disable_css_mod,
   tip_goal: app.tip_goal,
 });
 
@@ -316,7 +325,11 @@ async function sendWork({ id, state }: WorkEditor): Promise<Saved> {
 }
 
 const versionsOf = ({ status, public_status, draft_version, published_version, pending_version }: StudioApp) => ({
-  ...{ status, public_status, draft_version, published_version, pending_version },
+  status,
+  public_status,
+  draft_version,
+  published_version,
+  pending_version,
 });
 
 function formToSave({ pre_chat_form }: Partial<StudioConfig>): FormField[] {

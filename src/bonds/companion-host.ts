@@ -64,7 +64,8 @@ export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond
     history: messages.slice(-HISTORY).map(({ role, text }) => ({ role, text: text.slice(0, LONGEST_MESSAGE) })),
     appointments: ctx.companionOffice?.positions(id) ?? [],
     hasOffice: !!ctx.companionOffice,
-    ...{ reduceMotion, highContrast },
+    reduceMotion,
+    highContrast,
     ...audioProfile(ctx, bond),
   };
 }

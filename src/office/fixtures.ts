@@ -9,18 +9,30 @@ import { officeStore } from "./office-store";
 export const connection = { id: "lead", name: "主", model: "m", baseUrl: "http://localhost" };
 
 export const source = (name: string, text: string, more: Partial<TaskSource> = {}): TaskSource => ({
-  ...{ name, text, path: "" },
+  name,
+  text,
+  path: "",
   ...more,
 });
 
 export const bot = (id: string, more: Partial<BotSnapshot> = {}): BotSnapshot => ({
-  ...{ id, name: `${id}员`, role: "核对", plugins: [], connectionId: "lead", model: "m", baseUrl: connection.baseUrl },
+  id,
+  name: `${id}员`,
+  role: "核对",
+  plugins: [],
+  connectionId: "lead",
+  model: "m",
+  baseUrl: connection.baseUrl,
   ...more,
 });
 
 export const task = (more: Partial<TaskInput> = {}): OfficeTask =>
   createTask({
-    ...{ prompt: "写周报", mode: "bot", workspaceId: "", master: connection, plugins: [] },
+    prompt: "写周报",
+    mode: "bot",
+    workspaceId: "",
+    master: connection,
+    plugins: [],
     sources: [source("潮位.csv", "一\n二")],
     bots: [bot("research")],
     ...more,
@@ -54,7 +66,8 @@ export function officeFixture(
     if (isBroken) throw new Error("磁盘空间不足");
   });
   const ctx = {
-    ...{ db, save },
+    db,
+    save,
     writes: createWrites(db, save),
     toast: (message: unknown) => void notices.push(String(message)),
     api: {

@@ -196,11 +196,17 @@ function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: 
     ${selectField("workspace", "所属项目", html`${option("", "临时工作台", !workspaceId)}${options(store.spaces, workspaceId)}`)}
     ${textField("name", "岗位名称", { required: true, max: 60, value: prior?.name ?? "会议纪要助手" })}
     ${textField("role", "职责与交付要求", {
-      ...{ required: true, max: 4000, rows: 4, face: "hand" },
+      required: true,
+      max: 4000,
+      rows: 4,
+      face: "hand",
       value: prior?.role ?? meetingRole,
     })}
     ${textField("preference", "本岗位的长期工作规范", {
-      ...{ max: 3000, rows: 2, face: "hand", placeholder: "例如：先列风险，再列负责人。" },
+      max: 3000,
+      rows: 2,
+      face: "hand",
+      placeholder: "例如：先列风险，再列负责人。",
       value: prior?.preference,
     })}
     ${selectField(

@@ -4,7 +4,11 @@ import { bond, connection, type Fixture, officeFixture } from "./fixtures";
 import { listCompanionJobs, makeCompanionTask, type PostValues, updateAppointment } from "./office-appointments";
 
 const values = (more: Partial<PostValues> = {}): PostValues => ({
-  ...{ name: " 会议纪要 ", role: "整理", preference: "先列风险", plugins: ["outline", "gone"], connectionId: "" },
+  name: " 会议纪要 ",
+  role: "整理",
+  preference: "先列风险",
+  plugins: ["outline", "gone"],
+  connectionId: "",
   sources: [
     { name: "记", text: "贴" },
     { file: true, name: "周.txt", path: "周.txt", token: "t1" },
@@ -57,8 +61,13 @@ test("a companion works under its own name, by its post's rules, on what the fil
     extraSources,
   });
   expect(task).toMatchObject({
-    ...{ mode: "direct", budget: 3, workspaceId: "w", companionBondId: "wen" },
-    ...{ appointmentId: post.id, appointmentRevision: 1, appointmentName: "会议纪要" },
+    mode: "direct",
+    budget: 3,
+    workspaceId: "w",
+    companionBondId: "wen",
+    appointmentId: post.id,
+    appointmentRevision: 1,
+    appointmentName: "会议纪要",
     sources: [{ text: "贴" }, { text: "新", path: "周.txt" }, { text: "加" }],
     bots: [
       { id: "main-direct", name: "阿舟", role: "整理\n角色资料：守灯人", memory: "先列风险", plugins: ["outline"] },
@@ -71,7 +80,8 @@ test("without a post a companion helps with what it is given", async () => {
   const { ctx, store } = officeFixture();
   const task = await makeCompanionTask(ctx, store, bond(), "写纪要");
   expect(task).toMatchObject({
-    ...{ sources: [], plugins: [] },
+    sources: [],
+    plugins: [],
     bots: [{ name: "闻舟", role: "作为办公助手完成用户明确交付的任务。\n角色资料：守灯人" }],
   });
   expect(task).not.toHaveProperty("appointmentId");

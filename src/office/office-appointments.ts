@@ -58,7 +58,11 @@ export function updateAppointment(
   const post: OfficePost = {
     id: current?.id ?? crypto.randomUUID(),
     revision: (current?.revision ?? 0) + 1,
-    ...{ bondId, workspaceId, name, role, preference },
+    bondId,
+    workspaceId,
+    name,
+    role,
+    preference,
     connectionId: values.connectionId,
     plugins: values.plugins.filter(id => store.plugins.some(plugin => plugin.id === id)),
     sources: structuredClone(values.sources),
@@ -108,7 +112,12 @@ export async function makeCompanionTask(
     plugins: plugins.map(({ id }) => id),
   };
   const task = createTask({
-    ...{ prompt, mode: "direct", workspaceId, master, plugins, budget: 3 },
+    prompt,
+    mode: "direct",
+    workspaceId,
+    master,
+    plugins,
+    budget: 3,
     sources: [...sources, ...extraSources.map(({ name, text }) => ({ name, text, path: "" }))],
     bots: [bot],
   });

@@ -135,10 +135,13 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
       const text = messages.map(message => `${authorOf(message, bot)}：${message.content}`).join("\n\n");
       if (text.length > 120_000) return say("对话超过任务材料上限，请复制所需段落到新任务");
       await ctx.writes.change(page.draft(), {
-        ...{ mode: "bot", botIds: [bot.id], prompt: "根据对话整理交付稿。" },
+        mode: "bot",
+        botIds: [bot.id],
+        prompt: "根据对话整理交付稿。",
         sources: [{ name: `${bot.name} 对话记录`, path: "", text }],
         // They were about other materials.
-        ...{ sourceScopes: undefined, flowId: undefined },
+        sourceScopes: undefined,
+        flowId: undefined,
       });
       box.close();
       show({ page: "work", taskId: "" });
@@ -221,7 +224,9 @@ async function answer(
   const { ctx } = page;
   const connection = connectionOf(chat);
   const question: OfficeMessage = {
-    ...{ role: "user", content, time: Date.now() },
+    role: "user",
+    content,
+    time: Date.now(),
     sources: materials.map(({ name }) => name),
   };
   messages.push(question);

@@ -7,7 +7,7 @@ import { taskInputs } from "./office-composer";
 function inputs(draft: Partial<TaskDraft>, flow: Partial<OfficeFlow> = {}) {
   const { ctx, store } = officeFixture();
   store.flows = [{ id: "f", pluginIds: [], recipe: [], ...flow } as unknown as OfficeFlow];
-  store.bots.push({ ...{ id: "far", name: "远程", role: "核对", plugins: [] }, connectionId: "gone", enabled: true });
+  store.bots.push({ id: "far", name: "远程", role: "核对", plugins: [], connectionId: "gone", enabled: true });
   store.memory = { _: { research: "先列风险" } };
   return taskInputs(ctx.db.settings, store, { prompt: "", mode: "team", sources: [], budget: 8, ...draft });
 }

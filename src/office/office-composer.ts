@@ -157,22 +157,24 @@ export function taskInputs(settings: Settings, store: Office, draft: TaskDraft):
   const master = settings.connections.find(({ id }) => id === draft.master) ?? defaultConnection(settings, store);
   const flow = store.flows.find(({ id }) => id === flowId);
   const direct: OfficeBot = {
-    ...{ id: DIRECT_BOT, name: "主 Agent", role: "直接完成办公任务并引用来源。" },
-    ...{ plugins: [], connectionId: "", enabled: true },
+    id: DIRECT_BOT,
+    name: "主 Agent",
+    role: "直接完成办公任务并引用来源。",
+    plugins: [],
+    connectionId: "",
+    enabled: true,
   };
   const bots = mode === "local" ? [] : mode === "direct" ? [direct] : chosenBots(store, draft);
   return {
-    ...{
-      mode,
-      workspaceId,
-      sources,
-      budget,
-      flowId,
-      recipe: taughtRecipe(store, draft, bots),
-      concurrency,
-      minutes,
-      maxTokens,
-    },
+    mode,
+    workspaceId,
+    sources,
+    budget,
+    flowId,
+    recipe: taughtRecipe(store, draft, bots),
+    concurrency,
+    minutes,
+    maxTokens,
     prompt: draft.prompt
       .replaceAll("{{材料}}", () => sources.map(({ name }) => name).join("、") || "本次输入")
       .replaceAll("{{日期}}", calendarDay(Date.now())),
@@ -221,7 +223,10 @@ export function composerActs(page: OfficePage): Acts {
       const body = html`<div class="of-form">
         ${textField("name", "材料名称", { required: true, max: 120, value: `材料 ${target.sources.length + 1}` })}
         ${textField("text", "正文", {
-          ...{ required: true, max: 120_000, rows: 9, face: "book" },
+          required: true,
+          max: 120_000,
+          rows: 9,
+          face: "book",
           placeholder: "粘贴会议记录、数据或项目资料",
         })}
       </div>`;

@@ -4,8 +4,13 @@ import { botDefinition, pluginDefinition, portablePlugin } from "./office-defini
 import { officeStore, pluginEnabled } from "./office-store";
 
 const plugin = {
-  ...{ type: "lt-office-plugin", version: 1, kind: "keywords", name: " 找风险 ", permission: "selected-material" },
-  ...{ keywords: [" 风险 "], packageId: "my-risk_1" },
+  type: "lt-office-plugin",
+  version: 1,
+  kind: "keywords",
+  name: " 找风险 ",
+  permission: "selected-material",
+  keywords: [" 风险 "],
+  packageId: "my-risk_1",
 };
 
 const refusedPlugins: [change: object, error: string][] = [
@@ -32,8 +37,10 @@ test("a plugin's definition has one form, and every installed plugin travels in 
   const tidy = { ...plugin, name: "找风险", keywords: ["风险"], release: 1 };
   expect(pluginDefinition({ ...plugin, groupBy: "部门", example: "", expects: "" })).toEqual(tidy);
   expect(pluginDefinition({ ...plugin, kind: "csvsum" })).toEqual({
-    ...{ ...tidy, kind: "csvsum" },
-    ...{ groupBy: "部门", sumBy: "金额" },
+    ...tidy,
+    kind: "csvsum",
+    groupBy: "部门",
+    sumBy: "金额",
   });
   for (const one of officeStore({ office: {} }).plugins)
     expect(portablePlugin(one)).toMatchObject({ packageId: one.id, name: one.name, keywords: one.keywords });

@@ -18,7 +18,11 @@ afterEach(() => void vi.useRealTimers());
 const { plugins } = officeStore({ office: {} });
 
 const input = (more: Partial<TaskInput> = {}): TaskInput => ({
-  ...{ prompt: "写一份周报\n给例会", mode: "team", workspaceId: "", master, plugins: [] },
+  prompt: "写一份周报\n给例会",
+  mode: "team",
+  workspaceId: "",
+  master,
+  plugins: [],
   sources: [source("潮位.csv", "一\n二")],
   bots: ["甲", "乙", "丙"].map(id => bot(id)),
   ...more,

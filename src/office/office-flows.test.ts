@@ -31,8 +31,16 @@ function office(more: Partial<OfficeSchedule> = {}) {
   const sample = task({ sources: [source("周.txt", "旧", { token: "t1", path: "周.txt" }), source("记", "贴")] });
   store.tasks = [sample];
   const schedule: OfficeSchedule = {
-    ...{ id: "s", workspaceId: "", sample: sample.id, name: "周报", period: "weekly", time: "09:00", missed: "skip" },
-    ...{ liveSources: false, next: now - 30_000, enabled: true },
+    id: "s",
+    workspaceId: "",
+    sample: sample.id,
+    name: "周报",
+    period: "weekly",
+    time: "09:00",
+    missed: "skip",
+    liveSources: false,
+    next: now - 30_000,
+    enabled: true,
     ...more,
   };
   store.schedules = [schedule];
@@ -44,7 +52,12 @@ function office(more: Partial<OfficeSchedule> = {}) {
     notify: message => notices.push(message),
     refreshSources: async (_id, tokens) =>
       tokens.map(previousToken => ({
-        ...{ previousToken, token: "t2", hash: "h", text: "新", path: "周.txt", name: "周.txt" },
+        previousToken,
+        token: "t2",
+        hash: "h",
+        text: "新",
+        path: "周.txt",
+        name: "周.txt",
       })),
   };
   return { store, schedule, sample, started, notices, parts };
@@ -87,7 +100,9 @@ test("a run whose files can't be read has failed and says why", async () => {
   const refreshSources = () => Promise.reject(new Error("工作区不可用，请重新选择文件夹"));
   expect(await tickSchedules(store, now, { ...parts, refreshSources })).toEqual([]);
   expect(store.tasks[0]).toMatchObject({
-    ...{ status: "failed", error: "工作区不可用，请重新选择文件夹", sourceRefreshRequired: true },
+    status: "failed",
+    error: "工作区不可用，请重新选择文件夹",
+    sourceRefreshRequired: true,
     log: [{ time: now, message: "读取本轮材料失败：工作区不可用，请重新选择文件夹" }],
   });
   expect(schedule.lastNote).toBe("读取材料失败，请重新授权或重新试跑");

@@ -166,7 +166,10 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Des
   const body = html`<div class="of-form">
     ${textField("name", "流程名称", { required: true, max: 60 })}
     ${textField("prompt", "工作要求模板", {
-      ...{ required: true, max: 2000, rows: 3, face: "hand" },
+      required: true,
+      max: 2000,
+      rows: 3,
+      face: "hand",
       value: "根据 {{材料}} 整理 {{日期}} 的工作报告，引用来源并列出待确认事项。",
     })}
     <p class="s-note">保留的步骤和职责将纳入流程。请用参数替换个人名称和文件路径。</p>
@@ -188,7 +191,11 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Des
     const flow: OfficeFlow = {
       id: crypto.randomUUID(),
       release: earlier ? (earlier.release || 1) + 1 : 1,
-      ...{ name, workspaceId, mode, prompt, recipe },
+      name,
+      workspaceId,
+      mode,
+      prompt,
+      recipe,
       trainingTask: task.id,
       botIds: recipe.map(({ botId }) => botId),
       pluginIds: kept.filter(({ botId }) => !botId).map(({ id }) => id.slice("plugin-".length)),
@@ -233,7 +240,9 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
       id: crypto.randomUUID(),
       workspaceId: task.workspaceId,
       sample: task.id,
-      ...{ name, period, time },
+      name,
+      period,
+      time,
       missed: entry(form, "missed") as OfficeSchedule["missed"],
       liveSources: form.has("liveSources"),
       next: nextDue(period, time),

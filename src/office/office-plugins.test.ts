@@ -6,14 +6,14 @@ import { officeStore } from "./office-store";
 
 const definition = (release: number, more: object = {}): PluginDefinition =>
   pluginDefinition({
-    ...{
-      type: "lt-office-plugin",
-      version: 1,
-      kind: "numbers",
-      name: `第 ${release} 版`,
-      permission: "selected-material",
-    },
-    ...{ packageId: "mine", release, ...more },
+    type: "lt-office-plugin",
+    version: 1,
+    kind: "numbers",
+    name: `第 ${release} 版`,
+    permission: "selected-material",
+    packageId: "mine",
+    release,
+    ...more,
   });
 
 test("a higher release takes the place of the old one, and leaves nothing of it but its history", () => {

@@ -50,8 +50,16 @@ test("schedules start what is due while the window is open", async () => {
   const lost = Object.assign(task(), { status: "running" });
   store.tasks = [sample, lost];
   const schedule: OfficeSchedule = {
-    ...{ id: "s", workspaceId: "", sample: sample.id, name: "周报", period: "hourly", time: "09:00", missed: "skip" },
-    ...{ liveSources: false, next: Date.now() + 45_000, enabled: true },
+    id: "s",
+    workspaceId: "",
+    sample: sample.id,
+    name: "周报",
+    period: "hourly",
+    time: "09:00",
+    missed: "skip",
+    liveSources: false,
+    next: Date.now() + 45_000,
+    enabled: true,
   };
   store.schedules = [schedule];
   const work = runs();
@@ -66,8 +74,16 @@ test("schedules start what is due while the window is open", async () => {
 });
 
 const post: OfficePost = {
-  ...{ id: "p", revision: 1, bondId: "wen", workspaceId: "", name: "纪要", role: "整理", preference: "" },
-  ...{ connectionId: "", plugins: [], sources: [] },
+  id: "p",
+  revision: 1,
+  bondId: "wen",
+  workspaceId: "",
+  name: "纪要",
+  role: "整理",
+  preference: "",
+  connectionId: "",
+  plugins: [],
+  sources: [],
 };
 const CHANGED_POST = "岗位或资料授权有变更，请用当前岗位重新派单。";
 const CHANGED_MODEL = "绑定的模型或地址已变更。复制任务后可用新配置重跑，或还原连接后继续。";

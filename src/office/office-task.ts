@@ -427,7 +427,9 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
       post &&
       html`${selectField("scope", "如何保存修改", html`${option("task", "只改本次")}${option("job", "以后这个项目也这样做")}`)}
       <div class="of-rule">${textField("rule", "要记住的工作规范", {
-        ...{ max: 3000, rows: 2, face: "hand" },
+        max: 3000,
+        rows: 2,
+        face: "hand",
         placeholder: "例如：周报先列风险，再列负责人。",
       })}</div>`
     }

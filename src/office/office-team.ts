@@ -146,7 +146,9 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
     ${textField("example", "岗位示例", { max: 2000, rows: 2, face: "hand", value: bot?.example })}
     ${textField("acceptance", "验收标准", { max: 2000, rows: 2, face: "hand", value: bot?.acceptance })}
     ${textField("memory", "本项目记忆（仅当前工作区）", {
-      ...{ max: 3000, rows: 2, face: "hand" },
+      max: 3000,
+      rows: 2,
+      face: "hand",
       value: bot && memoryOf(store, workspaceId, bot.id),
     })}
     ${selectField("connection", "使用模型", html`${option("", "继承任务主模型")}${options(ctx.db.settings.connections, bot?.connectionId)}`)}
@@ -202,7 +204,9 @@ function pluginDialog(
     return install(
       pluginDefinition({
         ...Object.fromEntries(fields),
-        ...{ type: "lt-office-plugin", version: 1, permission: "selected-material" },
+        type: "lt-office-plugin",
+        version: 1,
+        permission: "selected-material",
         keywords: keywords.filter(word => word !== ""),
       }),
     );

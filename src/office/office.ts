@@ -34,8 +34,12 @@ export interface OfficeArea extends Pick<OfficeRuns, "officeBusy" | "startOffice
 
 export function createOffice(): OfficeArea {
   const ui: ViewState = {
-    ...{ page: "work", taskId: "", taskTab: "result", lostSpaceId: "" },
-    ...{ tasks: { page: 0, query: "" }, files: { page: 0, query: "" } },
+    page: "work",
+    taskId: "",
+    taskTab: "result",
+    lostSpaceId: "",
+    tasks: { page: 0, query: "" },
+    files: { page: 0, query: "" },
   };
   const chats = createBotChats();
   const scriptTests = createScriptTests();
@@ -105,7 +109,8 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   const store = officeStore(ctx.db);
   const page: OfficePage = {
     ...createDesk(ctx, store, draw),
-    ...{ ui, runs },
+    ui,
+    runs,
     show(place) {
       Object.assign(ui, place);
       draw();

@@ -129,7 +129,9 @@ export function modelActs(frame: SettingsFrame): Acts {
 
 export const askForSign = (chat: Chat, connectionId: string): Promise<string> =>
   chat({
-    ...{ connectionId, purpose: "连接测试", maxTokens: ROOM_FOR_THOUGHTS },
+    connectionId,
+    purpose: "连接测试",
+    maxTokens: ROOM_FOR_THOUGHTS,
     messages: [{ role: "user", content: "Reply with OK." }],
   });
 

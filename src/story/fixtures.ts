@@ -7,7 +7,11 @@ interface Records extends Partial<Omit<Library, "settings">> {
 /** A library that holds these records and nothing else. */
 export function smallLibrary({ settings, ...records }: Records = {}): Library {
   return {
-    ...{ books: [], saves: [], bonds: [], drafts: [], office: {} },
+    books: [],
+    saves: [],
+    bonds: [],
+    drafts: [],
+    office: {},
     ...records,
     settings: { connections: [], ...settings } as Settings,
   };
