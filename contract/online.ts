@@ -407,3 +407,58 @@ export interface FreeReplies {
   used_total: number;
   refresh_cards: number;
 }
+
+// rooms, forum, profiles
+
+/** "/rooms" answers it. */
+export interface RoomLists {
+  publics: { id: string; name: string; msg_count: number }[];
+  directs: { room_id: string; peer_id: string; peer_name: string }[];
+}
+
+/** "/rooms/messages" answers {items}, oldest first. */
+export interface RoomMessage {
+  /** Counts upwards. */
+  id: string;
+  user_id: string;
+  user_name: string;
+  content: string;
+  /** Addresses. */
+  images: string[];
+  created_at: number;
+}
+
+/** "/forum/sections" answers {items}. */
+export interface ForumSection {
+  id: string;
+  name: string;
+  count: number;
+}
+
+/** "/forum/posts" answers {items}. */
+export interface ForumPost {
+  id: string;
+  title: string;
+  section_name: string;
+  author_name: string;
+  author_effect: string;
+  created_at: number;
+  view_count: number;
+  like_count: number;
+  is_highlighted: boolean;
+}
+
+/** The answer of "/forum/posts/<id>", which counts as a visit. */
+export interface OpenedPost {
+  /** `view_count` is without this visit. */
+  post: ForumPost & { content: string; author_id: string; revision: number };
+  comments: { id: string; user_name: string; content: string }[];
+}
+
+/** Somebody as everybody sees them: the answer of "/user/public". */
+export interface PublicProfile {
+  profile: Pick<SiteUser, "name" | "avatar" | "name_effect" | "title_key" | "frame_key" | "level"> &
+    Pick<Profile, "bio" | "following" | "fans"> & { is_followed: boolean };
+  apps: WorldSummary[];
+  medals: Pick<Medal, "medal_key" | "name">[];
+}

@@ -5,6 +5,7 @@ import { readWords } from "./fields";
 import { dayOf, privilegesOf } from "./growth";
 import { pointsOf } from "./ledger";
 import { medalsOf, worksOf } from "./medals";
+import { isPicture } from "./media";
 import { findPerson, personView, refuseBanned, type User } from "./people";
 import { giveRealName } from "./real-names";
 import type { Table, UserCall } from "./service";
@@ -79,8 +80,7 @@ function changeProfile({ site, user }: UserCall, fields: Fields): void {
 function readAvatar({ media }: Site, user: User, value: unknown): string {
   const avatar = textOf(value);
   if (avatar === user.avatar) return avatar;
-  const [, name = ""] = /^\/assets\/stored\/([\da-f]{64})\.\w+$/.exec(avatar) ?? [];
-  if (avatar && !media.textOf(name)?.startsWith("data:image/")) throw new Error("请上传一张图片作为头像。");
+  if (avatar && !isPicture(media, avatar)) throw new Error("请上传一张图片作为头像。");
   return avatar;
 }
 

@@ -6,6 +6,7 @@ import { ServiceRefusal } from "../src/service/service-request";
 import { genres } from "./content/worlds";
 import { pageOf, readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
+import { findPost } from "./forum";
 import { handOn, libraryOf, studioOf } from "./libraries";
 import { notify } from "./notices";
 import { findPerson, refuseBanned, type User } from "./people";
@@ -267,6 +268,7 @@ function addReport({ site, user }: UserCall, fields: Fields): void {
   const kind = (["app", "forum"] as const).find(one => one === fields.target_type);
   if (!kind) throw new Error("无法举报这项内容。");
   if (kind === "app") findWorld(site, fields.target_id);
+  else findPost(site, fields.target_id);
   site.reports.unshift({
     id: randomUUID(),
     target_type: kind,

@@ -69,3 +69,9 @@ export function addressOf(media: Media, dataUrl: string): string {
   const name = media.nameOf(dataUrl);
   return storedMediumPath(name, type) ?? `/assets/stored/${name}.${type === "image/svg+xml" ? "svg" : "bin"}`;
 }
+
+/** A picture that somebody has uploaded here, and nothing else that a page could be made to load. */
+export function isPicture(media: Media, address: string): boolean {
+  const [, name = ""] = /^\/assets\/stored\/([\da-f]{64})\.\w+$/.exec(address) ?? [];
+  return !!media.textOf(name)?.startsWith("data:image/");
+}

@@ -14,6 +14,7 @@ import { people } from "./content/people";
 import { tickets } from "./content/tickets";
 import { weekly } from "./content/weekly";
 import { type Report, type StoredComment, weekOf } from "./explore";
+import { createPosts, type Post } from "./forum";
 import { createLedger, type Ledger } from "./ledger";
 import type { Libraries } from "./libraries";
 import { createMedia, type Media } from "./media";
@@ -24,6 +25,7 @@ import type { Outcomes } from "./outcomes";
 import { createPeople, type People } from "./people";
 import { createRealNames, type RealNames } from "./real-names";
 import { firstRevisions, type Revision } from "./reviews";
+import { createRooms, type Room } from "./rooms";
 import type { Works } from "./work-records";
 import { createWorks } from "./work-shelf";
 import { createWorlds, type Worlds } from "./worlds";
@@ -52,6 +54,8 @@ export interface Site {
   comments: StoredComment[];
   /** Newest first. */
   reports: Report[];
+  rooms: Room[];
+  posts: Post[];
   /** By the Monday of their week. */
   weekly: Map<string, Picks>;
   /** When somebody has chosen a world or character, by user and world. */
@@ -153,6 +157,8 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
       },
     ),
     reports: [],
+    rooms: createRooms(startedAt),
+    posts: createPosts(startedAt),
     weekly: new Map([
       [weekOf(Date.now()), { app_ids: weekly.worlds, note: weekly.note, updated_at: startedAt, updated_by: "" }],
     ]),

@@ -18,7 +18,7 @@ export interface PersonContent extends Partial<Omit<SiteUser, "level" | "id" | "
   daysHere?: number;
   /** The id of whoever invited them. */
   invitedBy?: string;
-  /** The medals that they wear, by their keys in `account.ts`. */
+  /** The medals that they wear, by their keys in `medals.ts`. */
   medals?: string[];
   /** For ever, or for so many days from the start. */
   ban?: { days?: number };
@@ -95,6 +95,7 @@ export const people: PersonContent[] = [
     name_effect: "fx_5",
     gender: 2,
     bio: "写慢一点的故事。\n六点十分的船，靠窗第二排。",
+    medals: ["hundred-rivers", "old-friend", "writer"],
     daysHere: 720,
     following: ["nanzhi", "hedu", "linxiaoman", "reader"],
     favourites: ["star-terrace", "coral-surveyor", "count-the-trees", "unsent-star-map"],
@@ -110,6 +111,7 @@ export const people: PersonContent[] = [
     frame_key: "fnoble",
     name_effect: "fx_3",
     bio: "山上住过九年。养一只橘猫，听它的。",
+    medals: ["hundred-rivers", "edge", "lamp-keeper"],
     daysHere: 810,
     following: ["xuwanzhou", "shenyan", "zhouji"],
     favourites: ["umbrella-shop", "evening-bell"],
@@ -126,6 +128,7 @@ export const people: PersonContent[] = [
     name_effect: "fx_4",
     gender: 1,
     bio: "画过十一年海图。现在只画没有的岛。",
+    medals: ["writer", "old-friend"],
     daysHere: 655,
     following: ["xuwanzhou", "acheng"],
     favourites: ["mist-harbor", "sunset-ferry", "reed-crossing"],
@@ -141,6 +144,7 @@ export const people: PersonContent[] = [
     frame_key: "f4",
     name_effect: "fx_2",
     bio: "怪谈作者，怕黑。回复评论只在白天。",
+    medals: ["writer", "hundred-rivers"],
     daysHere: 590,
     following: ["zhouji", "nanzhi"],
     favourites: ["row-seven", "shadow-cloakroom"],
@@ -157,6 +161,7 @@ export const people: PersonContent[] = [
     name_effect: "fx_3",
     gender: 2,
     bio: "会数到一千。果园的事归我管。",
+    medals: ["morning-tide", "companion", "writer"],
     daysHere: 388,
     following: ["xuwanzhou", "reader", "tangli"],
     favourites: ["yesterday-radio", "cat-postmaster", "dragon-dentist"],
@@ -172,6 +177,7 @@ export const people: PersonContent[] = [
     frame_key: "f5",
     name_effect: "fx_4",
     bio: "负责好笑。不好笑的部分由将军（狗）负责。",
+    medals: ["messenger", "writer", "old-friend"],
     daysHere: 501,
     following: ["hedu", "songjibai", "linxiaoman"],
     favourites: ["second-best", "tribulation-desk"],
