@@ -252,7 +252,7 @@ const RowLine = memo(function RowLine({ index, title, length, isCurrent, isTicke
 });
 
 function Stage({ desk }: Parts) {
-  const { view, candidate, locked } = desk;
+  const { view, current, candidate, locked } = desk;
   return (
     <section className="lpb-stage">
       <div className="lpb-tools">
@@ -280,7 +280,7 @@ function Stage({ desk }: Parts) {
       {view === "canvas" && <CanvasView desk={desk} />}
       {view === "preview" && (
         <div className="lpb-page lpb-preview" dir={desk.dir}>
-          <WorkContent work={desk.work} token={desk.capabilities.media_token} />
+          <WorkContent key={current} begin={current} work={desk.work} token={desk.capabilities.media_token} />
         </div>
       )}
     </section>

@@ -82,12 +82,12 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
   const candidate = pendingCandidate(jobs, work.version, setAsideJobs);
   const generationLocked = busy || locked || isWorking || !!candidate;
 
-  const begin = useEffectEvent(() => onSelect(0));
-  useEffect(() => begin(), []);
   const select = useEffectEvent(onSelect);
   useEffect(() => {
     if (selected !== current) select(current);
   }, [selected, current]);
+  // The last word, whatever was selected in another work.
+  useEffect(() => select(0), []);
 
   /** For what goes on after a question. */
   const newest = useRef(props);
