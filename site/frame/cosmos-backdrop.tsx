@@ -40,10 +40,20 @@ function StarCanvas({ active }: { active: boolean }) {
   const [restored, setRestored] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each return of the canvas's drawing takes new stars
   useEffect(() => {
-    if (!canvas.current) return;
-    const created = createStarfield(canvas.current, () => setRestored(count => count + 1));
-    setStars(created);
-    return () => created.dispose();
+    let created: Starfield | undefined;
+    // What draws them takes a while to start, and the page comes first.
+    const waiting = requestIdleCallback(
+      () => {
+        if (!canvas.current) return;
+        created = createStarfield(canvas.current, () => setRestored(count => count + 1));
+        setStars(created);
+      },
+      { timeout: 2000 },
+    );
+    return () => {
+      cancelIdleCallback(waiting);
+      created?.dispose();
+    };
   }, [restored]);
   useEffect(() => stars?.setActive(active), [stars, active]);
   return <canvas ref={canvas} className="l-cosmos-stars" />;

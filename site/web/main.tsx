@@ -15,12 +15,12 @@ import { SiteRoutes } from "./site-routes";
 import { startUp } from "./start-up";
 
 startUp();
-// While it is found out who reads and in which language.
-loadAhead(location.pathname);
 const root = document.getElementById("root") as HTMLElement;
 keepTextFaces(root);
+// Mostly the page itself is there in a moment. When it takes longer, its frame comes first.
+const page = Promise.race([loadAhead(location.pathname), new Promise(done => setTimeout(done, 200))]);
 // Without its file the page speaks Chinese.
-void loadLanguage(initialUiLanguage()).catch(console.warn).then(draw);
+void Promise.all([page, loadLanguage(initialUiLanguage()).catch(console.warn)]).then(draw);
 
 function draw(): void {
   createRoot(root).render(

@@ -30,12 +30,12 @@ export function RoutedPage({ page }: { page: SitePage }) {
 /** Fetches the page that a link leads to. */
 export function loadNear({ target }: Event): void {
   const link = target instanceof Element && target.closest<HTMLAnchorElement>("a[href]");
-  if (link && link.origin === location.origin) loadAhead(link.pathname);
+  if (link && link.origin === location.origin) void loadAhead(link.pathname);
 }
 
 /** Fetches a page before it is drawn. */
-export function loadAhead(address: string): void {
+export async function loadAhead(address: string): Promise<void> {
   const page = pages.find(({ path }) => matchPath(path, address));
   // Drawn, it is asked for again and says what is wrong.
-  if (page) load(page).catch(() => forget(page));
+  if (page) await load(page).catch(() => forget(page));
 }

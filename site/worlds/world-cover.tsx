@@ -41,7 +41,7 @@ function Cover({ app, detail = false, isFirst = detail, isPlaying }: CoverParts)
   const box = useRef<HTMLDivElement>(null);
   const player = useRef<HTMLVideoElement>(null);
   const [poster, setPoster] = useState(jacket_poster);
-  const address = isVideo ? poster : cover;
+  const address = !useSiteSwitch("no-images") && (isVideo ? poster : cover);
   useEffect(() => {
     if (!isVideo || jacket_poster) return;
     let isHere = true;
@@ -59,20 +59,20 @@ function Cover({ app, detail = false, isFirst = detail, isPlaying }: CoverParts)
   }, [isPlaying]);
   const isAwaited = !!address && picture === "loading";
   const isLate = useLate(box, isAwaited && !jacket);
-  const hasScene = useSiteSwitch("no-images") || isLate || !(isAwaited || picture === "ready");
+  const isReady = !!address && picture === "ready";
   const states = [
     "l-world-cover",
     isAwaited && "l-cover-awaited",
     video === "ready" && "l-cover-ready",
-    picture === "ready" && "l-image-ready",
+    isReady && "l-image-ready",
   ];
 
   return (
     <div ref={box} className={states.filter(Boolean).join(" ")}>
       {jacket
-        ? picture !== "ready" &&
+        ? !isReady &&
           video !== "ready" && <span className="l-work-jacket" style={jacket as CSSProperties} aria-hidden="true" />
-        : hasScene && <WorldScene app={app} portal={detail} />}
+        : (isLate || !(isAwaited || isReady)) && <WorldScene app={app} portal={detail} />}
       {address && picture !== "failed" && (
         <img
           src={address}
