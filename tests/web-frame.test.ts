@@ -37,7 +37,8 @@ test("a page follows whoever signs in beside it, and shows nothing of the reader
 
   const beside = await another();
   await beside.visit("/", "new@example.com");
-  await page.getByText("初来的人").first().waitFor();
+  // Beside a story the side bar is folded.
+  await page.getByText("初来的人").first().waitFor({ state: "attached" });
   await page.getByText("账房在云上").first().waitFor();
   expect(await page.getByText("灰里埋着半枚丹药").count()).toBe(0);
   expect(await words.inputValue()).toBe("");
