@@ -29,7 +29,7 @@ describe("messages", () => {
       '[灯](/__return) <a href="https://example.org/" target="_top">塔</a><form action="/studio"><button>去</button></form>',
       '<a data-address="/__return" role="button" tabindex="0">灯</a> <a data-address="https://example.org/" role="button" tabindex="0">塔</a></p><button>去</button>',
     ],
-    ["scripts go", '<img src="x" onerror="alert(1)">a<script>alert(1)</script>', '<p><img src="x">a</p>\n'],
+    ["scripts go", '<img src="x" onerror="alert(1)">a<script>alert(1)</script>', '<p lang="und"><img src="x">a</p>\n'],
     ["a fenced card is shown", "```html\n<div>灯</div>\n```", "\n<div>灯</div>\n"],
     ["code with a script stays code", "```\n<div><script></script></div>\n```", "&lt;script&gt;"],
     [
@@ -78,13 +78,13 @@ describe("messages", () => {
   test("a style sheet reaches only its own message", async () => {
     const message = await render(
       `<style>p { color: rgb(1, 2, 3) } body { color: rgb(4, 5, 6) }
-      b::after { content: "\\3c/style>\\3cimg src=x>" } } p { color: red }</style><p>字</p><b>粗</b>`,
+      b::after { content: "\\3c/style>\\3cimg src=x>" } } p { color: red }</style><p>字</p><b>粗</b><i><style>i { color: rgb(7, 8, 9) }</style>斜</i>`,
     );
     const colours = await site.page.evaluate(html => {
       document.body.innerHTML = `<p>外</p><div class="bubble">${html}</div>`;
-      return Array.from(document.querySelectorAll("p, b, img"), one => getComputedStyle(one).color);
+      return Array.from(document.querySelectorAll("p, b, i, img"), one => getComputedStyle(one).color);
     }, message);
-    expect(colours).toEqual(["rgb(236, 229, 214)", "rgb(1, 2, 3)", "rgb(4, 5, 6)"]);
+    expect(colours).toEqual(["rgb(236, 229, 214)", "rgb(1, 2, 3)", "rgb(4, 5, 6)", "rgb(7, 8, 9)"]);
   });
 });
 

@@ -149,5 +149,14 @@ function keepFromLeading(link: Element): void {
 }
 
 /** A style sheet at the beginning would otherwise count as the head of a document, and go. A form would leave the page. */
-const sanitised = (markup: string): string =>
-  purifier.sanitize(hasRunawayTags(markup) ? asWritten(markup) : markup, { FORCE_BODY: true, FORBID_TAGS: ["form"] });
+const limits = { FORCE_BODY: true, FORBID_TAGS: ["form"] };
+
+function sanitised(markup: string): string {
+  const source = hasRunawayTags(markup) ? asWritten(markup) : markup;
+  if (!/<style/i.test(source)) return purifier.sanitize(source, limits);
+  const body = purifier.sanitize(source, { ...limits, RETURN_DOM: true });
+  if (!body) return "";
+  // A sheet reaches what lies in its parent. Authors also write it into the very box that it is for.
+  body.prepend(...body.querySelectorAll("style"));
+  return body.innerHTML;
+}

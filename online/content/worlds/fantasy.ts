@@ -239,6 +239,8 @@ export const fantasies: WorldContent[] = [
     genre: "奇幻",
     tags: ["喜剧", "日常"],
     summary: "全城的暖气都靠它打呵欠。今年入冬，它牙疼，不肯张嘴。",
+    description:
+      '<div class="chart"><style>.chart { border: 1px solid; border-radius: 3px; padding: 16px 22px; max-width: 30em } .chart dl { display: grid; grid-template-columns: 5em 1fr; gap: 6px 12px; margin: 12px 0 0 } .chart dt { opacity: .65 } .chart dd { margin: 0 }</style><strong>候诊须知</strong><dl><dt>挂号</dt><dd>敲三下鳞片，轻一点</dd><dt>陪诊</dt><dd>一位，胆子要大，手要暖</dd><dt>禁忌</dt><dd>不可当面说「怕」字</dd><dt>费用</dt><dd>全城一个冬天的暖气</dd></dl></div>',
     cover: "/assets/covers/dragon-dentist.webp",
     daysAgo: 24,
     plays: [158, 990, 3240, 3560],
