@@ -1,0 +1,207 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { CreativeWork, GenerationJob } from "../contract/works";
+import { jobPace } from "../online/generation";
+import type { Visitor } from "../online/start";
+import { openWeb, type WebPage } from "./web-page";
+
+const READER = "reader@example.com";
+
+let web: WebPage;
+let author: Visitor;
+beforeAll(async () => {
+  Object.assign(jobPace, { queuedMs: 100, runningMs: 500 });
+  web = await openWeb();
+  author = await web.site.signIn(READER);
+});
+afterAll(() => web.close());
+
+async function newNovel(...texts: string[]): Promise<{ id: string; path: string; stored(): Promise<CreativeWork> }> {
+  const chapters = texts.map((text, place) => ({ title: `第${place + 1}章`, text }));
+  const novel = { kind: "novel", title: "青溪渡", content: { chapters } };
+  const { id } = (await author.post<{ work: CreativeWork }>("/ip/workshop", novel)).work;
+  const stored = async () => (await author.get<{ work: CreativeWork }>(`/ip/works/${id}`)).work;
+  return { id, path: `/workshop?kind=novel&work=${id}`, stored };
+}
+
+const bodyOf = (page: Page) => page.getByPlaceholder("先写章节目标，再起草正文。");
+const valueOf = (page: Page) => bodyOf(page).inputValue();
+
+/** At the end of the open chapter, as with the keyboard. */
+async function write(page: Page, text: string): Promise<void> {
+  await bodyOf(page).focus();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type(text);
+}
+
+const isSaved = (page: Page) => page.getByText("已保存到云端").waitFor();
+const save = (page: Page) => page.keyboard.press("Control+s");
+/** The browser's own question on leaving is answered with yes. */
+const agree = (page: Page) => page.on("dialog", dialog => void dialog.accept());
+
+test("a novel from its first line to its submission, with a draft that a model wrote meanwhile", async () => {
+  const { page, visit, site } = web;
+  const draft = "船舱里没有灯。他数到第七级，脚下是水。";
+  site.models.reply(draft);
+  await visit("/workshop", READER);
+  await page.getByRole("button", { name: "新建小说" }).click();
+  await write(page, "船到的时候，没有人下来。");
+  await page.getByRole("button", { name: "添加章节" }).click();
+  await page.getByLabel("章节目标").fill("他上船去找那个没有下来的人。");
+  await page.getByRole("button", { name: "AI 起草当前章节" }).click();
+  await page.getByText(/^\d+ 点$/).waitFor();
+  await page.getByRole("button", { name: "确认费用并开始" }).click();
+  await write(page, "船舱");
+  await page.getByRole("button", { name: "预览生成候选" }).click();
+  await page.getByRole("button", { name: "应用结果 · 2" }).click();
+  expect(await valueOf(page)).toBe("船舱");
+  await page.getByRole("alertdialog").getByRole("button", { name: "应用结果" }).click();
+  await expect.poll(() => valueOf(page)).toBe(draft);
+  site.models.reply();
+
+  await page.getByRole("button", { name: "项目与发布" }).click();
+  await page.getByRole("checkbox", { name: "我拥有改编所需权利或已获得授权" }).check();
+  await page.getByRole("button", { name: "提交审核" }).click();
+  await page.getByText("已提交审核").waitFor();
+  const id = new URL(page.url()).searchParams.get("work");
+  const { work } = await author.get<{ work: CreativeWork }>(`/ip/works/${id}`);
+  expect(work).toMatchObject({
+    status: "pending",
+    content: { chapters: [{ text: "船到的时候，没有人下来。" }, { text: draft }] },
+  });
+}, 90_000);
+
+test("letters typed while a save is under way stay, and are saved by the next one", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾");
+  await visit(novel.path, READER);
+  await write(page, "一");
+  site.order("PUT /ip/works/:id", { delayMs: 600, times: 1 });
+  await save(page);
+  await page.getByText("处理中…").waitFor();
+  await page.keyboard.type("二三");
+  await page.getByText("保存项目").waitFor();
+  await page.keyboard.type("四");
+  expect(await valueOf(page)).toBe("雾一二三四");
+  expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一");
+  await save(page);
+  await isSaved(page);
+  expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二三四");
+});
+
+test("after a save whose answer was lost, one goes on, here or after the page was loaded anew", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾");
+  agree(page);
+  await visit(novel.path, READER);
+  for (const isLeft of [false, true]) {
+    // The browser itself asks once more on a connection that it has used before.
+    const mend = site.order("PUT /ip/works/:id", { breakAfter: 0 });
+    await write(page, "一");
+    await save(page);
+    await page.getByRole("alert").filter({ hasText: "网络连接中断" }).waitFor();
+    mend();
+    await write(page, "二");
+    if (isLeft) {
+      await page.reload();
+      await page.getByText("已恢复当前标签页未保存的草稿。").waitFor();
+    }
+    await save(page);
+    await isSaved(page);
+  }
+  expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二一二");
+});
+
+test("of two tabs on one novel, none takes the other's words away", async () => {
+  const { page, visit, another } = web;
+  const novel = await newNovel("雾");
+  await visit(novel.path, READER);
+  const second = await another();
+  agree(second.page);
+  await second.visit(novel.path);
+  await write(second.page, "，第二扇窗写的");
+  await write(page, "，第一扇窗写的");
+  await save(page);
+  await isSaved(page);
+
+  await save(second.page);
+  await second.page.getByRole("alert").filter({ hasText: "作品已在别处更新" }).waitFor();
+  expect(await valueOf(second.page)).toBe("雾，第二扇窗写的");
+  await second.page.reload();
+  await expect.poll(() => valueOf(second.page)).toBe("雾，第一扇窗写的");
+  // It stays when this tab writes and saves something of its own.
+  await write(second.page, "。");
+  await save(second.page);
+  await isSaved(second.page);
+  await second.page.getByRole("button", { name: "项目与发布" }).click();
+  await second.page.getByRole("button", { name: "查看本机草稿" }).click();
+  await second.page.getByRole("dialog").getByText("雾，第二扇窗写的").waitFor();
+  await second.page.keyboard.press("Escape");
+  await second.page.locator(".lip-info").getByRole("button", { name: "删除" }).click();
+  await second.page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await second.page.reload();
+  await second.page.getByRole("button", { name: "项目与发布" }).click();
+  expect(await second.page.getByRole("button", { name: "查看本机草稿" }).count()).toBe(0);
+  // The first tab has nothing unsaved, and shows the newest when its reader comes back.
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect.poll(() => valueOf(page)).toBe("雾，第一扇窗写的。");
+  await second.page.close();
+});
+
+test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {
+  const { page, visit, another } = web;
+  const novel = await newNovel("雾");
+  const killed = await another();
+  await killed.visit(novel.path, READER);
+  await write(killed.page, "里有人在数数");
+  await new Promise(done => setTimeout(done, 700));
+  await visit(novel.path);
+  await expect.poll(() => valueOf(page)).toBe("雾");
+  const devTools = await killed.page.context().newCDPSession(killed.page);
+  const crashed = killed.page.waitForEvent("crash");
+  devTools.send("Page.crash").catch(() => undefined);
+  await crashed;
+  await page.reload();
+  await expect.poll(() => valueOf(page)).toBe("雾里有人在数数");
+  await save(page);
+  await isSaved(page);
+  expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾里有人在数数");
+});
+
+test("somebody else in the same window sees nothing of it, and its author finds it again", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾");
+  await visit(novel.path, READER);
+  await write(page, "散了");
+  const { token } = await site.signIn("new@example.com");
+  const own = await page.evaluate(token => {
+    const own = localStorage.getItem("brightmoor_token");
+    localStorage.setItem("brightmoor_token", token);
+    dispatchEvent(new StorageEvent("storage", { key: "brightmoor_token" }));
+    return own;
+  }, token);
+  await page.getByText("没有找到这项内容").waitFor();
+  await page.getByText("你的第一部小说，从这里开始").waitFor();
+  expect(await page.getByText("散了").count()).toBe(0);
+  await page.evaluate(token => {
+    localStorage.setItem("brightmoor_token", token ?? "");
+    dispatchEvent(new StorageEvent("storage", { key: "brightmoor_token" }));
+  }, own);
+  await expect.poll(() => valueOf(page)).toBe("雾散了");
+});
+
+test("a job whose start was never answered is done and paid once", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾从河上来。");
+  await visit(novel.path, READER);
+  await page.getByRole("button", { name: "AI 润色当前章节" }).click();
+  const start = page.getByRole("button", { name: "确认费用并开始" });
+  const mend = site.order("POST /ip/generation/jobs", { breakAfter: 0 });
+  await start.click();
+  await page.getByRole("dialog").getByRole("alert").waitFor();
+  mend();
+  await start.click();
+  await start.waitFor({ state: "detached" });
+  const { items } = await author.get<{ items: GenerationJob[] }>(`/ip/generation/jobs?work_id=${novel.id}`);
+  expect(items).toHaveLength(1);
+});
