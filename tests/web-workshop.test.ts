@@ -25,7 +25,7 @@ async function newNovel(...texts: string[]): Promise<{ id: string; path: string;
 }
 
 const bodyOf = (page: Page) => page.getByPlaceholder("先写章节目标，再起草正文。");
-const valueOf = (page: Page) => bodyOf(page).inputValue();
+const textOf = (page: Page) => bodyOf(page).inputValue();
 
 /** At the end of the open chapter, as with the keyboard. */
 async function write(page: Page, text: string): Promise<void> {
@@ -54,9 +54,9 @@ test("a novel from its first line to its submission, with a draft that a model w
   await write(page, "船舱");
   await page.getByRole("button", { name: "预览生成候选" }).click();
   await page.getByRole("button", { name: "应用结果 · 2" }).click();
-  expect(await valueOf(page)).toBe("船舱");
+  expect(await textOf(page)).toBe("船舱");
   await page.getByRole("alertdialog").getByRole("button", { name: "应用结果" }).click();
-  await expect.poll(() => valueOf(page)).toBe(draft);
+  await expect.poll(() => textOf(page)).toBe(draft);
   site.models.reply();
 
   await page.getByRole("button", { name: "项目与发布" }).click();
@@ -82,7 +82,7 @@ test("letters typed while a save is under way stay, and are saved by the next on
   await page.keyboard.type("二三");
   await page.getByText("保存项目").waitFor();
   await page.keyboard.type("四");
-  expect(await valueOf(page)).toBe("雾一二三四");
+  expect(await textOf(page)).toBe("雾一二三四");
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一");
   await save(page);
   await isSaved(page);
@@ -126,9 +126,9 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
 
   await save(second.page);
   await second.page.getByRole("alert").filter({ hasText: "作品已在别处更新" }).waitFor();
-  expect(await valueOf(second.page)).toBe("雾，第二扇窗写的");
+  expect(await textOf(second.page)).toBe("雾，第二扇窗写的");
   await second.page.reload();
-  await expect.poll(() => valueOf(second.page)).toBe("雾，第一扇窗写的");
+  await expect.poll(() => textOf(second.page)).toBe("雾，第一扇窗写的");
   // It stays when this tab writes and saves something of its own.
   await write(second.page, "。");
   await save(second.page);
@@ -144,7 +144,7 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
   expect(await second.page.getByRole("button", { name: "查看本机草稿" }).count()).toBe(0);
   // The first tab has nothing unsaved, and shows the newest when its reader comes back.
   await page.evaluate(() => dispatchEvent(new Event("focus")));
-  await expect.poll(() => valueOf(page)).toBe("雾，第一扇窗写的。");
+  await expect.poll(() => textOf(page)).toBe("雾，第一扇窗写的。");
   await second.page.close();
 });
 
@@ -156,13 +156,13 @@ test("what a killed tab had not saved is there in the next one, and in no living
   await write(killed.page, "里有人在数数");
   await new Promise(done => setTimeout(done, 700));
   await visit(novel.path);
-  await expect.poll(() => valueOf(page)).toBe("雾");
+  await expect.poll(() => textOf(page)).toBe("雾");
   const devTools = await killed.page.context().newCDPSession(killed.page);
   const crashed = killed.page.waitForEvent("crash");
   devTools.send("Page.crash").catch(() => undefined);
   await crashed;
   await page.reload();
-  await expect.poll(() => valueOf(page)).toBe("雾里有人在数数");
+  await expect.poll(() => textOf(page)).toBe("雾里有人在数数");
   await save(page);
   await isSaved(page);
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾里有人在数数");
@@ -187,7 +187,7 @@ test("somebody else in the same window sees nothing of it, and its author finds 
     localStorage.setItem("brightmoor_token", token ?? "");
     dispatchEvent(new StorageEvent("storage", { key: "brightmoor_token" }));
   }, own);
-  await expect.poll(() => valueOf(page)).toBe("雾散了");
+  await expect.poll(() => textOf(page)).toBe("雾散了");
 });
 
 test("a job whose start was never answered is done and paid once", async () => {

@@ -162,7 +162,9 @@ export function createWorkEditor({ userId, onStored, onOutdated }: Surroundings)
   function planDraft(): void {
     clearTimeout(timer);
     planned ||= Date.now();
-    timer = setTimeout(storeLocalDraft, Math.min(400, planned + 2000 - Date.now()));
+    // Between two letters: a long novel takes the browser some milliseconds.
+    const store = () => requestIdleCallback(storeLocalDraft, { timeout: 500 });
+    timer = setTimeout(store, Math.min(400, planned + 2000 - Date.now()));
   }
 
   function ownDraft(): KeptDraft | undefined {
