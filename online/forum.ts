@@ -52,6 +52,9 @@ export interface Post {
   comments: { id: string; user_id: string; content: string }[];
 }
 
+/** Nobody posts on the hour. */
+const AN_HOUR = 3637;
+
 /** Newest first. */
 export const createPosts = (startedAt: number): Post[] =>
   content
@@ -61,7 +64,7 @@ export const createPosts = (startedAt: number): Post[] =>
       author_id: by,
       content: text,
       revision: 1,
-      created_at: startedAt - Math.round(hoursAgo * 3600),
+      created_at: startedAt - hoursAgo * AN_HOUR,
       is_highlighted: isHighlighted,
       comments: comments.map(([by, text], number) => ({
         id: `post-${place + 1}-${number + 1}`,

@@ -42,6 +42,9 @@ export interface Room {
 export type Spoken = Omit<RoomMessage, "id" | "user_name">;
 type StoredMessage = Spoken & { id: number };
 
+/** Nobody speaks on the minute. */
+const A_MINUTE = 67;
+
 export function createRooms(startedAt: number): Room[] {
   let id = 0;
   return content.map(({ talk, name = "", earlier = 0, ...room }) => ({
@@ -53,7 +56,7 @@ export function createRooms(startedAt: number): Room[] {
       user_id: by,
       content: text,
       images,
-      created_at: startedAt - Math.round(minutesAgo * 60),
+      created_at: startedAt - minutesAgo * A_MINUTE,
     })),
   }));
 }

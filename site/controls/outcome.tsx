@@ -28,7 +28,12 @@ export function Failure({ text, children }: { text: string; children?: ReactNode
 
 const SIGN_IN = "请先登录";
 
-function SignInLink() {
+/** The way there and back. */
+export function SignInLink({ children = SIGN_IN, className }: { children?: ReactNode; className?: string }) {
   const { pathname, search, hash } = useLocation();
-  return <Link to={signInPath(`${pathname}${search}${hash}`)}>{SIGN_IN}</Link>;
+  return (
+    <Link className={className} to={signInPath(`${pathname}${search}${hash}`)}>
+      {children}
+    </Link>
+  );
 }

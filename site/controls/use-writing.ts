@@ -3,7 +3,8 @@ import { type Action, useAction } from "./use-action";
 
 export interface Writing<Fields> {
   fields: Fields;
-  write(fields: Partial<Fields>): void;
+  /** What follows from what is written meanwhile comes as a function. */
+  write(fields: Partial<Fields> | ((fields: Fields) => Partial<Fields>)): void;
   /** Sends what is written now. */
   sending: Action;
 }
@@ -26,7 +27,12 @@ export function useWriting<Fields extends Record<string, unknown>>(
       throw error;
     }
   });
-  return { fields, write: changed => setFields(fields => ({ ...fields, ...changed })), sending };
+  return {
+    fields,
+    write: changed =>
+      setFields(fields => ({ ...fields, ...(typeof changed === "function" ? changed(fields) : changed) })),
+    sending,
+  };
 }
 
 function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fields, empty: Fields): Fields {

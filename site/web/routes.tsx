@@ -84,8 +84,12 @@ export const pages: SitePage[] = [
   { path: "/studio/*", title: "create", load: async () => (await import("../studio/studio-routes")).default },
   { path: "/user", title: "user", load: later },
   { path: "/checkin", title: "checkin", load: later },
-  { path: "/social", title: "chat", load: later },
-  { path: "/chat", title: "聊天室", load: later },
+  { path: "/social", title: "chat", load: async () => (await import("../community/social-page")).SocialPage },
+  {
+    path: "/chat",
+    title: "聊天室",
+    load: async () => (await import("../community/chat-rooms-page")).ChatRoomsPage,
+  },
   {
     path: "/xiyu",
     title: "xiyu",
@@ -107,8 +111,12 @@ export const pages: SitePage[] = [
     title: "ip.action.review",
     load: async () => (await import("../workshop/review-console")).IpReviewConsole,
   },
-  { path: "/user/:id", title: "user", load: later },
-  { path: "/forum", title: "forum", load: later },
+  {
+    path: "/user/:id",
+    title: "",
+    load: async () => (await import("../community/public-profile-page")).PublicProfilePage,
+  },
+  { path: "/forum", title: "forum", load: async () => (await import("../community/forum-page")).ForumPage },
   { path: "/admin", title: "admin", load: later },
   { path: "/auth", title: "login", load: async () => (await import("../frame/auth-page")).AuthPage },
 ];

@@ -1,0 +1,68 @@
+import { Activity, useRef, useState } from "react";
+import type { RoomLists } from "../../contract/online";
+import { useKeyboardViewport } from "../controls/keyboard-viewport";
+import { SignInLink } from "../controls/outcome";
+import { useLoaded } from "../controls/use-loaded";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { RoomSide } from "./room-side";
+import { NoRoom, RoomTalk } from "./room-talk";
+import "./community.css";
+import "./rooms.css";
+
+/** The open rooms, the reader's own talks with others, and friends. */
+export function ChatRooms() {
+  const { user } = useSession();
+  if (user) return <Rooms />;
+  return (
+    <p className="empty">
+      <SignInLink />
+    </p>
+  );
+}
+
+/** Somebody may have written to the reader for the first time. */
+const NEW_ROOMS_MS = 15_000;
+
+function Rooms() {
+  const rooms = useLoaded(() => siteApi.get<RoomLists>("/rooms"), "rooms", { everyMs: NEW_ROOMS_MS });
+  /** The rooms that were opened. Each keeps what is written there until the reader comes back. */
+  const [opened, setOpened] = useState<string[]>([]);
+  const [current, setCurrent] = useState("");
+  /** A narrow window shows either the rooms or one of them. */
+  const [isChoosing, setChoosing] = useState(true);
+  const choices = useRef(0);
+  useKeyboardViewport();
+
+  function open(id: string): void {
+    choices.current++;
+    setOpened(known => (known.includes(id) ? known : [...known, id]));
+    setCurrent(id);
+    setChoosing(false);
+  }
+
+  async function openDirect(target_user_id: string): Promise<void> {
+    const choice = ++choices.current;
+    const { room_id } = await siteApi.post<{ room_id: string }>("/rooms/direct", { target_user_id });
+    await rooms.reload();
+    // The reader may have gone elsewhere meanwhile.
+    if (choice === choices.current) open(room_id);
+  }
+
+  return (
+    <div className={`l-rooms${isChoosing ? " l-choosing" : ""}`}>
+      <RoomSide rooms={rooms} current={current} onOpen={open} onDirect={openDirect} />
+      {!current && <NoRoom />}
+      {opened.map(id => (
+        <Activity key={id} mode={id === current ? "visible" : "hidden"}>
+          <RoomTalk id={id} title={titleOf(id, rooms.value)} onChoose={() => setChoosing(true)} />
+        </Activity>
+      ))}
+    </div>
+  );
+}
+
+function titleOf(id: string, { publics, directs }: RoomLists = { publics: [], directs: [] }): string {
+  const room = publics.find(one => one.id === id);
+  return room ? `👥 ${room.name}` : `👤 ${directs.find(one => one.room_id === id)?.peer_name || "私信"}`;
+}

@@ -1,0 +1,80 @@
+import { useState } from "react";
+import type { ForumSection } from "../../contract/online";
+import { useAction } from "../controls/use-action";
+import { siteApi } from "../requests/site-api";
+import { Notice } from "./notice";
+
+interface ComposeParts {
+  sections: ForumSection[];
+  section: string;
+  onSection(id: string): void;
+  onPublished(id: string): void;
+}
+
+const empty = { title: "", content: "" };
+
+/** A new post. What is written stays until it stands in the forum. */
+export function ComposeForm({ sections, section, onSection, onPublished }: ComposeParts) {
+  const [fields, setFields] = useState(empty);
+  const publishing = useAction(async () => {
+    const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, ...fields });
+    setFields(empty);
+    onPublished(id);
+  });
+  return (
+    <form
+      className="l-compose"
+      onSubmit={event => {
+        event.preventDefault();
+        void publishing.run();
+      }}
+    >
+      <label>
+        板块
+        <select value={section} onChange={({ target }) => onSection(target.value)}>
+          {sections.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+      </label>
+      <PostFields fields={fields} isResting={publishing.isBusy} onChange={setFields} />
+      <Notice of={publishing} />
+      <button type="submit" className="wr-btn primary" disabled={publishing.isBusy}>
+        {publishing.isBusy ? "正在处理…" : "发布"}
+      </button>
+    </form>
+  );
+}
+
+interface FieldParts {
+  fields: typeof empty;
+  /** What is being sent can be read, and not changed. */
+  isResting: boolean;
+  onChange(fields: typeof empty): void;
+}
+
+export const PostFields = ({ fields, isResting, onChange }: FieldParts) => (
+  <>
+    <input
+      // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
+      autoFocus
+      className="l-compose-title"
+      placeholder="标题"
+      aria-label="标题"
+      translate="no"
+      readOnly={isResting}
+      value={fields.title}
+      onChange={({ target }) => onChange({ ...fields, title: target.value })}
+    />
+    <textarea
+      rows={5}
+      placeholder="内容"
+      aria-label="内容"
+      readOnly={isResting}
+      value={fields.content}
+      onChange={({ target }) => onChange({ ...fields, content: target.value })}
+    />
+  </>
+);

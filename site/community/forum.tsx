@@ -1,0 +1,156 @@
+import { Activity, useLayoutEffect, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import type { ForumPost, ForumSection } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { SignInLink } from "../controls/outcome";
+import { PageTitleRow } from "../controls/page-title";
+import { PersonName } from "../controls/person";
+import { useLoaded } from "../controls/use-loaded";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { ComposeForm } from "./compose-form";
+import { PostView } from "./post-view";
+import "./community.css";
+import "./forum.css";
+
+type Order = "latest" | "popular";
+
+const orders: { type: Order; label: string }[] = [
+  { type: "latest", label: "最新" },
+  { type: "popular", label: "热门" },
+];
+
+/** The posts, or one of them. The way back in the browser leads from a post to the posts. */
+export function Forum() {
+  const { user } = useSession();
+  const navigate = useNavigate();
+  const opened = (useLocation().state as { post?: string } | null)?.post;
+  const sections = useLoaded(
+    async () => (await siteApi.get<{ items: ForumSection[] }>("/forum/sections")).items,
+    "sections",
+  );
+  /** Which is marked. Writing in another section marks that one, and the list stays as it is. */
+  const [section, setSection] = useState("");
+  const [shown, setShown] = useState<{ section: string; type: Order }>({ section: "", type: "latest" });
+  const posts = useLoaded(async () => {
+    const { items } = await siteApi.get<{ items: ForumPost[] }>("/forum/posts", {
+      section_id: shown.section,
+      type: shown.type,
+      page: 1,
+    });
+    return items;
+  }, `${shown.section} ${shown.type}`);
+  const [isWriting, setWriting] = useState(false);
+  const place = useRef(0);
+  useLayoutEffect(() => {
+    scrollTo({ top: opened ? 0 : place.current, behavior: "instant" });
+  }, [opened]);
+
+  function show(section: string, type: Order): void {
+    setSection(section);
+    setShown({ section, type });
+  }
+  function open(id: string): void {
+    place.current = scrollY;
+    void navigate(".", { state: { post: id } });
+  }
+  const renew = () => Promise.all([posts.reload(), sections.reload()]);
+  const known = sections.value ?? [];
+
+  return (
+    <>
+      <Activity mode={opened ? "hidden" : "visible"}>
+        <div className="l-forum">
+          <PageTitleRow>论坛</PageTitleRow>
+          <div className="l-forum-bar">
+            <div className="l-words">
+              <button type="button" aria-pressed={!section} onClick={() => show("", shown.type)}>
+                全部
+              </button>
+              {known.map(({ id, name, count }) => (
+                <button key={id} type="button" aria-pressed={id === section} onClick={() => show(id, shown.type)}>
+                  {name}（{count}）
+                </button>
+              ))}
+            </div>
+            <div className="l-words">
+              {orders.map(({ type, label }) => (
+                <button key={type} type="button" aria-pressed={type === shown.type} onClick={() => show(section, type)}>
+                  {label}
+                </button>
+              ))}
+            </div>
+            {user ? (
+              <button
+                type="button"
+                className={`wr-btn${isWriting ? "" : " primary"}`}
+                aria-expanded={isWriting}
+                onClick={() => setWriting(!isWriting)}
+              >
+                发帖
+              </button>
+            ) : (
+              <SignInLink className="wr-btn primary">发帖</SignInLink>
+            )}
+          </div>
+          <Activity mode={isWriting ? "visible" : "hidden"}>
+            <ComposeForm
+              sections={known}
+              section={section || known[0]?.id || ""}
+              onSection={setSection}
+              onPublished={id => {
+                setWriting(false);
+                void renew();
+                open(id);
+              }}
+            />
+          </Activity>
+          <Arriving of={posts}>
+            {items =>
+              items.length > 0 ? (
+                <ul className="l-posts">
+                  {items.map(post => (
+                    <PostRow key={post.id} post={post} onOpen={open} />
+                  ))}
+                </ul>
+              ) : (
+                <p className="empty">暂无帖子</p>
+              )
+            }
+          </Arriving>
+        </div>
+      </Activity>
+      {opened && (
+        <PostView
+          key={opened}
+          id={opened}
+          known={posts.value?.find(({ id }) => id === opened)}
+          onBack={() => void navigate(-1)}
+          onChanged={renew}
+        />
+      )}
+    </>
+  );
+}
+
+function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string): void }) {
+  const time = new Date(post.created_at * 1000);
+  return (
+    <li>
+      <button type="button" onClick={() => onOpen(post.id)}>
+        <b>
+          {post.is_highlighted && "📌 "}
+          <span translate="no">{post.title}</span>
+        </b>
+        <span>
+          <PersonName name={post.author_name} name_effect={post.author_effect || undefined} /> · {post.section_name} ·{" "}
+          <time dateTime={time.toISOString()}>{time.toLocaleDateString()}</time>
+        </span>
+        <span className="l-seen">
+          <span>👁 {post.view_count}</span>
+          <span>❤ {post.like_count}</span>
+        </span>
+      </button>
+    </li>
+  );
+}

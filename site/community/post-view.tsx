@@ -1,0 +1,255 @@
+import { useState } from "react";
+import type { ForumPost, OpenedPost } from "../../contract/online";
+import { ask, askText } from "../controls/ask";
+import { Failure, Outcome, SignInLink } from "../controls/outcome";
+import { PageTitleRow } from "../controls/page-title";
+import { PersonName } from "../controls/person";
+import { useAction } from "../controls/use-action";
+import { type Loaded, useLoaded } from "../controls/use-loaded";
+import { useWriting } from "../controls/use-writing";
+import { useSession } from "../requests/session";
+import { RequestFailure, siteApi } from "../requests/site-api";
+import { PostFields } from "./compose-form";
+import { Notice } from "./notice";
+
+interface PostParts {
+  id: string;
+  /** What the list already says of it. */
+  known?: ForumPost;
+  onBack(): void;
+  /** It isn't any more what the list says. */
+  onChanged(): Promise<unknown>;
+}
+
+/** From here on, authors may correct what they have posted. */
+const EDITING_LEVEL = 41;
+
+/** One post, with what others say to it. */
+export function PostView({ id, known, onBack, onChanged }: PostParts) {
+  const { user } = useSession();
+  const path = `/forum/posts/${encodeURIComponent(id)}`;
+  const opened = useLoaded(async (before?: OpenedPost) => {
+    const answer = await siteApi.get<OpenedPost>(path);
+    // Looking again is no further visit to whoever looks.
+    const view_count = before?.post.view_count ?? answer.post.view_count;
+    return { ...answer, post: { ...answer.post, view_count } };
+  }, id);
+  const [isEditing, setEditing] = useState(false);
+  const [notice, setNotice] = useState("");
+  const post = opened.value?.post;
+  const shown = post ?? known;
+
+  const remove = useAction(async () => {
+    if (!(await ask("确认删除该帖子？", "删除"))) return;
+    await siteApi.post(`${path}/delete`, {});
+    await onChanged();
+    onBack();
+  });
+  const report = useAction(async () => {
+    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）");
+    if (!reason?.trim()) return;
+    await siteApi.post("/reports", { target_type: "forum", target_id: id, reason, detail: "" });
+    return "举报已提交，平台将在 24 小时内处理";
+  });
+
+  return (
+    <article className="l-post">
+      <button type="button" className="wr-btn text" onClick={onBack}>
+        ← 返回论坛
+      </button>
+      {shown && (
+        <>
+          <PageTitleRow>
+            <span translate="no">{shown.title}</span>
+          </PageTitleRow>
+          <div className="l-post-by">
+            <Byline post={shown} />
+            {post && (
+              <span>
+                {user && (user.is_admin || user.id === post.author_id) && (
+                  <button
+                    type="button"
+                    className="wr-btn text"
+                    disabled={remove.isBusy}
+                    onClick={() => void remove.run()}
+                  >
+                    删除帖子
+                  </button>
+                )}
+                {user && user.id === post.author_id && user.level >= EDITING_LEVEL && !isEditing && (
+                  <button
+                    type="button"
+                    className="wr-btn text"
+                    onClick={() => {
+                      setNotice("");
+                      setEditing(true);
+                    }}
+                  >
+                    ✏ 编辑（Lv.41 权益）
+                  </button>
+                )}
+                {user ? (
+                  <button
+                    type="button"
+                    className="wr-btn text"
+                    disabled={report.isBusy}
+                    onClick={() => void report.run()}
+                  >
+                    举报
+                  </button>
+                ) : (
+                  <SignInLink className="wr-btn text">举报</SignInLink>
+                )}
+              </span>
+            )}
+          </div>
+        </>
+      )}
+      <Outcome of={{ notice: report.notice || notice, failure: remove.failure || report.failure }} />
+      {opened.failure && (
+        <Failure text={opened.failure}>
+          <button type="button" className="wr-btn text" onClick={() => void opened.reload()}>
+            重试
+          </button>
+        </Failure>
+      )}
+      {opened.isLoading && <p className="loading">加载中…</p>}
+      {post && isEditing ? (
+        <PostEditor
+          opened={opened}
+          post={post}
+          onDone={notice => {
+            setNotice(notice);
+            setEditing(false);
+            if (notice) void onChanged();
+          }}
+        />
+      ) : (
+        post && (
+          <div className="l-post-text" translate="no">
+            {post.content}
+          </div>
+        )
+      )}
+      {opened.value && <Comments path={path} opened={opened} comments={opened.value.comments} />}
+    </article>
+  );
+}
+
+function Byline({ post }: { post: ForumPost }) {
+  const time = new Date(post.created_at * 1000);
+  return (
+    <p>
+      <PersonName name={post.author_name} name_effect={post.author_effect || undefined} /> · {post.section_name} ·{" "}
+      <time dateTime={time.toISOString()}>{time.toLocaleString()}</time> · 👁 {post.view_count + 1} · ❤ {post.like_count}
+    </p>
+  );
+}
+
+interface EditorParts {
+  opened: Loaded<OpenedPost>;
+  post: OpenedPost["post"];
+  /** With what there is to tell, or nothing. */
+  onDone(notice: string): void;
+}
+
+function PostEditor({ opened, post, onDone }: EditorParts) {
+  const [fields, setFields] = useState({ title: post.title, content: post.content });
+  /** What the text rests on. */
+  const [revision] = useState(post.revision);
+  /** The post has changed elsewhere. The author knows it, and sees the newer text below. */
+  const [isTold, setTold] = useState(false);
+  const saving = useAction(async () => {
+    const base = isTold ? post.revision : revision;
+    try {
+      await siteApi.post("/forum/posts/edit", { id: post.id, ...fields, revision: base });
+    } catch (error) {
+      if (error instanceof RequestFailure && error.code === 409) {
+        await opened.reload();
+        setTold(true);
+      }
+      throw error;
+    }
+    opened.change(value => ({ ...value, post: { ...value.post, ...fields, revision: base + 1 } }));
+    onDone("已保存修改");
+  });
+  return (
+    <>
+      <form
+        className="l-compose"
+        onSubmit={event => {
+          event.preventDefault();
+          void saving.run();
+        }}
+      >
+        <PostFields fields={fields} isResting={saving.isBusy} onChange={setFields} />
+        <Notice of={saving} />
+        <div className="ui-actions">
+          <button type="button" className="wr-btn" disabled={saving.isBusy} onClick={() => onDone("")}>
+            取消
+          </button>
+          <button type="submit" className="wr-btn primary" disabled={saving.isBusy}>
+            保存修改
+          </button>
+        </div>
+      </form>
+      {isTold && (
+        <div className="l-post-text" translate="no">
+          {`${post.title}\n\n${post.content}`}
+        </div>
+      )}
+    </>
+  );
+}
+
+interface CommentsParts {
+  path: string;
+  opened: Loaded<OpenedPost>;
+  comments: OpenedPost["comments"];
+}
+
+function Comments({ path, opened, comments }: CommentsParts) {
+  const { user } = useSession();
+  const { fields, write, sending } = useWriting({ content: "" }, async words => {
+    await siteApi.post(`${path}/comments`, words);
+    await opened.reload();
+  });
+  return (
+    <section className="l-post-talk">
+      <h2>评论（{comments.length}）</h2>
+      <ul>
+        {comments.map(({ id, user_name, content }) => (
+          <li key={id}>
+            <b translate="no">{user_name}</b>
+            <p translate="no">{content}</p>
+          </li>
+        ))}
+      </ul>
+      {user ? (
+        <form
+          className="l-room-draft"
+          onSubmit={event => {
+            event.preventDefault();
+            if (fields.content.trim()) void sending.run();
+          }}
+        >
+          <textarea
+            rows={1}
+            placeholder="发表评论…"
+            aria-label="发表评论"
+            value={fields.content}
+            onChange={({ target }) => write({ content: target.value })}
+          />
+          <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+            发表
+          </button>
+        </form>
+      ) : (
+        <p>
+          <SignInLink>登录后可评论</SignInLink>
+        </p>
+      )}
+      <Notice of={sending} />
+    </section>
+  );
+}

@@ -1,0 +1,128 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { FileButton } from "../controls/file-button";
+import { useAction } from "../controls/use-action";
+import type { Writing } from "../controls/use-writing";
+import { hasSpeechRecognition } from "../conversation/speech";
+import { uploadMedia } from "../requests/uploads";
+import { Notice } from "./notice";
+import { createSpeechRecognizer, type SpeechRecognizer } from "./speech-recognizer";
+
+export type RoomWords = { content: string; images: string[] };
+
+const MOST_PICTURES = 4;
+
+/** The sheet for the next message. Without a room there is nothing to write. */
+export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
+  const { content, images } = writing?.fields ?? { content: "", images: [] };
+  const field = useRef<HTMLTextAreaElement>(null);
+  const attach = useAction(async (file: File) => {
+    if (images.length >= MOST_PICTURES) throw new Error(`最多 ${MOST_PICTURES} 张图片`);
+    const address = await uploadMedia(file);
+    writing?.write(({ images }) => ({ images: [...images, address] }));
+  });
+  const dictation = useDictation(text => writing?.write(({ content }) => ({ content: content + text })));
+  const isReady = !!writing && !writing.sending.isBusy && !attach.isBusy && content.trim() !== "";
+
+  useEffect(() => {
+    // On a screen that is touched, it would bring up the keyboard over what was said.
+    if (matchMedia("(pointer: fine)").matches) field.current?.focus();
+  }, []);
+
+  function send(): void {
+    if (!isReady) return;
+    attach.clear();
+    void writing.sending.run();
+    field.current?.focus();
+  }
+
+  function sendByKey(event: KeyboardEvent): void {
+    // While a word is being composed, Enter takes the word.
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    send();
+  }
+
+  return (
+    <footer>
+      {writing && <Notice of={writing.sending} />}
+      <Notice of={attach} />
+      <form
+        className="l-room-draft"
+        onSubmit={event => {
+          event.preventDefault();
+          send();
+        }}
+      >
+        {attach.isBusy && <div className="ui-tide" />}
+        {images.length > 0 && (
+          <div className="l-attached">
+            {images.map((address, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may stand there twice
+              <img key={place} src={address} alt="" />
+            ))}
+          </div>
+        )}
+        <textarea
+          ref={field}
+          rows={1}
+          placeholder="输入消息…"
+          aria-label="输入消息"
+          disabled={!writing}
+          value={content}
+          onChange={({ target }) => writing?.write({ content: target.value })}
+          onKeyDown={sendByKey}
+        />
+        <div className="l-draft-tools">
+          <FileButton
+            accept="image/*"
+            className="l-sign"
+            disabled={!writing || attach.isBusy}
+            onFile={file => void attach.run(file)}
+          >
+            <span aria-hidden="true">📷</span>
+            <span className="ui-hidden">图片</span>
+          </FileButton>
+          {hasSpeechRecognition() && (
+            <button
+              type="button"
+              className="l-sign"
+              aria-label="语音输入"
+              aria-pressed={dictation.isOn}
+              disabled={!writing}
+              onClick={dictation.toggle}
+            >
+              {dictation.isOn ? "🎙" : "🎤"}
+            </button>
+          )}
+          <button type="submit" className="wr-btn primary" disabled={!isReady}>
+            发送
+          </button>
+        </div>
+      </form>
+    </footer>
+  );
+}
+
+/** One utterance for each press. Where it ends with an error, it is simply off. */
+function useDictation(onText: (text: string) => void): { isOn: boolean; toggle(): void } {
+  const [running, setRunning] = useState<SpeechRecognizer | null>(null);
+  useEffect(() => () => running?.stop(), [running]);
+
+  function toggle(): void {
+    if (running) {
+      setRunning(null);
+      return;
+    }
+    const end = () => setRunning(current => (current === recognizer ? null : current));
+    const recognizer = createSpeechRecognizer({ onFinal: onText, onError: end, onEnd: end });
+    if (!recognizer) return;
+    setRunning(recognizer);
+    try {
+      recognizer.start();
+    } catch {
+      end();
+    }
+  }
+
+  return { isOn: running !== null, toggle };
+}

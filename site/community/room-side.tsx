@@ -1,0 +1,169 @@
+import { type FormEvent, useState } from "react";
+import type { Person, RoomLists } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { ask } from "../controls/ask";
+import { Avatar } from "../controls/person";
+import { type Action, useAction } from "../controls/use-action";
+import { type Loaded, useLoaded } from "../controls/use-loaded";
+import { siteApi } from "../requests/site-api";
+import { Notice } from "./notice";
+
+interface SideParts {
+  rooms: Loaded<RoomLists>;
+  current: string;
+  onOpen(id: string): void;
+  onDirect(userId: string): Promise<void>;
+}
+
+/** Where one can go, and to whom. */
+export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
+  const [target, setTarget] = useState("");
+  const direct = useAction(async () => {
+    await onDirect(target.trim());
+    setTarget("");
+  });
+  const here = (id: string) => (id === current ? "page" : undefined);
+  return (
+    <aside className="l-room-side" aria-label="会话">
+      <Arriving of={rooms}>
+        {({ publics, directs }) => (
+          <>
+            <h2>聊天室</h2>
+            {publics.map(({ id, name, msg_count }) => (
+              <button key={id} type="button" className="l-room" aria-current={here(id)} onClick={() => onOpen(id)}>
+                <span>
+                  👥 <span translate="no">{name}</span>
+                </span>
+                <small>（{msg_count || 0}）</small>
+              </button>
+            ))}
+            <h2>私信</h2>
+            {directs.map(({ room_id, peer_name }) => (
+              <button
+                key={room_id}
+                type="button"
+                className="l-room"
+                aria-current={here(room_id)}
+                onClick={() => onOpen(room_id)}
+              >
+                <span>
+                  👤 <span translate="no">{peer_name || "私信"}</span>
+                </span>
+              </button>
+            ))}
+            {directs.length === 0 && <p className="l-none">暂无私信</p>}
+          </>
+        )}
+      </Arriving>
+      <LineForm label="输入用户 ID 发起私信" button="发起私信" text={target} onText={setTarget} action={direct} />
+      <Notice of={direct} />
+      <Friends onDirect={onDirect} />
+    </aside>
+  );
+}
+
+function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
+  const friends = useLoaded(async () => (await siteApi.get<{ items: Person[] }>("/user/friends")).items, "friends");
+  const [keywords, setKeywords] = useState("");
+  const [found, setFound] = useState<Person[] | null>(null);
+  const visit = useAction(onDirect);
+  const search = useAction(async () => {
+    const { items } = await siteApi.get<{ items?: Person[] }>("/user/search", { keywords: keywords.trim() });
+    setFound(items ?? []);
+  });
+  const change = useAction(async (task: () => Promise<unknown>) => {
+    await task();
+    await friends.reload();
+  });
+
+  const add = (target_id: string) =>
+    change.run(async () => {
+      await siteApi.post("/user/friends", { target_id });
+      setKeywords("");
+      setFound(null);
+    });
+  async function remove(target_id: string): Promise<void> {
+    if (await ask("确定删除该好友？", "删除")) await change.run(() => siteApi.del("/user/friends", { target_id }));
+  }
+
+  return (
+    <>
+      <h2>好友（{friends.value?.length ?? 0}）</h2>
+      {friends.value?.map(({ id, name, avatar, level }) => (
+        <div key={id} className="l-friend">
+          <button type="button" className="l-room" disabled={visit.isBusy} onClick={() => void visit.run(id)}>
+            {/^(?:\/|http)/.test(avatar) ? <Avatar avatar={avatar} size={30} /> : <i>👤</i>}
+            <span translate="no">{name}</span>
+            <small>Lv.{level}</small>
+          </button>
+          <button
+            type="button"
+            title="删除好友"
+            aria-label={`删除好友 ${name}`}
+            disabled={change.isBusy}
+            onClick={() => void remove(id)}
+          >
+            ✕
+          </button>
+        </div>
+      ))}
+      {friends.value?.length === 0 && <p className="l-none">还没有好友，搜索添加一个吧～</p>}
+      <Notice of={visit} />
+      <LineForm
+        label="搜索用户名添加好友"
+        button="搜索"
+        text={keywords}
+        onText={text => {
+          setKeywords(text);
+          setFound(null);
+        }}
+        action={search}
+      />
+      {found && (
+        <ul className="l-found">
+          {found.map(({ id, name, level }) => (
+            <li key={id}>
+              <span translate="no">{name}</span>
+              <small>Lv.{level}</small>
+              <button type="button" className="wr-btn text" disabled={change.isBusy} onClick={() => void add(id)}>
+                ＋ 加好友
+              </button>
+            </li>
+          ))}
+          {found.length === 0 && <li>没有找到这位用户。</li>}
+        </ul>
+      )}
+      <Notice of={search} />
+      <Notice of={change} />
+    </>
+  );
+}
+
+interface LineParts {
+  label: string;
+  button: string;
+  text: string;
+  onText(text: string): void;
+  action: Action;
+}
+
+function LineForm({ label, button, text, onText, action }: LineParts) {
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    if (text.trim()) void action.run();
+  }
+  return (
+    <form className="l-joined" onSubmit={submit}>
+      <input
+        placeholder={label}
+        aria-label={label}
+        translate="no"
+        value={text}
+        onChange={({ target }) => onText(target.value)}
+      />
+      <button type="submit" className="wr-btn text" disabled={action.isBusy}>
+        {button}
+      </button>
+    </form>
+  );
+}

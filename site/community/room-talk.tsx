@@ -1,0 +1,157 @@
+import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { RoomMessage } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { useLoaded } from "../controls/use-loaded";
+import { useWriting } from "../controls/use-writing";
+import { isAtEnd } from "../conversation/story-scroll";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { RoomDraft, type RoomWords } from "./room-draft";
+
+interface TalkParts {
+  id: string;
+  title: string;
+  /** Leads back to the rooms in a narrow window. */
+  onChoose(): void;
+}
+
+const POLL_MS = 3000;
+
+const nothing: RoomWords = { content: "", images: [] };
+
+/** One room: what is said there, and what the reader is about to say. */
+export function RoomTalk({ id, title, onChoose }: TalkParts) {
+  const { user } = useSession();
+  const messages = useLoaded((before?: RoomMessage[]) => withNewer(id, before), id, { everyMs: POLL_MS });
+  /** It is on its way. */
+  const [sent, setSent] = useState<RoomWords | null>(null);
+  const writing = useWriting(nothing, async words => {
+    setSent(words);
+    try {
+      await siteApi.post("/rooms/messages", { room_id: id, ...words });
+      await messages.reload();
+    } finally {
+      setSent(null);
+    }
+  });
+  return (
+    <section className="l-room-talk" aria-label={title}>
+      <header>
+        <button type="button" className="wr-btn text" onClick={onChoose}>
+          ☰ 会话
+        </button>
+        <h1 translate="no">{title}</h1>
+      </header>
+      <Arriving of={messages}>
+        {said => <Messages said={said} sent={sent} reader={user?.id ?? ""} name={user?.name ?? ""} />}
+      </Arriving>
+      <RoomDraft writing={writing} />
+    </section>
+  );
+}
+
+/** Before the first room is chosen. */
+export const NoRoom = () => (
+  <section className="l-room-talk">
+    <header>
+      <h1>请选择一个会话</h1>
+    </header>
+    <p className="empty">你可以选择公共聊天室或发起一个私信</p>
+    <RoomDraft />
+  </section>
+);
+
+/** The same list when there is nothing new, so that nothing is drawn again. */
+async function withNewer(room_id: string, before: RoomMessage[] = []): Promise<RoomMessage[]> {
+  const after_id = before.at(-1)?.id ?? "0";
+  const { items } = await siteApi.get<{ items?: RoomMessage[] }>("/rooms/messages", { room_id, after_id });
+  return items?.length ? [...before, ...items] : before;
+}
+
+interface MessagesParts {
+  said: RoomMessage[];
+  sent: RoomWords | null;
+  /** Who reads. */
+  reader: string;
+  name: string;
+}
+
+const Messages = memo(function Messages({ said, sent, reader, name }: MessagesParts) {
+  const box = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLOListElement>(null);
+  const isReadingEnd = useRef(true);
+
+  // Whoever reads further up stays there, whatever arrives, loads or grows.
+  useEffect(() => {
+    const [outer, inner] = [box.current, list.current];
+    if (!outer || !inner) return undefined;
+    const observer = new ResizeObserver(() => {
+      if (isReadingEnd.current) outer.scrollTop = outer.scrollHeight;
+    });
+    observer.observe(outer);
+    observer.observe(inner);
+    return () => observer.disconnect();
+  }, []);
+  useLayoutEffect(() => {
+    if (!sent || !box.current) return;
+    isReadingEnd.current = true;
+    box.current.scrollTop = box.current.scrollHeight;
+  }, [sent]);
+
+  return (
+    <div
+      ref={box}
+      className="l-messages"
+      onScroll={({ currentTarget }) => {
+        isReadingEnd.current = isAtEnd(currentTarget);
+      }}
+    >
+      <ol ref={list} aria-live="polite">
+        {said.map(message => (
+          <Message key={message.id} message={message} isOwn={message.user_id === reader} />
+        ))}
+        {sent && (
+          <li className="l-msg own" aria-busy="true">
+            <p className="l-msg-by">
+              <b translate="no">{name}</b>
+            </p>
+            <Words {...sent} />
+          </li>
+        )}
+      </ol>
+    </div>
+  );
+});
+
+const Message = memo(function Message({ message, isOwn }: { message: RoomMessage; isOwn: boolean }) {
+  const time = new Date(message.created_at * 1000);
+  return (
+    <li className={`l-msg${isOwn ? " own" : ""}`}>
+      <p className="l-msg-by">
+        <b translate="no">{message.user_name}</b>
+        <time dateTime={time.toISOString()}>{shownTime(time)}</time>
+      </p>
+      <Words {...message} />
+    </li>
+  );
+});
+
+/** The day stands there when it isn't today. */
+const shownTime = (time: Date): string =>
+  time.toDateString() === new Date().toDateString() ? time.toLocaleTimeString() : time.toLocaleString();
+
+const Words = ({ content, images }: RoomWords) => (
+  <>
+    <p className="l-msg-text" translate="no">
+      {content}
+    </p>
+    {images.length > 0 && (
+      <div className="l-msg-pictures">
+        {images.map((address, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may stand there twice
+          <img key={place} src={address} alt="" />
+        ))}
+      </div>
+    )}
+  </>
+);

@@ -1,0 +1,45 @@
+import { Activity, useState } from "react";
+import { MobileNavButton } from "../controls/page-title";
+import { recall, remember } from "../requests/page-memory";
+import { ChatRooms } from "./chat-rooms";
+import { Forum } from "./forum";
+
+const TAB = "bm_social_tab";
+
+const tabs = [
+  { key: "chat", label: "💬 聊天" },
+  { key: "forum", label: "🏮 论坛" },
+];
+
+/** Rooms and forum under one roof, at "/social". What is written in one waits while the other is looked at. */
+export function SocialPage() {
+  const [isChat, setChat] = useState(() => (recall(TAB) ?? "chat") === "chat");
+  return (
+    <main id="l-main" className="content l-social" lang="zh-Hans" dir="ltr">
+      <header className="l-social-bar">
+        <MobileNavButton />
+        <div className="wr-tabs">
+          {tabs.map(({ key, label }) => (
+            <button
+              key={key}
+              type="button"
+              aria-pressed={(key === "chat") === isChat}
+              onClick={() => {
+                remember(TAB, key);
+                setChat(key === "chat");
+              }}
+            >
+              {label}
+            </button>
+          ))}
+        </div>
+      </header>
+      <Activity mode={isChat ? "visible" : "hidden"}>
+        <ChatRooms />
+      </Activity>
+      <Activity mode={isChat ? "hidden" : "visible"}>
+        <Forum />
+      </Activity>
+    </main>
+  );
+}
