@@ -70,9 +70,10 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
             key={one}
             type="button"
             aria-pressed={one === genre}
-            disabled={isBusy}
+            // Closed altogether, it would lose the focus.
+            aria-disabled={isBusy}
             onClick={() => {
-              if (one === genre) return;
+              if (isBusy || one === genre) return;
               forget(one);
               onGenre(one);
             }}
