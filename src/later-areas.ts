@@ -1,23 +1,23 @@
 // Everything that the shelf and the reader can do without: it is read when they are on the screen.
 
-import { bonds } from "./bonds/bond-chat";
+import { bonds, connectBonds } from "./bonds/bond-chat";
 import { connectCompanion } from "./bonds/companion-host";
 import { watchLetters } from "./bonds/letters";
 import { create } from "./create/create";
+import { createWorldImports } from "./create/world-imports";
 import { createOffice } from "./office/office";
 import { connectReplica } from "./service/replica-router";
 import type { Area } from "./shell/area";
-
-export { openBond, openCharacterLibrary } from "./bonds/bond-chat";
-export { mountCharacterStudio } from "./bonds/card-studio";
-export { importWorld } from "./create/world-files";
 
 const { office, connectOffice, startOfficeSchedules, officeBusy, stopOfficeJobs } = createOffice();
 
 export const areas: Area[] = [
   {
     page: { key: "bonds", render: bonds },
-    connect: (ctx, { redraws }) => connectCompanion(ctx, redraws("bonds")),
+    connect(ctx, { redraws }) {
+      connectBonds(ctx);
+      connectCompanion(ctx, redraws("bonds"));
+    },
     start: watchLetters,
   },
   {
@@ -27,7 +27,12 @@ export const areas: Area[] = [
     isBusy: officeBusy,
     stop: stopOfficeJobs,
   },
-  { page: { key: "create", render: create } },
+  {
+    page: { key: "create", render: create },
+    connect(ctx) {
+      ctx.importWorld = createWorldImports(ctx);
+    },
+  },
   {
     connect: (ctx, { desktop, redraws, texts, onSaved }) =>
       onSaved(connectReplica(ctx, desktop, redraws("worlds", "bonds", "create"), texts)),

@@ -22,17 +22,11 @@ import type { DesktopBridge } from "../contract/bridge";
 import { library } from "./first";
 import { boot } from "./shell/shell";
 import { seedBooks } from "./story/seed";
-import { startDialog } from "./worlds/world-options";
-import { renderReader } from "./worlds/world-reader";
-import { showImportedWorld, worlds } from "./worlds/worlds";
+import { connectWorlds, worlds } from "./worlds/worlds";
 
 declare global {
   var desktop: DesktopBridge;
 }
-
-let laterAreas: typeof import("./later-areas") | undefined;
-/** What the first page can do without is read when that is on the screen. From then on it is there at once. */
-const later = async () => (laterAreas ??= await import("./later-areas"));
 
 void boot({
   desktop: { ...desktop, load: () => library },
@@ -42,14 +36,8 @@ void boot({
     { key: "office", label: "澜庭办公" },
     { key: "create", label: "创作" },
   ],
-  areas: [{ page: { key: "worlds", render: worlds } }],
-  laterAreas: async () => (await later()).areas,
+  areas: [{ page: { key: "worlds", render: worlds }, connect: connectWorlds }],
+  // What the first page can do without is read when that is on the screen.
+  laterAreas: async () => (await import("./later-areas")).areas,
   seedBooks,
-  importWorld: async (ctx, source) => (await later()).importWorld(ctx, source),
-  showImportedWorld,
-  startPlaythrough: startDialog,
-  showReader: renderReader,
-  openCharacterLibrary: async ctx => (await later()).openCharacterLibrary(ctx),
-  openBond: async (ctx, bondId) => (await later()).openBond(ctx, bondId),
-  mountCharacterStudio: async (ctx, host) => (await later()).mountCharacterStudio(ctx, host),
 });

@@ -14,6 +14,7 @@ import { availableReunion, toggleCitation, togglePin } from "./bond-memories";
 import { canDictate, manage, recognize, speech } from "./bond-options";
 import { pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
+import { mountCharacterStudio } from "./card-studio";
 import { characterLibrary } from "./character-library";
 import { type BondTab, changeBond, type Desk, deskOf, isShown, showChange, sourceSave } from "./desk";
 import { type Encounter, picker, recentEncounters } from "./invite-dialog";
@@ -74,15 +75,22 @@ export function bonds(ctx: PageContext): void {
   if (hadFocus && document.activeElement === document.body) view.section.focus({ preventScroll: true });
 }
 
+/** Lends the other pages what they want of this one. */
+export function connectBonds(ctx: PageContext): void {
+  ctx.openBond = bondId => openBond(ctx, bondId);
+  ctx.openCharacterLibrary = () => openCharacterLibrary(ctx);
+  ctx.mountCharacterStudio = host => mountCharacterStudio(ctx, host);
+}
+
 /** Shows the chat with somebody, wherever the user is. */
-export function openBond(ctx: PageContext, bondId: string): void {
+function openBond(ctx: PageContext, bondId: string): void {
   const desk = deskOf(ctx.db);
   desk.cards.open = false;
   Object.assign(desk, { activeId: bondId, tab: "chat", archived: false });
   ctx.go("bonds");
 }
 
-export function openCharacterLibrary(ctx: PageContext): void {
+function openCharacterLibrary(ctx: PageContext): void {
   Object.assign(deskOf(ctx.db).cards, { open: true, saveId: "" });
   ctx.go("bonds");
 }

@@ -37,6 +37,8 @@ export interface PageContext extends Notices {
   openChapterEditor(draft: Draft): void;
   /** Without a source the user picks a file. Gives the shelf's book, or null when nothing came in. */
   importWorld(source?: TextFile): Promise<Book | null>;
+  showImportedWorld(book: Book, wasOnShelf: boolean): void;
+  openCharacterLibrary(): void;
   restore(token: string): Promise<void>;
   mountCharacterStudio(host: HTMLElement): void;
   /** Asks how a playthrough of a book begins; `open` receives the id of the new save. */

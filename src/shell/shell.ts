@@ -1,6 +1,6 @@
 import type { DesktopBridge, ReplicaInput } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
-import type { Book, Library, Save, Settings } from "../../contract/library";
+import type { Book, Library, Settings } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { isRecords } from "../../contract/loose-values";
 import { applyAppearance, spreadAppearance } from "../kit/appearance";
@@ -9,7 +9,7 @@ import { failureText, markShown, showFailure } from "../kit/failures";
 import { icon } from "../kit/icons";
 import { element, esc, fill, html } from "../kit/markup";
 import { onceAFrame } from "../kit/once-a-frame";
-import type { PageContext, PageKey, ReaderNav, SettingsTab } from "../kit/page-context";
+import type { PageContext, PageKey, SettingsTab } from "../kit/page-context";
 import { releasePictures } from "../kit/picture-address";
 import { showWhenTypeset } from "../kit/typefaces";
 import { dropBrokenPictures } from "../kit/world-ui";
@@ -25,10 +25,9 @@ import { createPageSwitch } from "./page-switch";
 import { quick } from "./quick";
 import { createSaveQueue } from "./save-queue";
 import { settings } from "./settings";
-import { createWorldImports, type ImportParts } from "./world-imports";
 
 /** What the window's start needs of the areas beside the shell. */
-interface ShellParts extends ImportParts {
+interface ShellParts {
   desktop: DesktopBridge;
   pages: Page[];
   /** Those that the window begins with. */
@@ -36,10 +35,6 @@ interface ShellParts extends ImportParts {
   /** The others, whose code hasn't been read yet. */
   laterAreas(): Promise<Area[]>;
   seedBooks: Book[];
-  startPlaythrough(ctx: PageContext, book: Book, open: (saveId: string) => unknown): unknown;
-  showReader(ctx: PageContext, save: Save, nav: ReaderNav): void;
-  openBond(ctx: PageContext, bondId: string): void;
-  mountCharacterStudio(ctx: PageContext, host: HTMLElement): void;
 }
 
 const LONGEST_WAIT_MS = 300;
@@ -100,20 +95,28 @@ async function start(parts: ShellParts): Promise<void> {
     },
     prefs: () => applyPreferences(db.settings, desktop),
     refresh: () => go(pages.active()),
-    openBond: bondId => parts.openBond(ctx, bondId),
     openChapterEditor(draft) {
       db.settings.authorEditor = { draftId: draft.id, tab: "scene", node: draft.book.opening };
       go("create");
     },
-    importWorld: createWorldImports(parts, () => ctx),
     restore: closing.restore,
-    mountCharacterStudio: host => parts.mountCharacterStudio(ctx, host),
-    openCompanion: async () => {
-      throw new Error("请先从存档邀请角色，或恢复已归档的羁绊。");
-    },
-    startPlaythrough: parts.startPlaythrough,
-    showReader: parts.showReader,
+    startPlaythrough: whenLent(() => ctx.startPlaythrough),
+    showReader: whenLent(() => ctx.showReader),
+    importWorld: whenLent(() => ctx.importWorld),
+    showImportedWorld: whenLent(() => ctx.showImportedWorld),
+    openBond: whenLent(() => ctx.openBond),
+    openCharacterLibrary: whenLent(() => ctx.openCharacterLibrary),
+    mountCharacterStudio: whenLent(() => ctx.mountCharacterStudio),
+    openCompanion: whenLent(() => ctx.openCompanion),
   };
+
+  /** Areas put their own functions here when they connect. Whoever asks before that waits for them. */
+  function whenLent<Args extends unknown[], Result>(find: () => (...args: Args) => Result) {
+    return async (...args: Args): Promise<Awaited<Result>> => {
+      await takeOthers();
+      return await find()(...args);
+    };
+  }
 
   function navigate(key: PageKey): void {
     if (key === "create") void ctx.openReplica({ kind: "studio" });
@@ -162,7 +165,7 @@ async function start(parts: ShellParts): Promise<void> {
   connectTools(ctx, () => quick({ ctx, pages: parts.pages, navigate, go }));
   desktop.onIncoming(file => void ctx.importWorld(file));
   desktop.onClose(() => void closing.ask());
-  acceptDroppedBooks(ctx.importWorld, toast);
+  acceptDroppedBooks(file => ctx.importWorld(file), toast);
   ctx.prefs();
   const lastPage = () =>
     parts.pages.find(({ key }) => key === db.settings.lastPage && key !== "create")?.key ?? "worlds";

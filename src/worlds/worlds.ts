@@ -179,8 +179,15 @@ function keepPlace(ctx: PageContext, change: () => void): void {
   change();
 }
 
+/** Lends the other pages what they want of this one. */
+export function connectWorlds(ctx: PageContext): void {
+  ctx.startPlaythrough = startDialog;
+  ctx.showReader = renderReader;
+  ctx.showImportedWorld = (book, wasOnShelf) => showImportedWorld(ctx, book, wasOnShelf);
+}
+
 /** Shows what has come in: a new world on the shelf, one that was there already by itself. */
-export function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf = false): void {
+function showImportedWorld(ctx: PageContext, book: Book, wasOnShelf: boolean): void {
   const shelf = shelfOf(ctx.db);
   // The next version of an archived world brings it back.
   const marks = prefs(ctx, book.id);
