@@ -8,7 +8,7 @@ export const GUEST_ORIGIN = "ltxy-site://app";
 export const pagePolicy =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; media-src 'self' blob: data:; frame-src 'self'; object-src 'none'; base-uri 'none'; connect-src 'self'; frame-ancestors 'none'; form-action 'none'";
 
-/** That of a document which a page puts into a frame. */
+/** The content policy of a document which a page puts into a frame. */
 export const framePolicy =
   "sandbox allow-scripts allow-forms; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; media-src data: blob:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'self'";
 
@@ -73,7 +73,7 @@ export function idOfRoute(routeId: string): string {
   const prefix = [PLAY, STUDIO].find(one => routeId.startsWith(one));
   if (!prefix) return routeId;
   const id = fromBase64Url(routeId.slice(prefix.length));
-  // Each id has one address.
+  // Another spelling of an id's address isn't one of ours.
   if (!id || (prefix === PLAY ? playRouteId(id) : studioRouteId(id)) !== routeId) throw new Error("作品标识无效。");
   return id;
 }

@@ -323,7 +323,7 @@ export interface BondMemory {
   excerpt?: string;
   /** The message that it was kept from, and stands for. */
   messageId?: string;
-  /** Its text is no longer the message's, which then stays out of what the model is told. */
+  /** The memory's text is no longer the message's, which then stays out of what the model is told. */
   corrected?: boolean;
   /** The user keeps it out of what the model is told. */
   excluded?: boolean;
@@ -435,9 +435,9 @@ export interface StudioRecord {
   releases?: string[];
   /** Made from a book of the shelf. */
   shelfBacked?: boolean;
-  /** That book had no site configuration. */
+  /** The book from which the draft was made had no site configuration. */
   nativeGraph?: boolean;
-  /** It may be published with a main prompt of any length. */
+  /** The work may be published with a main prompt of any length. */
   allowShortPrompt?: boolean;
   tipGoal?: number;
   mods?: PublishedMod[];

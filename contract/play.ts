@@ -101,7 +101,7 @@ export interface MessagesQuery {
 
 export interface MessagesAnswer {
   items: MessageRow[];
-  /** There are older messages than these. */
+  /** Older messages than these exist. */
   more: boolean;
   /** The statement with which the story begins, and which is no message. Empty where a message begins it. */
   statement: string;
@@ -109,7 +109,7 @@ export interface MessagesAnswer {
   backdrop: { message: string; item: string } | null;
   /** The line that has been typed and not sent. */
   draft: string;
-  /** Another text means that something has changed in the messages. */
+  /** Names this state of the messages. With another text, something in them has changed. */
   changed_at: string;
 }
 
@@ -166,7 +166,7 @@ export interface ChatTurnRequest {
   query?: string;
   /** The last message that the player saw, or an empty text. An action isn't played behind another one. */
   last_message_id?: string;
-  /** What a number stood for on the page. */
+  /** The choice that a typed number stood for on the page. */
   choice?: string;
   inputs?: Record<string, unknown>;
   images?: string[];

@@ -8,7 +8,7 @@ export interface ReaderSettings {
   /** Per cent, 0 to 100; only with `customBubbles`. */
   opacity: number;
   toolbar: boolean;
-  /** What can be done with a message stands under it. */
+  /** The buttons for a message stand under it. */
   messageActions: boolean;
   /** Replies are shown while they are written. */
   streaming: boolean;

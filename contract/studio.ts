@@ -19,7 +19,7 @@ export interface StudioApp {
   summary: string;
   description: string;
   author: string;
-  /** It stands on the shelf and was never written here, so the shelf manages it. */
+  /** The work stands on the shelf and was never written here, so the shelf manages it. */
   shelf_backed: boolean;
   on_shelf: boolean;
   /** Title of the version on the shelf, empty when there is none. */

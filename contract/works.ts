@@ -8,7 +8,7 @@
 
 export type WorkKind = "novel" | "comic" | "motion_comic";
 
-/** Those of the interface. */
+/** The languages in which a work can be written, which are those of the interface. */
 export const workLanguages = ["zh-Hans", "en", "fr", "es", "ru", "ar", "de", "ja", "pt", "hi", "ur"];
 
 export type WorkStatus = "draft" | "pending" | "published" | "rejected";

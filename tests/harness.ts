@@ -137,7 +137,8 @@ export const newProfile = (): string => mkdtempSync(join(tmpdir(), "ltxy-profile
 /** Where the browser of an unpackaged build can be attached to. */
 export async function debuggingAddress(profile: string): Promise<string> {
   const portFile = join(profile, "web", "DevToolsActivePort");
-  await until(() => existsSync(portFile));
+  // The browser makes the file before it writes into it.
+  await until(() => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n"));
   return `http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`;
 }
 

@@ -37,7 +37,7 @@ interface Pending {
 }
 
 const WAITING_TIME_MS = 15 * 60 * 1000;
-/** What a reply that nobody waits for any more would have said. */
+/** The status of a reply that nobody waits for any more. */
 const GIVEN_UP = 499;
 
 export function createRelay(tell: (channel: string, payload: unknown) => void): Relay {

@@ -94,7 +94,7 @@ export function registerReplica(parts: ReplicaParts): void {
     await window.show();
     const hasMovedOn = isStudioWork(url) && pathOf(window) !== url.pathname;
     if (hasMovedOn && (await mayLeave([guest]))) await window.load(url.href);
-    // Its reader may have gone to another conversation, and a reply may be on its way: the page goes there by itself.
+    // An open window isn't loaded anew: a reply may be on its way there. Its page goes to the conversation by itself.
     const save = url.searchParams.get(SAVE_QUERY);
     if (save) window.tell("replica:save", save);
     await window.focus();

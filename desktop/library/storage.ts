@@ -130,7 +130,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     checkRoom(database, folder, texts, added);
     const changes = compareRows(stored, library as Library);
     const isUsed = (name: string) => (changes.uses.get(name) ?? stored.uses.get(name) ?? 0) > 0;
-    // Those of a replaced library are too many to go within its last save.
+    // The texts of a replaced library are too many to go within its last save.
     const unused = isReplacing ? [] : [...texts.names].filter(name => !isUsed(name));
     try {
       inTransaction(database, () => {

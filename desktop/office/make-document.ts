@@ -63,7 +63,7 @@ async function makeWordDocument(text: string, title: string): Promise<Uint8Array
   return Packer.toBuffer(new Document({ title, styles, sections: [{ children }] }));
 }
 
-/** Each takes the host more time than the one before. */
+/** Each further slide takes the host more time than the one before. */
 const MOST_SLIDES = 2000;
 const SLIDE_LINES = 8;
 const SLIDE_LINE_SIGNS = 42;

@@ -68,6 +68,6 @@ function readRow(row: unknown): ScriptReport["rows"][number] {
   };
 }
 
-/** Other values can refuse to become one. */
+/** Values of a script can refuse to become a text. */
 const text = (value: unknown, most: number): string =>
   typeof value === "string" || typeof value === "number" ? String(value).slice(0, most) : "";

@@ -16,7 +16,7 @@ export async function createFile(path: string, write: (file: FileHandle) => Prom
 
 interface Replacement {
   id?: string;
-  /** Those of the file that is replaced. */
+  /** The rights of the file that is replaced. */
   mode?: number;
   /** The last moment to refuse. */
   check?(): Promise<unknown>;

@@ -13,7 +13,7 @@ export async function receiveDownloads(
   findTaker: (frameId: string) => TakeDownload | undefined,
 ): Promise<void> {
   const underway = new Map<string, { name: string; take: TakeDownload }>();
-  // What a killed start has left.
+  // Downloads that a killed start has left.
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder);
 

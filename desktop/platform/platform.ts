@@ -44,7 +44,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     }
   }
 
-  /** It is in sight already. The next start puts it there at once. */
+  /** Centres the first window, which is in sight already. The next start puts it there at once. */
   async function placeFirst({ centre, placement }: OpenWindow): Promise<void> {
     const place = await centre;
     await placement.settle(place);

@@ -160,7 +160,7 @@ export interface AppWindow {
   minimize(): Promise<void>;
   maximize(): Promise<void>;
   isMaximized(): Promise<boolean>;
-  /** Its size while it is neither maximised nor in full screen. */
+  /** The window's size while it is neither maximised nor in full screen. */
   normalSize(): Promise<{ width: number; height: number }>;
   /** Whether the page objects to being left, because it holds unsaved work. */
   hasUnsavedWork(): Promise<boolean>;

@@ -30,7 +30,7 @@ export interface OpenWindow extends AppWindow {
   page: Session;
   isOnTop: boolean;
   placement: Placement;
-  /** Its place in the middle of the screen. */
+  /** The window's place in the middle of the screen. */
   centre: Promise<Bounds>;
   isMainFrame(frameId: string): boolean;
   takeDownload: WindowOptions["takeDownload"];
@@ -145,7 +145,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     isFullscreen: async () => (await placement.read()).windowState === "fullscreen",
     async setZoom(factor) {
       const { cssVisualViewport } = await page.send("Page.getLayoutMetrics");
-      // It lasts from one start to the next, and the browser announces even a call that changes nothing.
+      // The browser keeps a page's zoom from one start to the next, and announces even a call that changes nothing.
       if (Math.abs((cssVisualViewport.zoom ?? 1) - factor) > 0.01)
         await changeTab(`chrome.tabs.setZoom(id, ${factor})`);
     },

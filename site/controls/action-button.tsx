@@ -11,7 +11,7 @@ interface Props {
   /** For a button that sets something and takes it back. */
   isPressed?: boolean;
   disabled?: boolean;
-  /** What it says while it works. */
+  /** The button's words while it works. */
   busy?: string;
 }
 

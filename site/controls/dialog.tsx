@@ -8,7 +8,7 @@ interface BoxParts {
   onClose(): void;
   /** A click beside it changes nothing. */
   staysOpen?: boolean;
-  /** Its window asks before it closes. */
+  /** The window asks before it closes over the dialog. */
   isUnsaved?: boolean;
   /** The button that closes it has the focus first, in place of a field. */
   beginsAtClose?: boolean;

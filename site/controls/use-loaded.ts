@@ -25,11 +25,11 @@ export interface Loaded<Value> {
 interface Wishes<Value> {
   /** Which part of it, such as a page's number or an order. The old part stays until the new one is there. */
   part?: string | number;
-  /** It is asked again so often while the window can be seen, perhaps only as long as the value says so. */
+  /** The value is asked for again so often while the window can be seen, perhaps only as long as it says so itself. */
   everyMs?: number | ((value: Value) => number | undefined);
-  /** In the application, it is asked again when such a record has changed. */
+  /** In the application, the value is asked for again when such a record has changed. */
   shows?(told: Told): boolean;
-  /** It isn't asked again when the reader comes back to the window: asking has an effect, or more has been added since. */
+  /** The value isn't asked for again when the reader comes back: asking has an effect, or more has been added since. */
   isReadOnce?: boolean;
   /** A name of its own, by which the reader finds it at once when they come back to the page. */
   keptAs?: string;

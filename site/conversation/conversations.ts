@@ -58,7 +58,7 @@ async function load(session: PlaySession): Promise<void> {
   if (session.isGuest) return loadForGuest(session);
   const holds = sameView(session);
   const world = findWorld(place);
-  // Those of a draft depend on its version.
+  // The conversations of a draft depend on its version.
   const conversations = place.isPreview ? null : listConversations(session);
   conversations?.catch(() => {});
   const last = place.isPreview ? null : recall(conversationKey(place));

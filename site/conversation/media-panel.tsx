@@ -221,7 +221,7 @@ function PictureForm({ answer, isResting, importButton, onMake, run, path, scope
   const [style, setStyle] = useState(styles[0]);
   const [prompt, setPrompt] = useState("");
   const [people, setPeople] = useState<ScenePerson[]>([]);
-  /** Those of the book, once the panel has changed them. */
+  /** The people whom the book's scenes share, once the panel has changed them. */
   const [saved, setSaved] = useState<ScenePerson[]>();
 
   const extract = () =>

@@ -227,13 +227,13 @@ export function sameView(session: PlaySession): () => boolean {
   return () => session.visit === visit && session.state.openId === openId;
 }
 
-/** What the service keeps of them. */
+/** The preferences, as the service keeps them. */
 export interface PreferencesAnswer {
   font_size?: number;
   prefs?: { auto_scroll?: boolean; auto_copy?: boolean; auto_bgm?: boolean };
 }
 
-/** They hold at once, also when the service can't keep them. */
+/** Preferences hold at once, also when the service can't keep them. */
 export async function setPreferences(session: PlaySession, fields: Partial<PlayerPreferences>): Promise<void> {
   const preferences = { ...session.state.preferences, ...fields };
   change(session, { preferences });

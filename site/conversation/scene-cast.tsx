@@ -3,9 +3,9 @@ import type { ScenePerson } from "../../contract/library";
 const MOST_PEOPLE = 12;
 
 interface Props {
-  /** Those who are on stage. */
+  /** The people who are on stage. */
   people: ScenePerson[];
-  /** Those whom the book keeps for all its scenes. */
+  /** The people whom the book keeps for all its scenes. */
   saved: ScenePerson[];
   disabled: boolean;
   onChange(people: ScenePerson[]): void;

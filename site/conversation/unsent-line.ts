@@ -7,7 +7,7 @@ import { draftKey, type PlayPlace, placeFields } from "./play-place";
 export interface UnsentLine {
   conversation: string;
   words: string;
-  /** What the save has of it. */
+  /** The line as the save has it. */
   kept: string;
   timer?: ReturnType<typeof setTimeout>;
   isBeingKept?: boolean;
@@ -48,7 +48,7 @@ export async function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
     const key = draftKey(place, conversation);
     if (recall(key) === line.words) remember(key, null);
   } catch {
-    // They stay in the page's own storage, and the next letter tries again.
+    // The words stay in the page's own storage, and the next letter tries again.
   }
   line.isBeingKept = false;
 }

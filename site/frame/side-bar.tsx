@@ -16,7 +16,7 @@ export type FrameDialog = "announcements" | "messages" | "faq" | "profile" | "si
 interface SideBarParts {
   ui: WholeSiteUi;
   user: SiteUser | null;
-  /** Those that the reader wears. */
+  /** The medals that the reader wears. */
   medals: Medal[];
   unread: number;
   isFolded: boolean;

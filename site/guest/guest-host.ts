@@ -8,7 +8,7 @@ interface StudioWindow {
   onTold(listener: (told: Told[]) => void): () => void;
 }
 
-/** What it gives the page that plays a world. */
+/** What the application gives the page that plays a world. */
 interface ReaderWindow extends StudioWindow {
   /** Gives the window's state; switches only for true or false. */
   fullscreen(enabled?: boolean): Promise<boolean>;

@@ -3,7 +3,7 @@ import { storeSiteToken } from "../requests/site-token";
 
 /** Makes the page at home in its window. Called once, before anything is drawn. */
 export function enterWindow(): void {
-  // There is one local user, whom no request has to prove.
+  // The one local user needs no proof of who they are.
   storeSiteToken("abcd-offline-guest");
   takeOverSave();
   confine();

@@ -24,7 +24,7 @@ addEventListener("beforeunload", event => {
   if (document.querySelector("dialog[open][data-unsaved]")) event.preventDefault();
 });
 
-/** Its drafts belong to their author. A story doesn't wait for that: here there is only the one reader. */
+/** The studio waits until its author is known. A story doesn't: here there is only the one reader. */
 const Studio = () => (
   <WhenReady>
     <OfReader>

@@ -24,7 +24,7 @@ interface HeadParts {
   onSettings(): void;
 }
 
-/** What is set once an evening. */
+/** The head of the page: the way back, and the settings that one touches once an evening. */
 export function ChatHead(parts: HeadParts) {
   const { session, world, config, reader, ownModels, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
   const { streaming } = reader.value;

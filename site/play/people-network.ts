@@ -5,7 +5,7 @@ type Person = RelationshipGraph["nodes"][number];
 /** The graph by person, built once for each graph that arrives. */
 export interface Network {
   people: Map<string, Person>;
-  /** Those whom a person has to do with, and how often, most first. */
+  /** The people whom a person has to do with, and how often, most first. */
   neighbours: Map<string, { id: string; count: number }[]>;
   /** What a person did or met, latest first. */
   histories: Map<string, GraphEvent[]>;

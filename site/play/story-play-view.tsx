@@ -31,7 +31,7 @@ import "../conversation/conversation.css";
 
 const SIDE_KEY = "bm_play_side";
 
-/** One of them lies before the page at a time. */
+/** The dialog that lies before the page. */
 type OpenDialog =
   | { kind: "settings" | "memory" | "rating" | "search" }
   | { kind: "cost"; message: string }

@@ -106,7 +106,7 @@ function contentOf(method: string, body: unknown, token: string): RequestInit {
 }
 
 export interface Refusal {
-  /** What the request was sent with. */
+  /** The token with which the request was sent. */
   token: string;
   /** The reader has done something; otherwise the page only looked. */
   isAction: boolean;

@@ -5,7 +5,7 @@ import { dropDeadToken, onOtherToken, readSiteToken, storeSiteToken, takeStoredT
 export interface SessionState {
   /** Null when nobody is signed in. In a guest window it is always the one local user. */
   user: SiteUser | null;
-  /** It is known who the reader is. It then stays so. */
+  /** Who reads the page is known, and stays so. */
   ready: boolean;
   /** Why that can't be known yet. The page goes on asking by itself. */
   failure: string;

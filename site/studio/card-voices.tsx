@@ -93,7 +93,7 @@ export function CardVoices() {
 interface MakingParts {
   /** One voice is made at a time. */
   isBusy: boolean;
-  /** It is this one. */
+  /** The voice that is being made is this one. */
   isAtWork: boolean;
   onMake(request: () => Promise<MadeVoice>): void;
   /** Lets the author hear what came of it. */

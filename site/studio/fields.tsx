@@ -57,7 +57,7 @@ export function AssistButton({ field, children }: { field: TalkField; children: 
 interface SheetParts extends Omit<ComponentProps<"textarea">, "onChange"> {
   /** Who reads it: players, or a machine. Otherwise it is set in the author's own hand. */
   kind?: "book" | "code";
-  /** Its height before anything is written on it. */
+  /** The sheet's height before anything is written on it. */
   rows: number;
   onChange?(text: string): void;
 }

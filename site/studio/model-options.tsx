@@ -11,7 +11,7 @@ export const ModelOptions = ({ chosen }: Props) => (
   <Options chosen={chosen} unchosen="默认连接" labelOf={({ label, price }) => `${label}（${price}/1k）`} />
 );
 
-/** Those that can do a part of it, else the work's own does. */
+/** The models that can do one part of a work; without a choice the work's own does it. */
 export const PartModelOptions = ({ chosen }: Props) => (
   <Options chosen={chosen} unchosen="跟随作品模型" labelOf={({ label }) => label} />
 );

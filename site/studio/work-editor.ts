@@ -93,7 +93,7 @@ interface Assist {
   model: string;
   /** The field that is being talked about. */
   field: keyof typeof appFieldLabels | null;
-  /** There is one request at a time. */
+  /** A request is under way. There is one at a time. */
   isBusy: boolean;
   notice: string;
   error: string;

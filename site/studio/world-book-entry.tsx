@@ -21,7 +21,7 @@ export interface PlacedEntry {
 
 interface PackParts {
   entries: PlacedEntry[];
-  /** One line each. */
+  /** The names of all folders, one on each line. */
   folders: string;
   /** The author is at one of them, which may be out of view. */
   isWritten: boolean;

@@ -98,7 +98,7 @@ const gameScreen = {
 
 type Terrain = "harbor" | "town" | "forest" | "plains" | "hills" | "coast" | "swamp" | "mountain" | "ruins" | "dungeon";
 
-/** What may lie beside what. */
+/** Which kinds of terrain may lie beside each other. */
 const terrainRules: Record<Terrain, Terrain[]> = {
   harbor: ["town", "coast", "forest", "hills"],
   town: ["harbor", "plains", "forest", "hills"],

@@ -1,6 +1,6 @@
 /** What the page does before anything is drawn. */
 export function startUp(): void {
-  // It isn't part of the pages, and a site without it works all the same.
+  // The service worker isn't part of the pages, and a site without it works all the same.
   if ("serviceWorker" in navigator && location.protocol === "https:")
     navigator.serviceWorker.register("/sw", { updateViaCache: "none" }).catch(() => {});
   holdInstallOffer();

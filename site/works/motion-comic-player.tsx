@@ -14,7 +14,7 @@ interface Props {
 /** A motion comic: the film that was made of it, or its scenes one after another. */
 export function MotionComicPlayer({ work, token }: Props) {
   const { t } = useLanguage();
-  // It stays for the next work.
+  // Whoever has muted one work hears nothing of the next.
   const [isMuted, setMuted] = useState(false);
   const { scenes = [], rendered_video_url } = work.content;
   const film = ipMediaUrl(rendered_video_url, token);

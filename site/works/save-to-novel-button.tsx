@@ -11,7 +11,7 @@ import { isInteractiveSource } from "./creative-work";
 import { IpDialog } from "./ip-dialog";
 
 interface Props {
-  /** One of the two. */
+  /** The conversation to save, or an archive of one. */
   conversationId?: string;
   archiveId?: string;
   title?: string;

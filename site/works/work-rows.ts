@@ -23,7 +23,7 @@ export type RowedWork = Pick<CreativeWork, "kind" | "content">;
 export interface ProductionRow {
   row: WorkRow;
   brief: string;
-  /** Its place before the operation. */
+  /** The row's place before the operation. */
   origin: number;
 }
 
@@ -36,7 +36,7 @@ export const workRows = (work: RowedWork): WorkRow[] => work.content?.[rowListKe
 
 const rowWords: Record<WorkKind, string> = { novel: "章节", comic: "画面", motion_comic: "镜头" };
 
-/** Its own title, or its number: "章节 03". */
+/** A row's own title, or its number: "章节 03". */
 export function rowTitle(row: WorkRow, index: number, kind: WorkKind): string {
   const title = "title" in row ? row.title : "";
   return title || `${workshopText(rowWords[kind])} ${String(index + 1).padStart(2, "0")}`;

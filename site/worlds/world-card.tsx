@@ -11,7 +11,7 @@ import { worldStyleVars } from "./world-palette";
 interface CardParts {
   app: Pick<WorldSummary, "id" | "name"> &
     Partial<Omit<WorldSummary, "tags">> & { tags?: (string | { name: string })[] };
-  /** Its place among chosen ones. */
+  /** The world's place among chosen ones. */
   rank?: number;
 }
 

@@ -18,7 +18,7 @@ interface CoverParts {
   app: CoveredWorld;
   /** The world is shown by itself. */
   detail?: boolean;
-  /** It stands where the page begins. */
+  /** The cover stands where the page begins. */
   isFirst?: boolean;
   /** A moving cover moves. */
   isPlaying?: boolean;

@@ -39,7 +39,7 @@ interface View {
   ctx: PageContext;
   desk: Desk;
   section: HTMLElement;
-  /** Those whom the reader could invite next; absent until they have been looked for. */
+  /** The people whom the reader could invite next; absent until they have been looked for. */
   recent?: Encounter[];
   typing?: number;
   /** A word is being composed: what differs is drawn once it is there. */
@@ -71,7 +71,7 @@ export function bonds(ctx: PageContext): void {
   }
   const hadFocus = view.section.contains(document.activeElement);
   draw(view, cards);
-  // What was pressed may be gone now.
+  // The button that was pressed may be gone now.
   if (hadFocus && document.activeElement === document.body) view.section.focus({ preventScroll: true });
 }
 

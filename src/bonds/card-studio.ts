@@ -215,7 +215,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   /** `settings` are those of the studio that say the same as what has changed. */
   function changed(settings: SiteConfig = {}): void {
     const { siteConfig } = book;
-    // What has been read of it is known by its identity.
+    // A configuration that has been read is known by its identity.
     if (isRecord(siteConfig))
       book.siteConfig = {
         ...siteConfig,

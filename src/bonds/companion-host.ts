@@ -120,7 +120,7 @@ async function perform(
   switch (op) {
     case "chat": {
       const chatting = companionChat(ctx, bond, text, abort);
-      // Their page shows that somebody is answering, and takes no letter meanwhile.
+      // The page of bonds shows that somebody is answering, and takes no letter meanwhile.
       refreshBonds();
       return chatting.finally(refreshBonds);
     }

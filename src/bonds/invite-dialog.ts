@@ -15,7 +15,7 @@ export interface Encounter extends Meeting {
   save: Save;
 }
 
-/** Those met in the saves, in the order given. */
+/** The people met in the saves, in the order given. */
 async function findEncounters(saves: Save[]): Promise<Encounter[]> {
   const found: Encounter[] = [];
   for (const save of saves)

@@ -48,7 +48,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
     html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
     async form => {
       const pair: [string, string] = [read(form, "question"), read(form, "answer")];
-      // What was kept from another time has left the draft alone.
+      // The draft goes only when it is the question that was sent.
       const rest = () => (bond.draft === shown ? "" : (bond.draft ?? ""));
       await appendPair(ctx, bond, pair, "handwritten", rest);
       deskOf(ctx.db).redraw?.();

@@ -60,7 +60,7 @@ export function recordStep(editor: DraftEditor): void {
 export function touchDraft(editor: DraftEditor): void {
   const { draft } = editor;
   draft.updatedAt = stamp();
-  // What has been read of it is known by its identity.
+  // A configuration that has been read is known by its identity.
   if (draft.book.siteConfig) draft.book.siteConfig = { ...draft.book.siteConfig };
   editor.report = null;
   editor.counted = countChange(draft, editor.counted);

@@ -9,7 +9,7 @@ const MOST_STRAYS = 50;
 
 interface Listener {
   receive(message: unknown): void;
-  /** It sends more than a page can read. */
+  /** Calls back when a frame sends more than a page can read. */
   onFlood(): void;
 }
 
@@ -34,7 +34,7 @@ export function hearFrame(frame: () => HTMLIFrameElement | null, { receive, onFl
   function listen({ source, ports }: MessageEvent): void {
     if (!source || source !== frame()?.contentWindow) return;
     if (source === heard) {
-      // Each may weigh as much as the machine can carry.
+      // A single message may weigh as much as the machine can carry.
       if (++strays === MOST_STRAYS) stop();
       return;
     }

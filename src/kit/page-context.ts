@@ -63,7 +63,7 @@ export interface ReaderNav {
 
 /** The work of somebody whom the reader has taken along. */
 export interface CompanionOffice {
-  /** Their posts, each with its workspace and name. */
+  /** The posts of a companion, each with its workspace and name. */
   positions(bondId: string): { id: string; label: string }[];
   /** Without a post the task is theirs alone. */
   dispatchTask(bondId: string, goal: string, postId?: string): Promise<{ id: string; title: string }>;

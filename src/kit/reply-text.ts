@@ -7,7 +7,7 @@ import { type CodeBlock, cutAtCode, cutLongText, isLanguageName, waitingPiece } 
 /** A reply as it can be shown: nothing in it runs, loads or carries attributes. */
 export interface FormattedReply {
   markup: Markup;
-  /** One or none. */
+  /** The widget that the reply brings, if any. */
   widgets: WidgetSource[];
 }
 

@@ -1,4 +1,4 @@
-/** What the next task of an owner waits for. It never fails. */
+/** The end of each owner's last task, for which the next one waits. It never fails. */
 const ends = new WeakMap<object, Promise<unknown>>();
 
 /** Runs the tasks of one owner strictly one after another. One that fails doesn't stop those behind it. */

@@ -139,7 +139,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
         botIds: [bot.id],
         prompt: "根据对话整理交付稿。",
         sources: [{ name: `${bot.name} 对话记录`, path: "", text }],
-        // They were about other materials.
+        // The scopes were about other materials.
         sourceScopes: undefined,
         flowId: undefined,
       });

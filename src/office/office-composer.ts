@@ -327,7 +327,7 @@ function limitsDialog({ ctx, store, popup, change, draft: current }: OfficePage)
         else sourceScopes[id] = scope;
       }
     await change(draft, {
-      // Their keys are new.
+      // The materials' keys are new.
       sources: draft.sources,
       sourceScopes,
       concurrency: Number(entry(form, "concurrency")),

@@ -33,7 +33,7 @@ export function tasksHere({ store, ui }: Pick<OfficePage, "store" | "ui">): Page
   return paginate(tasks, ui.tasks, () => true, 8);
 }
 
-/** Those that have handed something in. */
+/** The tasks of the workspace that have handed something in. */
 export function filesHere({ store, ui }: Pick<OfficePage, "store" | "ui">): PageResult<OfficeTask> {
   const isHere = ({ workspaceId, versions }: OfficeTask) => workspaceId === store.workspaceId && versions.length > 0;
   return paginate(store.tasks.filter(isHere), ui.files, () => true);

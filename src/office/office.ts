@@ -116,7 +116,7 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
       draw();
       const area = ctx.root.closest("#stage");
       if (area) area.scrollTop = 0;
-      // What was pressed may be gone with its page.
+      // The button that was pressed may be gone with its page.
       if (document.activeElement === document.body) focusPage();
     },
   };

@@ -4,7 +4,7 @@ import { isTableKind, kinds, linesOf } from "./office-store";
 export interface Material {
   name: string;
   text: string;
-  /** Its place in the task, from 0, where the plugin sees only some of the task's materials. */
+  /** The material's place in the task, from 0, where the plugin sees only some of the task's materials. */
   sourceIndex?: number;
 }
 

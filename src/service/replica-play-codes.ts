@@ -197,7 +197,7 @@ function readTurn(value: unknown): Turn {
 
 const characterNames = ["description", "shared", "identity", "hidden", "voiceURI"] as const;
 
-/** Its portrait comes with the code, or is one of the book's. */
+/** A person whose portrait comes with the code, or is one of the book's. */
 function readCharacter(given: Fields, portraits: ReadonlySet<unknown>): Character[] {
   const { id, name, avatar, aliases } = given;
   if (!isId(id) || !isText(name)) return [];

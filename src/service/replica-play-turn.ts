@@ -209,7 +209,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       identity: working.identity,
       identityFields: working.identityFields,
       replicaIntro: true,
-      // It has been sent. What another window has typed meanwhile stays.
+      // The draft has been sent. What another window has typed meanwhile stays.
       ...(save.replicaInput?.trim() === action && { replicaInput: undefined }),
       replicaModel: turn.replicaModel,
       ...recording?.patch,

@@ -174,7 +174,7 @@ const modelOffers = ({ db }: PlayContext): ModelOffer[] =>
     price: "自定",
   }));
 
-/** There are no replies to pay for, and so none that are free. */
+/** Replies cost nothing here, and so none of them is free. */
 const freeQuota = {
   level: 1,
   daily_total: 0,

@@ -70,7 +70,7 @@ function studioApp(
   const edition = shelf.editions.get(book.id);
   const saves = shelf.saves.get(book.id) ?? [];
   const version = studio.version ?? 1;
-  // What was once published isn't out any more when it has left the shelf.
+  // A published version isn't out any more when it has left the shelf.
   const publishedVersion = edition
     ? (studio.publishedVersion ?? (shelf.versions.has(editionKey(book)) ? 1 : null))
     : null;

@@ -17,7 +17,7 @@ interface Manuscript extends Novel {
 }
 
 interface Art {
-  /** Each picture once. */
+  /** The novel's pictures, each once. */
   files: { type: string; url: string }[];
   /** `file` is the picture's place in that list. */
   placements: (IllustrationPlace & { name?: string; file: number })[];

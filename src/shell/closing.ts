@@ -33,7 +33,7 @@ export function createClosing({ desktop, models, areas, startAreas, queue, write
 
   /** Afterwards nothing runs any more and the library is on disk. */
   async function stopAndSave(): Promise<void> {
-    // What was typed last stands only in its field until that is left.
+    // The words that were typed last stand only in their field until that is left.
     returnFocus();
     try {
       await Promise.all([models.stop(), ...areas.map(area => area.stop?.())]);

@@ -118,7 +118,7 @@ function* unsavedParts(library: Library, stored: () => Library | null): Generato
       else if (!Array.isArray(section)) yield [section, key];
       else if (isObject(old) && isObject(now) && old.id === now.id) yield [now];
       else {
-        // Its elements have moved, and none can be compared by its place.
+        // The list's elements have moved, and none can be compared by its place.
         yield [section];
         break;
       }

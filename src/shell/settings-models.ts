@@ -22,7 +22,7 @@ const media: [kind: MediaModelKind, service: string, model: string][] = [
   ["transcription", "角色通话转录服务", "转录模型名称"],
 ];
 
-/** Each under its own name, which is also what models are told. */
+/** Languages under their own names, by which models know them too. */
 const languages = [
   "中文",
   "English",

@@ -30,9 +30,9 @@ import { settings } from "./settings";
 interface ShellParts {
   desktop: DesktopBridge;
   pages: Page[];
-  /** Those that the window begins with. */
+  /** The areas that the window begins with. */
   areas: Area[];
-  /** The others, whose code hasn't been read yet. */
+  /** The other areas, whose code hasn't been read yet. */
   laterAreas(): Promise<Area[]>;
   seedBooks: Book[];
 }
@@ -138,13 +138,13 @@ async function start(parts: ShellParts): Promise<void> {
     }
   }
 
-  /** Once for each picture, and not while nobody sees the window. */
+  /** Draws pages anew, once for each picture of the screen, and not while nobody sees the window. */
   const redraws = (...keys: PageKey[]) =>
     onceAFrame(() => {
       if (keys.includes(pages.active())) pages.refresh();
     });
 
-  // What they add to the context belongs to every page's own.
+  // The functions that an area adds to the context belong to every page's own.
   const connect = (area: Area) =>
     area.connect?.(ctx, { desktop, texts: link, redraws, onSaved: listener => void listeners.add(listener) });
   areas.forEach(connect);

@@ -1,6 +1,6 @@
 /** Elements that hold no narration. */
 const silent = new Set("script style iframe object embed form button template head svg canvas".split(" "));
-/** What stands in these is no markup, whatever it looks like. */
+/** Elements whose content is no markup, whatever it looks like. */
 const raw = new Set(["script", "style", "iframe"]);
 const blocks = new Set("p div li section h1 h2 h3 h4 blockquote".split(" "));
 

@@ -202,7 +202,7 @@ function publicCharacter(value: unknown): Fields {
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export interface ValidationReport {
-  /** They block publishing, writing and reading. */
+  /** Mistakes that block publishing, writing and reading. */
   errors: string[];
   warnings: string[];
 }

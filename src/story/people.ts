@@ -11,7 +11,7 @@ export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "lo
 export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
   nickname || character.name;
 
-/** Those whom the author or the reader placed in a turn. */
+/** The people whom the author or the reader placed in a turn. */
 export const peopleIn = (save: Save, turn: Turn): Character[] =>
   peopleOf(save).filter(({ id }) => turn.encounters.includes(id));
 

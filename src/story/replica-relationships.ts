@@ -188,7 +188,7 @@ function castOf(save: Save): Cast {
 interface Reading {
   text: string;
   signature: string;
-  /** What else the events depend on. */
+  /** Everything beside the text on which the events depend. */
   marks: string;
   events: RelationshipEvent[];
 }

@@ -5,7 +5,7 @@ import { endOf, startOf } from "./plain-text";
 
 /** A retelling adds its directions to the messages later. */
 const MAX_LENGTH = MAX_INPUT_LENGTH - 100_000;
-/** What stays of a long message at either end. */
+/** So much of a long message stays at either end. */
 const KEPT_UNITS = 10_000;
 
 /**

@@ -387,7 +387,7 @@ async function runWorkflow(
     ["prev", action],
   ]);
   if (steps.length > MOST_STEPS) throw new Error(`本作品的工作流超过 ${MOST_STEPS} 步，没有运行。`);
-  // One for all steps: each may name the long answer of the one before a thousand times.
+  // One template filler for all steps: each may name the long answer of the one before a thousand times.
   const fill = templateFiller(inputs);
   let extra = "";
   for (const [index, step] of steps.slice(0, -1).entries()) {

@@ -7,7 +7,7 @@ import { isCharacterCard } from "../story/book-kind";
 import { continuationOf, unfinishedReply } from "./continuation";
 import { actionBlock, arrivingReply, turnHead } from "./ordinary-session";
 
-/** It stands where its turn will stand, so that nothing moves when it is complete. */
+/** A reply that is arriving, where its turn will stand, so that nothing moves when it is complete. */
 export function streamArea(save: Save): Markup {
   const running = continuationOf(save);
   const draft = running ?? unfinishedReply(save);

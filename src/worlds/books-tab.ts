@@ -25,7 +25,7 @@ export interface BooksTab extends ShelfCriteria {
 
 const CARDS_PER_PAGE = 24;
 
-/** What is most likely read next. */
+/** Scenes of the story on show that are most likely read next. Their typefaces are fetched ahead. */
 const SCENES_AHEAD = 12;
 
 /** The showcase and the cards are put in by `fillBooksTab`. */
@@ -118,7 +118,7 @@ export function drawCatalogue({ db, root }: PageContext, shelf: BooksTab): void 
   });
   redraw(part("pager"), controls("shelf", page));
   const count = String(page.count);
-  // Each change is read out.
+  // A changed number is read out, so it isn't written without need.
   if (part("count").textContent !== count) part("count").textContent = count;
   part("no-match").hidden = page.count > 0 || inScope.length === 0;
   part("more").hidden = page.page === page.last;

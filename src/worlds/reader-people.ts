@@ -49,7 +49,7 @@ export function meetingsOf(save: Save, redraw: () => void): Meeting[] | null {
   return null;
 }
 
-/** Those whom the current turn brings to the player. */
+/** A button for each person whom the current turn brings to the player. */
 export const meetingButtons = (save: Save): Markup =>
   html`${peopleIn(save, latestTurn(save)).map(
     ({ id, name }) =>

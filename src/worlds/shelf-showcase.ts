@@ -7,7 +7,7 @@ import { isWrittenStory, type ShelfLists } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
 
 interface Showcase {
-  /** At most five. */
+  /** The books on show, at most five. */
   picks: Book[];
   hero: Book;
   /** Position of the hero among the picks. */

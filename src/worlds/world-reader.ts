@@ -287,7 +287,7 @@ function showPlace(reader: Reader): void {
 function onInput(reader: Reader, target: HTMLInputElement, isComposing: boolean): void {
   const { ctx, save } = reader;
   if (target.dataset.submit === "generate") saveDraft(ctx, save, "input", target.value);
-  // What an input method still composes is no search yet.
+  // A word that is still being composed is no search yet.
   if (target.type !== "search" || isComposing) return;
   const state = pageState(save, true);
   const isSearch = target.value.trim() !== "";

@@ -68,7 +68,7 @@ export function worldTimelines(saves: Save[], current: Save): Timelines {
     }
   }
   for (const save of timelines) if (!byId.has(save.parent?.saveId ?? "")) walk(save);
-  // What is left stands in a ring of parents.
+  // The timelines that are left stand in a ring of parents.
   for (const save of timelines) walk(save);
   return { lines, branchesAt, byId, shared: positionOf(current, current.parent?.turnId) };
 }
