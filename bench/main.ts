@@ -1,5 +1,6 @@
 import { benchBackup } from "./backup";
 import { benchBonds } from "./bonds";
+import { benchDesk } from "./desk";
 import { benchExplore } from "./explore";
 import type { Figure } from "./figure";
 import { benchGuestWindows } from "./guest-windows";
@@ -32,6 +33,7 @@ const benches: Record<string, () => Promise<Figure[]>> = {
   site: benchSite,
   explore: benchExplore,
   works: benchWorks,
+  desk: benchDesk,
   languages: benchLanguages,
 };
 
