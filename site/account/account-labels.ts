@@ -20,6 +20,17 @@ export const propLabels = new Map([
   ["rebate_card", "返利卡"],
 ]);
 
+export const userCentreTabs = [
+  { key: "account", label: "我的账户" },
+  { key: "logs", label: "积分详情" },
+  { key: "props", label: "道具背包" },
+  { key: "medals", label: "勋章墙" },
+  { key: "notifs", label: "消息通知" },
+  { key: "referral", label: "有奖邀请" },
+  { key: "exp", label: "成长统计" },
+  { key: "byok", label: "自定义 API" },
+] as const;
+
 export const settingsTabs = [
   { key: "account", label: "我的账户" },
   { key: "level", label: "用户等级" },
@@ -38,9 +49,9 @@ export const settingsTabs = [
   { key: "byok", label: "自定义 AI 接口" },
 ] as const;
 
-/** `isOn` holds until the reader has chosen. */
+/** `isOn` is what those who read a preference take it for until the reader has chosen. */
 export const userPreferences = [
-  { key: "auto_scroll", label: "是否开启文本自动滚动", isOn: true },
+  { key: "auto_scroll", label: "是否开启文本自动滚动", isOn: false },
   { key: "auto_copy", label: "发送消息自动复制", isOn: false },
   { key: "auto_bgm", label: "进入作品自动播放背景音乐（若作者设置自动播放）", isOn: false },
   { key: "sign_remind", label: "未签到时是否自动弹出签到提醒弹窗", isOn: true },

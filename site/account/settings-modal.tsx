@@ -1,30 +1,112 @@
+import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
-import { Dialog } from "../controls/dialog";
+import type { Profile, SiteUser } from "../../contract/online";
+import { DialogBox } from "../controls/dialog";
+import { useOwnProfile } from "../controls/own-profile";
+import type { Loaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
+import { settingsTabs } from "./account-labels";
+import { type ProfileForm, useProfileForm } from "./profile-form";
+import { LanguagePage, NoticesPage, OwnModelsPage, PreferencesPage } from "./settings-choices";
+import { DecorPage } from "./settings-decor";
+import { BlacklistPage, FansPage, FollowingPage, OrdersPage, PointsPage, PropsPage } from "./settings-lists";
+import { AccountPage, LevelPage, ProfilePage, WalletPage } from "./settings-self";
+import "./account.css";
+import "./settings.css";
+
+export interface SettingsParts {
+  user: SiteUser;
+  profile: Loaded<Profile>;
+  form: ProfileForm;
+  /** Closes the dialog and opens a page. */
+  leaveFor(path: string, state?: object): void;
+}
+
+type Tab = (typeof settingsTabs)[number]["key"];
+
+const pages: Record<Tab, ComponentType<SettingsParts>> = {
+  account: AccountPage,
+  level: LevelPage,
+  decor: DecorPage,
+  wallet: WalletPage,
+  profile: ProfilePage,
+  following: FollowingPage,
+  fans: FansPage,
+  orders: OrdersPage,
+  points: PointsPage,
+  props: PropsPage,
+  prefs: PreferencesPage,
+  notify: NoticesPage,
+  blacklist: BlacklistPage,
+  lang: LanguagePage,
+  byok: OwnModelsPage,
+};
 
 /** What the reader sets for themselves, on the whole site. */
 export function SettingsModal({ open, onClose }: { open: boolean; onClose(): void }) {
+  const { user } = useSession();
+  return open && user ? <Settings user={user} onClose={onClose} /> : null;
+}
+
+function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
   const { logout } = useSession();
   const navigate = useNavigate();
-  if (!open) return null;
+  const profile = useOwnProfile();
+  // Also what was written before the dialog was closed.
+  const form = useProfileForm(profile, "settings.profile");
+  const [current, setCurrent] = useState<Tab>("account");
+  const [opened, setOpened] = useState<Tab[]>([]);
+  if (!opened.includes(current)) setOpened([...opened, current]);
 
-  function leave(): void {
+  function leaveFor(path: string, state?: object): void {
     onClose();
-    // First to a page for everybody: this one may lead guests to the sign-in.
-    void navigate("/");
-    logout();
+    void navigate(path, { state });
   }
 
   return (
-    <Dialog title="个人资料" onClose={onClose}>
-      <div className="dlg-body">
-        <p className="empty">个人资料还没有开放。</p>
-      </div>
-      <footer>
-        <button type="button" className="wr-btn" onClick={leave}>
-          登出
+    <DialogBox className="modal settings-modal" aria-label="设置" onClose={onClose}>
+      <div lang="zh-Hans" dir="ltr">
+        <nav>
+          <h2>设置</h2>
+          {settingsTabs.map(({ key, label }) => (
+            <button
+              type="button"
+              key={key}
+              aria-current={key === current ? "page" : undefined}
+              onClick={() => setCurrent(key)}
+            >
+              {label}
+            </button>
+          ))}
+          <button type="button" onClick={() => leaveFor("/user", { tab: "referral" })}>
+            🔥 有奖邀请
+          </button>
+          <button
+            type="button"
+            className="l-leave"
+            onClick={() => {
+              // First to a page for everybody: this one may lead guests to the sign-in.
+              leaveFor("/");
+              logout();
+            }}
+          >
+            登出
+          </button>
+        </nav>
+        <button type="button" className="wr-btn text l-settings-close" onClick={onClose}>
+          关闭
         </button>
-      </footer>
-    </Dialog>
+        {opened.map(key => {
+          const Page = pages[key];
+          return (
+            <Activity key={key} mode={key === current ? "visible" : "hidden"}>
+              <div className="l-pane">
+                <Page {...{ user, profile, form, leaveFor }} />
+              </div>
+            </Activity>
+          );
+        })}
+      </div>
+    </DialogBox>
   );
 }

@@ -20,9 +20,11 @@ const CHOSEN = "bm_byok_id_";
 /** Tells this page of a choice; other pages learn of it from the storage. */
 const CHANGED = "bm-byok-change";
 
+export const readByokConfigs = (): Promise<Configurations> => siteApi.get<Configurations>("/user/byok");
+
 /** Without an answer there are none. */
 export const fetchByokConfigs = (): Promise<Configurations> =>
-  siteApi.get<Configurations>("/user/byok").catch(() => ({ items: [], configured: false }));
+  readByokConfigs().catch(() => ({ items: [], configured: false }));
 
 export const isByokEnabled = (): boolean => recall(ENABLED) === "1";
 
@@ -53,6 +55,14 @@ export function useByokChoice(type: Kind = "text"): { on: boolean; chosen: strin
   const on = useSyncExternalStore(followChoice, isByokEnabled);
   const chosen = useSyncExternalStore(followChoice, () => selectedByokId(type));
   return { on, chosen };
+}
+
+/** Whose models answer on the whole site, for who can change that. */
+export function describeByok(isOn: boolean, eff: Pick<ApiConfiguration, "model"> | undefined): string {
+  if (!isOn) return "官方 API 模式（平台模型按积分计费）；开启自定义可免费游玩";
+  return eff
+    ? `已启用：${eff.model}（游玩/聊天/生图统一使用，不扣积分）`
+    : "尚未配置接口（去个人中心「自定义 API」添加）";
 }
 
 export function useByokSelection(type: Kind = "text"): ByokSelection {

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { badgeOfTitle, frameClassOf } from "../../contract/member-titles";
 import type { SiteUser } from "../../contract/online";
 import "./person.css";
@@ -28,13 +29,22 @@ function Portrait({ avatar, size }: { avatar: string; size: number }) {
   return <span translate="no">{isText ? avatar : <CosmicIcon name="user" size={Math.round(size * 0.4)} />}</span>;
 }
 
+interface TitleParts {
+  titleKey: string;
+  /** Where it isn't called by its own name. */
+  name?: string;
+  tip?: string;
+  children?: ReactNode;
+}
+
 /** The title that somebody wears, with the phase of the moon that belongs to it. */
-export function TitleChip({ titleKey, tip }: { titleKey: string; tip?: string }) {
-  const { badge, name, desc } = badgeOfTitle(titleKey);
+export function TitleChip({ titleKey, name, tip, children }: TitleParts) {
+  const { badge, name: ownName, desc } = badgeOfTitle(titleKey);
   return (
     <span className={`rank-title-chip title_fx_${badge}`} title={tip ? `${tip} · ${desc}` : desc}>
       <img src={`/uploads/ltxy-rank/badge_${badge}.svg`} alt="" width="16" height="16" />
-      <b className={`title-name title_text_${badge}`}>{name}</b>
+      <b className={`title-name title_text_${badge}`}>{name || ownName}</b>
+      {children}
     </span>
   );
 }

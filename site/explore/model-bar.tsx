@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { ApiConfiguration } from "../../contract/online";
-import { fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
+import { describeByok, fetchByokConfigs, setByokEnabled, setSelectedByokId, useByokChoice } from "../controls/byok";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
@@ -78,13 +78,7 @@ export function ModelBar() {
               })}
             </select>
           )}
-          <p>
-            {!on
-              ? "官方 API 模式（平台模型按积分计费）；开启自定义可免费游玩"
-              : effective
-                ? `已启用：${effective.model}（游玩/聊天/生图统一使用，不扣积分）`
-                : "尚未配置接口（去个人中心「自定义 API」添加）"}
-          </p>
+          <p>{describeByok(on, effective)}</p>
           <Link className="wr-btn text" to="/user?tab=byok">
             管理配置
           </Link>

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
-import type { Announcement, Medal, Notice } from "../../contract/online";
+import type { Announcement, Notice } from "../../contract/online";
+import { useOwnProfile } from "../controls/own-profile";
 import { useLoaded } from "../controls/use-loaded";
 import { recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
@@ -21,15 +22,8 @@ export function useFrameNews(userId: string | null, isPictureless: boolean) {
     { part, isReadOnce: true },
   );
   const notices = useLoaded<Notices>(() => siteApi.get("/user/notifications"), userId, { part });
-  const medals = useLoaded(
-    async () =>
-      (await siteApi.get<{ profile: { medals?: Medal[] } }>("/user/profile")).profile.medals?.filter(
-        ({ worn }) => worn,
-      ),
-    userId,
-    { isReadOnce: true },
-  );
-  return { announcements: announcements.value ?? [], notices, medals: medals.value ?? [] };
+  const medals = useOwnProfile({ isReadOnce: true }).value?.medals ?? [];
+  return { announcements: announcements.value ?? [], notices, medals: medals.filter(({ worn }) => worn) };
 }
 
 const WAIT_MS = 1200;

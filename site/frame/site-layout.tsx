@@ -1,5 +1,6 @@
 import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
 import { useLocation, useMatch, useNavigate } from "react-router";
+import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
 import { navigationLabel } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -29,6 +30,7 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   const isSigningIn = !!useMatch("/auth");
   useAnnouncing(isSigningIn ? NONE : announcements, () => setDialog(open => open ?? "announcements"));
   usePlace();
+  useFreshUser();
   const isAllowed = useSignInGate();
 
   const onClose = () => setDialog(null);

@@ -93,6 +93,7 @@ export async function apiRequest<Answer>(
   if (answer.code === 401 && token === undefined) tellRefusal(method, own);
   if (answer.code !== 0 || !("data" in answer))
     throw new RequestFailure("msg" in answer ? answer.msg : "请求失败", answer.code);
+  if (method === "POST" && mayCost.test(path)) tellSpent();
   return answer.data as Answer;
 }
 
@@ -122,6 +123,22 @@ export function onRefusal(listener: (refusal: Refusal) => void): () => void {
 
 function tellRefusal(method: string, token: string): void {
   for (const listener of refusalListeners) listener({ token, isAction: method !== "GET" });
+}
+
+/** What a model does for a reader besides replying. A reply says itself what it has cost. */
+const mayCost =
+  /^\/(?:tts|messages\/(?:edit|[^/]+\/(?:characters|illustrate|narrate))|conversations\/novel|studio\/ai-\w+|ip\/generation\/jobs(?:\/[^/]+\/cancel)?)$/;
+
+const spendingListeners = new Set<() => void>();
+
+/** Calls back when something may have cost the reader points. */
+export function onSpent(listener: () => void): () => void {
+  spendingListeners.add(listener);
+  return () => void spendingListeners.delete(listener);
+}
+
+function tellSpent(): void {
+  for (const listener of spendingListeners) listener();
 }
 
 /** Whatever breaks on the way is a lost answer, except that the page itself has given up. */
@@ -167,7 +184,9 @@ export function readBlock<Event>(block: string, onEvent: (event: Event) => void)
   const line = block.split("\n").find(one => one.startsWith("data:"));
   if (!line) return;
   try {
-    onEvent(JSON.parse(line.slice("data:".length)) as Event);
+    const event = JSON.parse(line.slice("data:".length)) as Event;
+    onEvent(event);
+    if (isRecord(event) && isRecord(event.data) && Number(event.data.total_cost) > 0) tellSpent();
   } catch (error) {
     // One event that can't be read or shown doesn't cost the rest of the reply.
     console.error(error);

@@ -45,6 +45,7 @@ export function createSiteSession(show: (state: SessionState) => void): SessionA
   let question: object | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let hasEnded = false;
+  let refreshes = 0;
 
   function set(fields: Partial<SessionState>): void {
     state = { ...state, ...fields };
@@ -144,8 +145,10 @@ export function createSiteSession(show: (state: SessionState) => void): SessionA
     logout: () => decide("", null),
     async refresh() {
       const token = readSiteToken();
+      const number = ++refreshes;
       const { user } = await apiRequest<{ user: SiteUser }>("/auth/me");
-      if (token === readSiteToken()) set({ user });
+      // A late answer is older than what has been changed since.
+      if (token === readSiteToken() && number === refreshes) set({ user });
       return user;
     },
     retry: start,

@@ -82,8 +82,12 @@ export const pages: SitePage[] = [
   { path: "/app/:id", title: "", load: async () => (await import("../explore/world-title-page")).WorldTitlePage },
   { path: "/play/:id", title: "", load: async () => (await import("../play/play-page")).PlayPage },
   { path: "/studio/*", title: "create", load: async () => (await import("../studio/studio-routes")).default },
-  { path: "/user", title: "user", load: later },
-  { path: "/checkin", title: "checkin", load: later },
+  { path: "/user", title: "user", load: async () => (await import("../account/user-centre-page")).UserCentrePage },
+  {
+    path: "/checkin",
+    title: "checkin",
+    load: async () => (await import("../account/checkin-page")).CheckinLotteryPage,
+  },
   { path: "/social", title: "chat", load: async () => (await import("../community/social-page")).SocialPage },
   {
     path: "/chat",

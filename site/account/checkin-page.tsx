@@ -1,0 +1,214 @@
+import { useState } from "react";
+import type { Checkin, CheckinCalendar, Draw, Prize, SiteUser } from "../../contract/online";
+import { Failure, SignInLink } from "../controls/outcome";
+import { useTellChange } from "../controls/own-profile";
+import { PageTitleRow } from "../controls/page-title";
+import { type Action, useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
+import { lotteryColors } from "./account-labels";
+import { MonthOfCheckins } from "./checkin-calendar";
+import { PrizeWheel } from "./prize-wheel";
+import { rotationTo, wheelSectorAngles } from "./wheel-geometry";
+import "./checkin.css";
+
+const stardustShopItems = [
+  { key: "refresh_card", name: "刷新卡", cost: 2, desc: "重新生成回复不扣积分" },
+  { key: "retroactive_sign", name: "补签卡", cost: 5, desc: "补签漏掉的日期" },
+  { key: "lottery_ticket", name: "抽奖机会", cost: 3, desc: "用紫晶兑换 1 次转盘抽奖" },
+] as const;
+
+/** How long the wheel turns, and then a moment more. */
+const TURNING_MS = 4300;
+
+const wantsLessMotion = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
+
+export function CheckinLotteryPage() {
+  const { user } = useSession();
+  return (
+    <main id="l-main" className="content" lang="zh-Hans" dir="ltr">
+      <PageTitleRow>🎰 每日签到抽奖</PageTitleRow>
+      {user ? (
+        <CheckinLottery user={user} />
+      ) : (
+        <p className="empty">
+          <SignInLink />
+        </p>
+      )}
+    </main>
+  );
+}
+
+function CheckinLottery({ user }: { user: SiteUser }) {
+  const tellChange = useTellChange();
+  const state = useLoaded(readState, user.id);
+  const { calendar, tickets = 0, prizes = [] } = state.value ?? {};
+  const [rotation, setRotation] = useState(0);
+  const [won, setWon] = useState("");
+  const catchUp = () => Promise.all([tellChange(), state.reload()]);
+
+  const checkingIn = useAction(async () => {
+    const { points, consecutive, extra = "" } = await siteApi.post<Checkin>("/user/checkin", {});
+    await catchUp();
+    return `签到成功：+${points} 积分 +1 紫晶 +1 次抽奖机会，已连续 ${consecutive} 天${extra}。快去转转盘吧！`;
+  });
+
+  const drawing = useAction(async () => {
+    setWon("");
+    const { prize, tickets_left } = await siteApi.post<Draw>("/user/lottery/draw", {}).catch(async error => {
+      await state.reload();
+      throw error;
+    });
+    const sector = Math.max(
+      prizes.findIndex(({ key }) => key === prize.key),
+      0,
+    );
+    setRotation(rotationTo(rotation, wheelSectorAngles(prizes), sector));
+    if (!wantsLessMotion()) await new Promise(resolve => setTimeout(resolve, TURNING_MS));
+    setWon(prize.name);
+    state.change(before => ({ ...before, tickets: tickets_left }));
+    void catchUp();
+    return `🎉 恭喜获得：${prize.name}！剩余抽奖机会 ${tickets_left} 次`;
+  });
+
+  const exchanging = useAction(async (item: string) => {
+    await siteApi.post("/user/stardust/exchange", { item });
+    await catchUp();
+    return "兑换成功 ✓";
+  });
+
+  /** The page has one place for what came of an action. */
+  function begin(action: Pick<Action, "run">): void {
+    for (const one of [checkingIn, drawing, exchanging]) one.clear();
+    void action.run();
+  }
+
+  const canCheckIn = calendar?.can_today !== false;
+  const told = [checkingIn, drawing, exchanging];
+  const notice = told.map(one => one.notice).find(Boolean);
+  const failure = told.map(one => one.failure).find(Boolean) ?? state.failure;
+  return (
+    <>
+      <p role="status" className={notice && "l-info"}>
+        {notice}
+      </p>
+      {failure && (
+        <Failure text={failure}>
+          {failure === state.failure && (
+            <button type="button" className="wr-btn text" onClick={() => void state.reload()}>
+              重试
+            </button>
+          )}
+        </Failure>
+      )}
+      <dl className="l-figures">
+        <div>
+          <dt>紫晶</dt>
+          <dd>{user.stardust}</dd>
+        </div>
+        <div>
+          <dt>抽奖机会</dt>
+          <dd>{tickets}</dd>
+        </div>
+        <div>
+          <dt>已连续签到</dt>
+          <dd>{calendar?.consecutive ?? "-"} 天</dd>
+        </div>
+      </dl>
+      <div className="l-checkin">
+        <section className="l-wheel">
+          <button
+            type="button"
+            className={`wr-btn${canCheckIn ? " primary" : ""}`}
+            disabled={checkingIn.isBusy || !canCheckIn}
+            onClick={() => begin(checkingIn)}
+          >
+            {checkingIn.isBusy
+              ? "签到中…"
+              : canCheckIn
+                ? "✍ 立即签到（+积分 +1紫晶 +1抽奖机会）"
+                : "✅ 今日已签到（获得 +1 紫晶 +1 抽奖机会）"}
+          </button>
+          <PrizeWheel prizes={prizes} rotation={rotation} isTurning={drawing.isBusy} />
+          {drawing.isBusy && !won && <p className="l-muted">转盘旋转中…</p>}
+          {won && (
+            <p className="l-won result-banner">
+              🎉 恭喜获得：<b>{won}</b>！
+            </p>
+          )}
+          <button
+            type="button"
+            className={`wr-btn${!canCheckIn && tickets > 0 ? " primary" : ""}`}
+            disabled={drawing.isBusy || tickets <= 0}
+            onClick={() => begin(drawing)}
+          >
+            {drawing.isBusy
+              ? "旋转中…"
+              : tickets > 0
+                ? `🎯 转动转盘（剩余 ${tickets} 次）`
+                : "今日抽奖机会已用完，明天签到再来～"}
+          </button>
+          <p className="l-muted">每日签到获得 1 次抽奖机会 + 1 块紫晶；紫晶可在商店兑换道具。</p>
+        </section>
+        <div className="l-checkin-side">
+          <MonthOfCheckins calendar={calendar} />
+          <section className="l-shop">
+            <h2>
+              紫晶商店 <small>当前紫晶 {user.stardust}</small>
+            </h2>
+            {stardustShopItems.map(({ key, name, cost, desc }) => (
+              <div className="ui-line" key={key}>
+                <div>
+                  <b>
+                    {name} <span>{cost} 紫晶</span>
+                  </b>
+                  <small>{desc}</small>
+                </div>
+                <button
+                  type="button"
+                  className="wr-btn small"
+                  disabled={exchanging.isBusy || user.stardust < cost}
+                  onClick={() => begin({ run: () => exchanging.run(key) })}
+                >
+                  兑换
+                </button>
+              </div>
+            ))}
+          </section>
+          <section className="l-odds">
+            <h2>
+              概率公示<small>（颜色与转盘区块一一对应 · 合规要求）</small>
+            </h2>
+            <ul>
+              {prizes.map(({ key, name, probability }, place) => (
+                <li key={key}>
+                  <i style={{ background: lotteryColors[place % lotteryColors.length] }} />
+                  {name}
+                  <span>{probability}%</span>
+                </li>
+              ))}
+            </ul>
+          </section>
+        </div>
+      </div>
+    </>
+  );
+}
+
+interface CheckinState {
+  calendar: CheckinCalendar;
+  tickets: number;
+  prizes: Prize[];
+}
+
+async function readState(): Promise<CheckinState> {
+  // The service's days turn with universal time.
+  const month = new Date().toISOString().slice(0, 7);
+  const [calendar, { tickets }, { prizes }] = await Promise.all([
+    siteApi.get<CheckinCalendar>("/user/checkin/calendar", { month }),
+    siteApi.get<{ tickets: number }>("/user/lottery/status"),
+    siteApi.get<{ prizes: Prize[] }>("/user/lottery/probability"),
+  ]);
+  return { calendar, tickets, prizes };
+}

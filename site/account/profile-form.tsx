@@ -1,0 +1,94 @@
+import type { Profile } from "../../contract/online";
+import { FileButton } from "../controls/file-button";
+import { Failure } from "../controls/outcome";
+import { useTellChange } from "../controls/own-profile";
+import { Avatar } from "../controls/person";
+import { type Action, useAction } from "../controls/use-action";
+import { type Edits, useEdits } from "../controls/use-edits";
+import type { Loaded } from "../controls/use-loaded";
+import { siteApi } from "../requests/site-api";
+import { uploadMedia } from "../requests/uploads";
+
+export interface ProfileForm extends Pick<Edits<Partial<Profile>>, "fields" | "edit"> {
+  saving: Action;
+  uploading: Action<[file: File]>;
+}
+
+/** What a reader writes about themselves. Only what they have changed is sent. */
+export function useProfileForm(profile: Loaded<Profile>, keptAs?: string): ProfileForm {
+  const tellChange = useTellChange();
+  const { fields, changed, edit, drop } = useEdits<Partial<Profile>>(profile.value ?? {}, keptAs);
+  const saving = useAction(async () => {
+    await siteApi.put("/user/profile", changed);
+    profile.change(value => ({ ...value, ...changed }));
+    drop(changed);
+    await tellChange();
+    return "已保存";
+  });
+  const uploading = useAction(async (file: File) => edit({ avatar: await uploadMedia(file) }));
+  const isSaved = Object.keys(changed).length === 0;
+  return { fields, edit, saving: { ...saving, notice: isSaved ? saving.notice : "" }, uploading };
+}
+
+interface PortraitParts {
+  form: ProfileForm;
+  frame: string;
+  size: number;
+}
+
+export const OwnPortrait = ({ form: { fields }, frame, size }: PortraitParts) => (
+  <Avatar avatar={fields.avatar || [...(fields.name ?? "")][0] || "?"} frame={frame} size={size} />
+);
+
+interface UploadParts {
+  form: ProfileForm;
+  accept: string;
+  children: string;
+}
+
+/** Everybody sees the new picture once it is saved. */
+export const PortraitUpload = ({ form: { uploading }, accept, children }: UploadParts) => (
+  <FileButton
+    accept={accept}
+    className="wr-btn small"
+    disabled={uploading.isBusy}
+    onFile={file => void uploading.run(file)}
+  >
+    {uploading.isBusy ? "正在上传…" : children}
+  </FileButton>
+);
+
+interface FieldParts {
+  form: ProfileForm;
+  label: string;
+}
+
+export const NameField = ({ form: { fields, edit }, label }: FieldParts) => (
+  <label className="ui-field">
+    {label}
+    <input value={fields.name ?? ""} translate="no" onChange={({ target }) => edit({ name: target.value })} />
+  </label>
+);
+
+export const SignatureField = ({ form: { fields, edit }, label }: FieldParts) => (
+  <label className="ui-field">
+    {label}
+    <textarea
+      className="l-signature"
+      rows={2}
+      value={fields.bio ?? ""}
+      translate="no"
+      onChange={({ target }) => edit({ bio: target.value })}
+    />
+  </label>
+);
+
+/** What came of saving, and of the picture. */
+export const ProfileOutcome = ({ form: { saving, uploading } }: { form: ProfileForm }) => (
+  <>
+    <p role="status" className={saving.notice && "l-info"}>
+      {saving.notice}
+    </p>
+    {(saving.failure || uploading.failure) && <Failure text={saving.failure || uploading.failure} />}
+  </>
+);

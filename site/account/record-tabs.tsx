@@ -1,0 +1,138 @@
+import type { MedalWall, Notice, PointsEntry, Prop } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { Outcome } from "../controls/outcome";
+import { useTellChange } from "../controls/own-profile";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { siteApi } from "../requests/site-api";
+import { pointsReasonLabels, propLabels } from "./account-labels";
+import type { TabParts } from "./user-centre-page";
+
+export const timeOf = (seconds: number): string => new Date(seconds * 1000).toLocaleString();
+
+/** How many points came or went. */
+export const Change = ({ delta }: { delta: number }) => (
+  <td className={delta > 0 ? "up" : "down"}>{delta > 0 ? `+${delta}` : delta}</td>
+);
+
+export function LogsTab({ user }: TabParts) {
+  const logs = useLoaded(() => siteApi.get<{ items: PointsEntry[] }>("/user/points-logs"), user.id);
+  return (
+    <Arriving of={logs}>
+      {({ items }) => (
+        <div className="l-scroll">
+          <table className="l-table">
+            <thead>
+              <tr>
+                <th>时间</th>
+                <th>变动</th>
+                <th>来源</th>
+                <th>余额</th>
+              </tr>
+            </thead>
+            <tbody>
+              {items.map(({ id, created_at, delta, source, balance_after }) => (
+                <tr key={id}>
+                  <td>{timeOf(created_at)}</td>
+                  <Change delta={delta} />
+                  <td>{pointsReasonLabels.get(source) ?? source}</td>
+                  <td>{balance_after}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+    </Arriving>
+  );
+}
+
+export function PropsTab({ user, onPropCount }: TabParts) {
+  const bag = useLoaded(async () => {
+    const { items } = await siteApi.get<{ items: Prop[] }>("/user/props");
+    onPropCount(items.reduce((sum, { quantity }) => sum + quantity, 0));
+    return items;
+  }, user.id);
+  return (
+    <Arriving of={bag}>
+      {items =>
+        items.length === 0 ? (
+          <p className="empty">背包空空如也</p>
+        ) : (
+          <ul className="l-bag">
+            {items.map(({ prop_key, quantity }) => (
+              <li key={prop_key}>
+                <b>{propLabels.get(prop_key) ?? prop_key}</b>
+                <span>×{quantity}</span>
+              </li>
+            ))}
+          </ul>
+        )
+      }
+    </Arriving>
+  );
+}
+
+export function MedalsTab({ user }: TabParts) {
+  const wall = useLoaded(() => siteApi.get<MedalWall>("/user/medals"), user.id);
+  const tellChange = useTellChange();
+  const wearing = useAction(async (medal_key: string) => {
+    await siteApi.post("/user/medals/wear", { medal_key });
+    await Promise.all([wall.reload(), tellChange()]);
+  });
+  return (
+    <Arriving of={wall}>
+      {({ all, medals }) => (
+        <>
+          <Outcome of={wearing} />
+          <ul className="l-medal-wall">
+            {all.map(({ key, name, desc }) => {
+              const own = medals.find(medal => medal.medal_key === key);
+              return (
+                <li key={key} className={own ? undefined : "l-locked"}>
+                  <i aria-hidden="true">🏅</i>
+                  <b>{name}</b>
+                  <p>{desc}</p>
+                  {own && (
+                    <button
+                      type="button"
+                      className="wr-btn small"
+                      aria-pressed={own.worn}
+                      disabled={wearing.isBusy}
+                      onClick={() => void wearing.run(key)}
+                    >
+                      {own.worn ? "佩戴中" : "佩戴"}
+                    </button>
+                  )}
+                </li>
+              );
+            })}
+          </ul>
+        </>
+      )}
+    </Arriving>
+  );
+}
+
+export function NotificationsTab({ user }: TabParts) {
+  const notices = useLoaded(() => siteApi.get<{ items: Notice[] }>("/user/notifications"), user.id);
+  return (
+    <Arriving of={notices}>
+      {({ items }) =>
+        items.length === 0 ? (
+          <p className="empty">暂无通知</p>
+        ) : (
+          <ul className="l-inbox">
+            {items.map(({ id, title, content, is_read, created_at }) => (
+              <li key={id} className={is_read ? undefined : "l-unread"}>
+                <h3 translate="no">{title}</h3>
+                <time>{timeOf(created_at)}</time>
+                <p translate="no">{content}</p>
+              </li>
+            ))}
+          </ul>
+        )
+      }
+    </Arriving>
+  );
+}

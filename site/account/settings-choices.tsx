@@ -1,0 +1,221 @@
+import type { UserSettings } from "../../contract/online";
+import { ActionButton } from "../controls/action-button";
+import { Arriving } from "../controls/arriving";
+import { readByokConfigs } from "../controls/byok";
+import { Failure, Outcome } from "../controls/outcome";
+import { Tick } from "../controls/tick";
+import { useAction } from "../controls/use-action";
+import { useEdits } from "../controls/use-edits";
+import { type Loaded, useLoaded } from "../controls/use-loaded";
+import { legacyUiLanguages, normalizeUiLanguage } from "../languages/languages";
+import { useLanguage } from "../languages/use-language";
+import { siteApi } from "../requests/site-api";
+import { notificationTypes, userPreferences } from "./account-labels";
+import type { SettingsParts } from "./settings-modal";
+
+const useSettings = (userId: string): Loaded<UserSettings> =>
+  useLoaded(() => siteApi.get<UserSettings>("/user/settings"), userId);
+
+const unset = Object.fromEntries(userPreferences.map(({ key, isOn }) => [key, isOn]));
+
+export function PreferencesPage({ user }: SettingsParts) {
+  const settings = useSettings(user.id);
+  const prefs = useEdits<Record<string, boolean>>({ ...unset, ...settings.value?.prefs }, "settings.prefs");
+  /** What is saved as soon as it is chosen. */
+  const choosing = useAction(async (choice: Partial<UserSettings>) => {
+    await siteApi.put("/user/settings", choice);
+    settings.change(before => ({ ...before, ...choice }));
+    await settings.reload();
+  });
+  const saving = useAction(async () => {
+    const { changed } = prefs;
+    await siteApi.put("/user/settings", { prefs: changed });
+    settings.change(before => ({ ...before, prefs: { ...before.prefs, ...changed } as UserSettings["prefs"] }));
+    prefs.drop(changed);
+    return "偏好已保存";
+  });
+  const isSaved = Object.keys(prefs.changed).length === 0;
+  return (
+    <>
+      <h3>偏好设置</h3>
+      <Arriving of={settings}>
+        {({ font_size, gender_pref, accept_dm, hide_anonymous }) => (
+          <div className="l-form">
+            <div className="ui-field">
+              收藏标签<p>在个人中心设置你的收藏标签，会用于为你推荐优质作品</p>
+            </div>
+            <Words
+              label="聊天字体设置"
+              className="l-sizes"
+              words={["Ⅰ", "Ⅱ", "Ⅲ", "Ⅳ", "Ⅴ"].map((word, place) => [place + 1, word])}
+              value={font_size}
+              isResting={choosing.isBusy}
+              onChoose={font_size => void choosing.run({ font_size })}
+            />
+            <Words
+              label="性别偏好（只展示对应性向的作品）"
+              words={[
+                [0, "无限制"],
+                [1, "男性向"],
+                [2, "女性向"],
+              ]}
+              value={gender_pref}
+              isResting={choosing.isBusy}
+              onChoose={gender_pref => void choosing.run({ gender_pref })}
+            />
+            <div>
+              {userPreferences.map(({ key, label }) => (
+                <Tick key={key} isOn={!!prefs.fields[key]} onChange={isOn => prefs.edit({ [key]: isOn })}>
+                  {label}
+                </Tick>
+              ))}
+              <Tick
+                isOn={accept_dm}
+                isResting={choosing.isBusy}
+                onChange={accept_dm => void choosing.run({ accept_dm })}
+              >
+                私信功能（是否接收其他人私信）
+              </Tick>
+              <Tick
+                isOn={hide_anonymous}
+                isResting={choosing.isBusy}
+                onChange={hide_anonymous => void choosing.run({ hide_anonymous })}
+              >
+                匿名作品控制（是否屏蔽匿名发布的作品）
+              </Tick>
+              {choosing.failure && <Failure text={choosing.failure} />}
+            </div>
+            <div className="ui-actions">
+              <ActionButton className="primary" action={saving}>
+                保存偏好
+              </ActionButton>
+              <Outcome of={{ ...saving, notice: isSaved ? saving.notice : "" }} />
+            </div>
+          </div>
+        )}
+      </Arriving>
+    </>
+  );
+}
+
+interface WordsParts {
+  label: string;
+  className?: string;
+  words: (readonly [value: number, word: string])[];
+  value: number;
+  isResting: boolean;
+  onChoose(value: number): void;
+}
+
+const Words = ({ label, className = "", words, value, isResting, onChoose }: WordsParts) => (
+  <div className="ui-field" role="group" aria-label={label}>
+    {label}
+    <div className={`l-words ${className}`}>
+      {words.map(([one, word]) => (
+        <button type="button" key={one} aria-pressed={one === value} disabled={isResting} onClick={() => onChoose(one)}>
+          {word}
+        </button>
+      ))}
+    </div>
+  </div>
+);
+
+export function NoticesPage({ user }: SettingsParts) {
+  const settings = useSettings(user.id);
+  const { blocked_notify_types = [] } = settings.value ?? {};
+  const { fields, changed, edit, drop } = useEdits({ blocked: blocked_notify_types }, "settings.notices");
+  const saving = useAction(async () => {
+    await siteApi.put("/user/settings", { blocked_notify_types: fields.blocked });
+    settings.change(before => ({ ...before, blocked_notify_types: fields.blocked }));
+    drop(changed);
+    return "通知设置已保存";
+  });
+  return (
+    <>
+      <h3>通知设置</h3>
+      <p className="l-muted">用户可自定义屏蔽某类型的消息通知</p>
+      <Arriving of={settings}>
+        {() => (
+          <div className="l-form">
+            <div>
+              {notificationTypes.map(({ key, label }) => (
+                <Tick
+                  key={key}
+                  isOn={fields.blocked.includes(key)}
+                  onChange={isOn => {
+                    const others = fields.blocked.filter(one => one !== key);
+                    edit({ blocked: isOn ? [...others, key] : others });
+                  }}
+                >
+                  {label}
+                </Tick>
+              ))}
+            </div>
+            <div className="ui-actions">
+              <ActionButton className="primary" action={saving}>
+                保存
+              </ActionButton>
+              <Outcome of={{ ...saving, notice: changed.blocked ? "" : saving.notice }} />
+            </div>
+          </div>
+        )}
+      </Arriving>
+    </>
+  );
+}
+
+export function LanguagePage() {
+  const { lang, setLang } = useLanguage();
+  const choosing = useAction(setLang);
+  return (
+    <>
+      <h3>界面语言</h3>
+      {legacyUiLanguages.map(({ key, label }) => (
+        <label className="ui-tick" key={key}>
+          <input
+            type="radio"
+            name="uilang"
+            checked={normalizeUiLanguage(key) === normalizeUiLanguage(lang)}
+            onChange={() => void choosing.run(key)}
+          />
+          {label}
+        </label>
+      ))}
+      <Outcome of={choosing} />
+    </>
+  );
+}
+
+export function OwnModelsPage({ user, leaveFor }: SettingsParts) {
+  const configurations = useLoaded(readByokConfigs, user.id);
+  const manage = () => leaveFor("/user", { tab: "byok" });
+  return (
+    <>
+      <h3>自定义 AI 接口（BYOK）</h3>
+      <p className="l-prose">
+        可保存<b>多套</b> OpenAI 兼容接口；在「作品游玩 / 汐屿聊天」顶部打开<b>自定义API开关</b>
+        并选择任意一套——调用你自己的模型，<b>不消耗平台积分</b>
+        。密钥加密存储、仅本人可见；请使用已完成合规备案的大模型服务商（如 DeepSeek、MiniMax）。
+      </p>
+      <Arriving of={configurations}>
+        {({ items }) => (
+          <>
+            {items.map(({ id, name, model, base_url, api_key_masked }) => (
+              <div className="l-connection" key={id}>
+                <div translate="no">
+                  <b>{name || "我的API"}</b> <span>{model}</span>
+                  <p>
+                    {base_url} ｜ Key {api_key_masked}
+                  </p>
+                </div>
+              </div>
+            ))}
+            <button type="button" className={`wr-btn${items.length ? "" : " primary"}`} onClick={manage}>
+              {items.length ? "➕ 新增/删除配置（前往个人中心「自定义 API」）" : "➕ 去个人中心添加自定义 API 配置"}
+            </button>
+          </>
+        )}
+      </Arriving>
+    </>
+  );
+}

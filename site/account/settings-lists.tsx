@@ -1,0 +1,201 @@
+import { type ReactNode, useId } from "react";
+import type { Person, PointsEntry, Prop } from "../../contract/online";
+import { Arriving } from "../controls/arriving";
+import { Failure, Outcome } from "../controls/outcome";
+import { Avatar } from "../controls/person";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { useWriting } from "../controls/use-writing";
+import { siteApi } from "../requests/site-api";
+import { pointsReasonLabels, propLabels } from "./account-labels";
+import { Change, timeOf } from "./record-tabs";
+import type { SettingsParts } from "./settings-modal";
+
+const listOf = <Item,>(path: string) => siteApi.get<{ items: Item[] }>(path).then(({ items }) => items);
+
+export function FollowingPage({ user }: SettingsParts) {
+  const people = useLoaded(() => listOf<Person>("/user/following"), user.id);
+  const leaving = useAction(async (target_id: string) => {
+    await siteApi.post("/user/follow", { target_id });
+    // Pressed once more, the same button would follow them again.
+    people.change(all => all.filter(({ id }) => id !== target_id));
+    await people.reload();
+  });
+  return (
+    <>
+      <h3>我的关注</h3>
+      <Outcome of={leaving} />
+      <Arriving of={people}>
+        {all => (
+          <People people={all}>
+            {({ id }) => (
+              <button
+                type="button"
+                className="wr-btn small"
+                disabled={leaving.isBusy}
+                onClick={() => void leaving.run(id)}
+              >
+                取消关注
+              </button>
+            )}
+          </People>
+        )}
+      </Arriving>
+    </>
+  );
+}
+
+export function FansPage({ user }: SettingsParts) {
+  const people = useLoaded(() => listOf<Person>("/user/fans"), user.id);
+  return (
+    <>
+      <h3>我的粉丝</h3>
+      <Arriving of={people}>{all => <People people={all} />}</Arriving>
+    </>
+  );
+}
+
+const People = ({ people, children }: { people: Person[]; children?(person: Person): ReactNode }) =>
+  people.length === 0 ? (
+    <p className="empty">空空如也～</p>
+  ) : (
+    people.map(person => (
+      <div className="ui-line l-person" key={person.id}>
+        <Avatar avatar={person.avatar || [...person.name][0] || "?"} size={36} />
+        <div>
+          <b translate="no">{person.name}</b>
+          <small>Lv.{person.level}</small>
+        </div>
+        {children?.(person)}
+      </div>
+    ))
+  );
+
+export function OrdersPage({ user }: SettingsParts) {
+  const { failure } = useLoaded(() => siteApi.get("/user/orders"), user.id);
+  return (
+    <>
+      <h3>运营数据（支付与充值渠道暂未开放，敬请期待）</h3>
+      {failure && <Failure text={failure} />}
+      <p className="empty">当前平台以「自定义 API 自接」模式运营，暂无充值/支付功能。</p>
+    </>
+  );
+}
+
+export function PointsPage({ user }: SettingsParts) {
+  const logs = useLoaded(() => listOf<PointsEntry>("/user/points-logs"), user.id);
+  return (
+    <>
+      <h3>积分详情</h3>
+      <Arriving of={logs}>
+        {items => (
+          <table className="l-table">
+            <thead>
+              <tr>
+                <th>来源</th>
+                <th>积分</th>
+                <th>时间</th>
+              </tr>
+            </thead>
+            <tbody>
+              {items.map(({ id, source, delta, created_at }) => (
+                <tr key={id}>
+                  <td title={pointsReasonLabels.get(source)} translate="no">
+                    {source}
+                  </td>
+                  <Change delta={delta} />
+                  <td>{timeOf(created_at)}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        )}
+      </Arriving>
+    </>
+  );
+}
+
+export function PropsPage({ user }: SettingsParts) {
+  const bag = useLoaded(() => listOf<Prop>("/user/props"), user.id);
+  return (
+    <>
+      <h3>道具背包</h3>
+      <Arriving of={bag}>
+        {items => (
+          <>
+            <ul className="l-cards">
+              {items.map(({ prop_key, quantity }) => (
+                <li key={prop_key} title={propLabels.get(prop_key)}>
+                  <i aria-hidden="true">🎫</i>
+                  <b translate="no">{prop_key}</b>
+                  <span>×{quantity}</span>
+                </li>
+              ))}
+            </ul>
+            {items.length === 0 && <p className="empty">背包空空如也</p>}
+          </>
+        )}
+      </Arriving>
+    </>
+  );
+}
+
+export function BlacklistPage({ user }: SettingsParts) {
+  const label = useId();
+  const people = useLoaded(() => listOf<Person>("/user/blacklist"), user.id);
+  const { fields, write, sending } = useWriting({ target_id: "" }, async ({ target_id }) => {
+    if (!target_id.trim()) return;
+    await siteApi.post("/user/blacklist", { target_id: target_id.trim() });
+    await people.reload();
+  });
+  const removing = useAction(async (target_id: string) => {
+    await siteApi.del("/user/blacklist", { target_id });
+    await people.reload();
+  });
+  return (
+    <>
+      <h3 id={label}>黑名单</h3>
+      <form
+        className="l-add"
+        onSubmit={event => {
+          event.preventDefault();
+          void sending.run();
+        }}
+      >
+        <input
+          aria-labelledby={label}
+          placeholder="输入用户 ID 拉黑"
+          value={fields.target_id}
+          translate="no"
+          onChange={({ target }) => write({ target_id: target.value })}
+        />
+        <button type="submit" className="wr-btn" disabled={sending.isBusy}>
+          拉黑
+        </button>
+      </form>
+      <Outcome of={sending} />
+      <Outcome of={removing} />
+      <Arriving of={people}>
+        {all =>
+          all.length === 0 ? (
+            <p className="empty">暂无黑名单</p>
+          ) : (
+            all.map(({ id, name }) => (
+              <div className="ui-line l-person" key={id}>
+                <b translate="no">{name}</b>
+                <button
+                  type="button"
+                  className="wr-btn small danger"
+                  disabled={removing.isBusy}
+                  onClick={() => void removing.run(id)}
+                >
+                  移出
+                </button>
+              </div>
+            ))
+          )
+        }
+      </Arriving>
+    </>
+  );
+}

@@ -1,0 +1,105 @@
+import { Activity, type ComponentType, useState } from "react";
+import { useLocation } from "react-router";
+import type { SiteUser } from "../../contract/online";
+import { SignInLink } from "../controls/outcome";
+import { PageTitleRow } from "../controls/page-title";
+import { useSession } from "../requests/session";
+import { userCentreTabs } from "./account-labels";
+import { AccountTab } from "./account-tab";
+import { GrowthTab } from "./growth-tab";
+import { OwnModelsTab } from "./own-models-tab";
+import { LogsTab, MedalsTab, NotificationsTab, PropsTab } from "./record-tabs";
+import { ReferralTab } from "./referral-tab";
+import "./account.css";
+
+export interface TabParts {
+  user: SiteUser;
+  /** How many things lie in the reader's bag, for the figures at the top. */
+  onPropCount(count: number): void;
+}
+
+type Tab = (typeof userCentreTabs)[number]["key"];
+
+const tabs: Record<Tab, ComponentType<TabParts>> = {
+  account: AccountTab,
+  logs: LogsTab,
+  props: PropsTab,
+  medals: MedalsTab,
+  notifs: NotificationsTab,
+  referral: ReferralTab,
+  exp: GrowthTab,
+  byok: OwnModelsTab,
+};
+
+/** Who the reader is here, what they have, and where it went. */
+export function UserCentrePage() {
+  const { user } = useSession();
+  return (
+    <main id="l-main" className="content" lang="zh-Hans" dir="ltr">
+      <PageTitleRow>个人中心</PageTitleRow>
+      {user ? (
+        <UserCentre user={user} />
+      ) : (
+        <p className="empty">
+          <SignInLink />
+        </p>
+      )}
+    </main>
+  );
+}
+
+function UserCentre({ user }: { user: SiteUser }) {
+  const [propCount, setPropCount] = useState(0);
+  const [current, choose] = useTab();
+  const [opened, setOpened] = useState<Tab[]>([]);
+  if (!opened.includes(current)) setOpened([...opened, current]);
+  return (
+    <>
+      <dl className="l-figures">
+        <Figure name="积分">{user.points.toLocaleString()}</Figure>
+        <Figure name="紫晶">{user.stardust}</Figure>
+        <Figure name={`等级（EXP ${user.exp}）`}>Lv.{user.level}</Figure>
+        <Figure name="道具总数">{propCount || "-"}</Figure>
+        <Figure name="⭐ 星穹（创作收益 · 结算待开放）">{((user.fym ?? 0) / 1000).toFixed(3)}</Figure>
+      </dl>
+      <nav className="l-words l-user-tabs" aria-label="个人中心">
+        {userCentreTabs.map(({ key, label }) => (
+          <button
+            type="button"
+            key={key}
+            className={key === current ? "active" : undefined}
+            aria-current={key === current ? "page" : undefined}
+            onClick={() => choose(key)}
+          >
+            {label}
+          </button>
+        ))}
+      </nav>
+      {/* What was written in a tab is still there when one comes back to it; what it shows is read anew. */}
+      {opened.map(key => {
+        const Content = tabs[key];
+        return (
+          <Activity key={key} mode={key === current ? "visible" : "hidden"}>
+            <Content user={user} onPropCount={setPropCount} />
+          </Activity>
+        );
+      })}
+    </>
+  );
+}
+
+const Figure = ({ name, children }: { name: string; children: React.ReactNode }) => (
+  <div>
+    <dt>{name}</dt>
+    <dd>{children}</dd>
+  </div>
+);
+
+/** The address names the tab with which the page begins. From then on the reader chooses, until they come from elsewhere. */
+function useTab(): [tab: Tab, choose: (tab: Tab) => void] {
+  const { key, search, state } = useLocation();
+  const [chosen, setChosen] = useState<{ at: string; tab: Tab }>();
+  const wanted = new URLSearchParams(search).get("tab") ?? (state as { tab?: unknown } | null)?.tab;
+  const named = userCentreTabs.find(one => one.key === wanted)?.key ?? "account";
+  return [chosen?.at === key ? chosen.tab : named, tab => setChosen({ at: key, tab })];
+}
