@@ -28,9 +28,32 @@ const request = browserStore("ltxy-workshop", "drafts");
 /** What a tab keeps of its own draft. */
 type TabCopy = Partial<Omit<KeptDraft, "payload">> & Pick<KeptDraft, "payload">;
 
-export interface TakenDrafts {
+/** What the browser has kept of one work. */
+export interface FoundDrafts {
+  place: string;
   /** Where this tab keeps its draft of the work. */
   key: string;
+  /** This tab's own. */
+  own?: KeptDraft;
+  /** What tabs have left behind that are gone. */
+  left: KeptDraft[];
+}
+
+export async function findDrafts(userId: string, workId: string): Promise<FoundDrafts> {
+  const place = ipDraftKey(userId, workId);
+  const range = IDBKeyRange.bound(`${place}:`, `${place}:\uffff`);
+  const [tab, kept = [], open] = await Promise.all([
+    ownTab(),
+    request<KeptDraft[]>("readonly", store => store.getAll(range)),
+    openTabs(),
+  ]);
+  const key = `${place}:${tab}`;
+  const own = [readCopy(place, key), kept.find(draft => draft.key === key)].filter(draft => !!draft).sort(newestFirst);
+  const left = kept.filter(draft => draft.key !== key && !open.has(draft.key.slice(place.length + 1)));
+  return { place, key, own: own[0], left: left.sort(newestFirst) };
+}
+
+export interface TakenDrafts {
   /** What can be written on. */
   restored?: KeptDraft;
   /** What was written on another state of the work, the newest first. */
@@ -38,21 +61,11 @@ export interface TakenDrafts {
 }
 
 /**
- * Finds what was written on a work and not saved, before this tab writes on it. Its own draft comes first, then the newest
- * one whose tab is gone. What the service has stored meanwhile is dropped.
+ * Takes up what was written on a work and not saved, before this tab writes on it. Its own draft comes first, then the
+ * newest one whose tab is gone. What the service has stored meanwhile is dropped.
  */
-export async function takeUpDrafts(userId: string, work: CreativeWork): Promise<TakenDrafts> {
-  const place = ipDraftKey(userId, work.id);
-  const key = `${place}:${await ownTab()}`;
-  const range = IDBKeyRange.bound(`${place}:`, `${place}:\uffff`);
-  const [kept = [], open] = await Promise.all([
-    request<KeptDraft[]>("readonly", store => store.getAll(range)),
-    openTabs(),
-  ]);
-  const copy = readCopy(place, key);
-  const own = [copy, kept.find(draft => draft.key === key)].filter(draft => !!draft).sort(newestFirst)[0];
-  const left = kept.filter(draft => draft.key !== key && !open.has(draft.key.slice(place.length + 1)));
-  const drafts = [...(own ? [own] : []), ...left.sort(newestFirst)].filter(draft => !holds(work, draft.payload));
+export function takeUpDrafts({ place, key, own, left }: FoundDrafts, work: CreativeWork): TakenDrafts {
+  const drafts = [...(own ? [own] : []), ...left].filter(draft => !holds(work, draft.payload));
   const restored = drafts.find(
     ({ version, sent }) => Number(version) === Number(work.version) || sent.some(fields => holds(work, fields)),
   );
@@ -61,15 +74,14 @@ export async function takeUpDrafts(userId: string, work: CreativeWork): Promise<
     // The next letter would take the place of this tab's own.
     .map(draft => (draft === own ? { ...draft, key: `${place}:${crypto.randomUUID()}` } : draft))
     .sort(newestFirst);
-
-  const isKept = await request("readwrite", store => {
-    for (const draft of [...left, { key }]) if (!setAside.some(one => one.key === draft.key)) store.delete(draft.key);
-    for (const draft of setAside) if (!left.includes(draft)) store.put(draft, draft.key);
-    if (restored) store.put({ ...restored, key }, key);
-    return store.count();
-  });
-  if (isKept !== undefined) dropCopy(place);
-  return { key, restored, setAside };
+  if (own || left.length)
+    void request("readwrite", store => {
+      for (const draft of [...left, { key }]) if (!setAside.some(one => one.key === draft.key)) store.delete(draft.key);
+      for (const draft of setAside) if (!left.includes(draft)) store.put(draft, draft.key);
+      if (restored) store.put({ ...restored, key }, key);
+      return store.count();
+    }).then(count => count !== undefined && dropCopy(place));
+  return { restored, setAside };
 }
 
 const newestFirst = (a: KeptDraft, b: KeptDraft): number => b.keptAt - a.keptAt;
@@ -146,7 +158,8 @@ const hold = (tab: string, signal?: AbortSignal): Promise<boolean> =>
   });
 
 async function openTabs(): Promise<Set<string>> {
-  const { held = [] } = await navigator.locks.query();
+  // A browser that keeps nothing for the page may refuse this too.
+  const { held = [] }: LockManagerSnapshot = await navigator.locks.query().catch(() => ({}));
   return new Set(held.map(({ name = "" }) => name.slice(lockOf("").length)));
 }
 

@@ -4,7 +4,17 @@ import { change, type Store } from "../controls/store";
 import { translateUi } from "../languages/site-texts";
 import { LostAnswer, RequestFailure, siteApi } from "../requests/site-api";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
-import { deleteDraft, dropOwnDraft, holds, type KeptDraft, keepCopy, keepDraft, takeUpDrafts } from "./work-drafts";
+import {
+  deleteDraft,
+  dropOwnDraft,
+  type FoundDrafts,
+  findDrafts,
+  holds,
+  type KeptDraft,
+  keepCopy,
+  keepDraft,
+  takeUpDrafts,
+} from "./work-drafts";
 
 /** What the workshop does one at a time. One can write on meanwhile, except while the text is replaced or handed in. */
 export type Operation =
@@ -89,22 +99,28 @@ export function createWorkEditor({ userId, onStored, onOutdated }: Surroundings)
     wanted = own;
     set({ busy: "load", error: null });
     try {
-      const work = await fetchWork(id);
-      if (own === wanted) await openWork(work);
+      const [work, drafts] = await Promise.all([fetchWork(id), findDrafts(userId, id)]);
+      if (own === wanted) showWork(work, drafts);
     } catch (error) {
       if (own === wanted) set({ error });
     }
     if (own === wanted) set({ busy: "" });
   }
 
-  /** Takes a work from the service, with what was written on it and not saved. */
+  /** Opens a work that the service has just made. */
   async function openWork(work: CreativeWork): Promise<void> {
     const own = wanted;
-    const { key, restored, setAside } = await takeUpDrafts(userId, work);
-    if (own !== wanted) return;
+    const drafts = await findDrafts(userId, work.id);
+    if (own === wanted) showWork(work, drafts);
+  }
+
+  /** Shows a work as the service has it, with what was written on it and not saved. */
+  function showWork(work: CreativeWork, drafts: FoundDrafts): void {
+    const own = wanted;
     leave();
     wanted = own;
-    draftKey = key;
+    const { restored, setAside } = takeUpDrafts(drafts, work);
+    draftKey = drafts.key;
     sent = restored?.sent ?? [];
     const { version: _, ...written } = restored?.payload ?? {};
     set({
