@@ -83,6 +83,8 @@ function DeskOfWork({ page, tools, keepTools }: WorkParts) {
       // A sheet that asked for it with :has() would look through all chapters at every letter.
       onFocus={event => setPen(event.target.matches(".lpb-text"))}
       onBlur={() => setPen(false)}
+      onCompositionStart={() => desk.compose(true)}
+      onCompositionEnd={() => desk.compose(false)}
     >
       <Toolbar desk={desk} />
       <RowList desk={desk} />

@@ -40,6 +40,18 @@ test("letters without a pause are one step, as long as they go into the same fie
   expect(steps(history)).toBe("七天。 七天 七天假 七天假");
 });
 
+test("a word that takes long to compose is one step, and its letters never come back", () => {
+  const startedAt = 5000;
+  let history = recordChange(beginHistory(written), write(written, "七天。潮"), 1000);
+  for (const [now, text] of [
+    [startedAt, "七天。潮sh"],
+    [9000, "七天。潮shui"],
+    [15_000, "七天。潮水"],
+  ] as const)
+    history = recordChange(history, write(history.content, text), now, startedAt);
+  expect(steps(history)).toBe("七天。 七天。潮");
+});
+
 test("however much is typed after it, a deleted chapter comes back", () => {
   const removal = (content: WorkContent) => ({ ...content, chapters: content.chapters?.slice(1) });
   const letters = Array.from(

@@ -27,13 +27,20 @@ export const beginHistory = (content: WorkContent): DeskHistory => ({
 
 /**
  * Takes in the content that the page shows now, whoever has changed it. Letters that follow each other in one field are one
- * step, or a few words would push out a deleted chapter. What says the same in new records is none.
+ * step, or a few words would push out a deleted chapter; so is a word that is being composed, however long its author looks
+ * for it. What says the same in new records is none.
  */
-export function recordChange(history: DeskHistory, content: WorkContent, now: number): DeskHistory {
+export function recordChange(
+  history: DeskHistory,
+  content: WorkContent,
+  now: number,
+  composingSince = Number.POSITIVE_INFINITY,
+): DeskHistory {
   if (content === history.content) return history;
   const [place = "", ...others] = new Set(differences(history.content, content));
   if (!place) return { ...history, content };
-  const goesOn = !others.length && place === history.place && now - history.changedAt < PAUSE_MS;
+  const isSoon = now - history.changedAt < PAUSE_MS || history.changedAt >= composingSince;
+  const goesOn = isSoon && !others.length && place === history.place;
   return {
     content,
     undoStack: goesOn ? history.undoStack : withStep(history),

@@ -67,7 +67,8 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
   const [newRow, setNewRow] = useState<number>();
 
   const [recorded, setHistory] = useState(() => beginHistory(content));
-  const history = recordChange(recorded, content, Date.now());
+  const [composingSince, setComposingSince] = useState<number>();
+  const history = recordChange(recorded, content, Date.now(), composingSince);
   if (history !== recorded) setHistory(history);
 
   const rows = workRows(work) as Chapter[];
@@ -153,6 +154,8 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
     isWorking,
     candidate,
     generationLocked,
+    /** A word is being looked for, in whichever field. */
+    compose: (isComposing: boolean) => setComposingSince(isComposing ? Date.now() : undefined),
     canUndo: history.undoStack.length > 0,
     canRedo: history.redoStack.length > 0,
     canAdd: canAddRows(work),
