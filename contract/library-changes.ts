@@ -81,9 +81,11 @@ export function recordsIn(old: Library, now: Library): Told[] {
 }
 
 function idsIn(old: { id: string }[], now: { id: string }[]): string[] {
-  const [before, after] = [new Set(old), new Set(now)];
-  const gone = old.filter(one => !after.has(one));
-  const come = now.filter(one => !before.has(one));
+  // Nearly always one of hundreds has changed, in its place.
+  const [before, after] = [old.filter((one, at) => one !== now[at]), now.filter((one, at) => one !== old[at])];
+  const [known, kept] = [new Set(before), new Set(after)];
+  const gone = before.filter(one => !kept.has(one));
+  const come = after.filter(one => !known.has(one));
   const ids = new Set([...gone, ...come].map(one => one.id));
   const find = (list: { id: string }[], id: string) => list.find(one => one.id === id);
   return [...ids].filter(id => !isSameStory(find(gone, id), find(come, id)));
