@@ -73,7 +73,8 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     main.opened.then(isOpen => (isOpen ? platform.ask(box) : 0)).catch(console.error);
   };
 
-  const { library, isDamaged } = await openOrSetAside(dataFolder);
+  const opened = await openOrSetAside(dataFolder);
+  const { library } = opened;
   const places = { appRoot, dataFolder };
   const catalog = readCatalog(appRoot);
   const catalogRevision = catalog.revision;
@@ -90,7 +91,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     // Nobody has answered, and the next start asks again.
     return window.isClosed ? 0 : answer;
   };
-  const updated = offerRecovery({ library, isDamaged, dataFolder, catalogRevision, ask, tell }).then(() =>
+  const updated = offerRecovery({ ...opened, dataFolder, catalogRevision, ask, tell }).then(() =>
     updateLibrary({ ...shared, tell }),
   );
   updated.then(

@@ -138,7 +138,7 @@ export async function recoveryPoints(dataFolder: string): Promise<RecoveryPoint[
   return points.sort((a, b) => b.time.getTime() - a.time.getTime());
 }
 
-async function readBackup(path: string): Promise<BackupContents> {
+export async function readBackup(path: string): Promise<BackupContents> {
   if (await isLibraryCopy(path).catch(() => false)) return readLibraryCopy(path);
   return parseBackup(await limitedBytes(path, MAX_BACKUP_BYTES));
 }

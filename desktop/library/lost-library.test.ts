@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -77,6 +77,34 @@ test.each(cases)("a library that is %s", async (_what, harm, message, otherwise)
   const { asked, told, titles } = await start(1);
   expect([asked.length, told]).toEqual([message ? 1 : 0, []]);
   expect(titles).toEqual(message ? ["雾港"] : ["潮声"]);
+});
+
+test("a page of the file that held a picture takes nothing else with it", async () => {
+  const picture = (sign: string) => `data:image/png;base64,${sign.repeat(20_000)}`;
+  const book = (...signs: string[]) =>
+    smallBook({ assets: signs.map(sign => ({ id: sign, name: sign, type: "image/png", data: picture(sign) })) });
+  const store = openLibrary(folder);
+  store.save(smallLibrary({ books: [book("A")] }));
+  await store.freeze(frozen => createRecovery({ appRoot: folder, dataFolder: folder })("每日", frozen));
+  store.save(smallLibrary({ books: [book("A", "B", "C")], settings: { siteCatalogRevision: "now" } }));
+  store.setSecret("key", "ciphertext");
+  store.close();
+  const file = readFileSync(path);
+  // Such a page begins with the number of the next one.
+  for (const sign of ["A", "B"]) {
+    const page = Math.floor(file.indexOf(sign.repeat(4000)) / 4096) * 4096;
+    file.fill(0xff, page, page + 4096);
+  }
+  replaced("")();
+  writeFileSync(path, file);
+
+  expect(await start(0)).toMatchObject({ asked: [], told: [expect.stringContaining("有 1 份图片或声音没有找回")] });
+  expect(await start(0)).toMatchObject({ asked: [], told: [] });
+  const mended = openLibrary(folder);
+  expect(mended.get()?.books[0]?.assets?.map(({ data }) => data)).toEqual([picture("A"), "", picture("C")]);
+  expect(mended.secret("key")).toBe("ciphertext");
+  mended.close();
+  expect(readdirSync(folder).filter(name => !name.startsWith("library"))).toEqual(["recovery"]);
 });
 
 test("a first start asks nothing, and a damaged library without recovery points is named", async () => {

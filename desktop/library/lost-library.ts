@@ -1,32 +1,32 @@
-import { renameSync } from "node:fs";
 import { join } from "node:path";
 import type { MessageBox } from "../platform/types";
 import { recoveryPoints, restoreNewest } from "./backups";
+import { keptName, type MendableLibrary, mendable, setAside } from "./mend-library";
 import { type LibraryStore, openLibrary } from "./storage";
 import { DamagedLibrary } from "./storage-database";
 
 /** Opens the library. Beside recovery points a damaged file makes room for an empty one, and is kept. */
-export async function openOrSetAside(dataFolder: string): Promise<{ library: LibraryStore; isDamaged: boolean }> {
+export async function openOrSetAside(dataFolder: string): Promise<MendableLibrary & { isDamaged: boolean }> {
+  const sound = openUnlessDamaged(dataFolder);
+  if (!sound) {
+    // Without a way back it fails, and the failure says what to do.
+    if ((await recoveryPoints(dataFolder)).length === 0) openLibrary(dataFolder);
+    await setAside(dataFolder);
+  }
+  return { ...mendable(sound ?? openLibrary(dataFolder), dataFolder), isDamaged: !sound };
+}
+
+/** Gives no error that would keep what holds the file open. */
+function openUnlessDamaged(dataFolder: string): LibraryStore | null {
   try {
-    return { library: openLibrary(dataFolder), isDamaged: false };
+    return openLibrary(dataFolder);
   } catch (error) {
-    if (!(error instanceof DamagedLibrary) || (await recoveryPoints(dataFolder)).length === 0) throw error;
-    const kept = keptName();
-    for (const end of ["", "-wal", "-shm"])
-      try {
-        renameSync(join(dataFolder, `library.sqlite${end}`), join(dataFolder, `${kept}${end}`));
-      } catch {
-        // Only the file itself is always there.
-        if (!end) throw error;
-      }
-    return { library: openLibrary(dataFolder), isDamaged: true };
+    if (error instanceof DamagedLibrary) return null;
+    throw error;
   }
 }
 
-const keptName = (): string => `library-${new Date().toISOString().replace(/[:.]/g, "-")}.sqlite`;
-
-interface OfferParts {
-  library: LibraryStore;
+interface OfferParts extends MendableLibrary {
   isDamaged: boolean;
   dataFolder: string;
   catalogRevision: string;
@@ -40,7 +40,15 @@ interface OfferParts {
  * written later. The user hears of it before a page sees the library, and can have the newest point back.
  */
 export async function offerRecovery(parts: OfferParts): Promise<void> {
-  const { library, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
+  const { library, mend, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
+  const gone = await mend().catch(error => {
+    tell("资料库文件有一处损坏，没有修好", (error as Error).message);
+    return null;
+  });
+  if (gone !== null) {
+    const pictures = gone ? `有 ${gone} 份图片或声音没有找回，其余资料都在。` : "图片和声音都从恢复点取回了。";
+    tell("资料库文件有一处损坏，已经重新写好", `${pictures}损坏的文件另外保留。`);
+  }
   const problem = library.problem();
   if (library.settings() && !problem) return;
   const points = await recoveryPoints(dataFolder);

@@ -1,3 +1,6 @@
+import { setImmediate as pause } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { DatabaseSync } from "@photostructure/sqlite";
 
 export type Database = InstanceType<typeof DatabaseSync>;
@@ -52,6 +55,19 @@ export function openSnapshot(path: string): Database {
   // The state is that of the first reading.
   readNumber(database, "user_version");
   return database;
+}
+
+/** Closing alone leaves its hold on the log until somebody collects its statements, and the log would grow meanwhile. */
+export function closeSnapshot(reader: Database): void {
+  reader.exec("ROLLBACK");
+  reader.close();
+}
+
+/** The statements of a closed database hold its file open until they are collected. Not every system moves an open file. */
+export async function releaseFiles(): Promise<void> {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
+  await pause();
 }
 
 export function inTransaction(database: Database, work: () => void): void {

@@ -21,6 +21,8 @@ import { copyLibrary } from "./library-copy";
 import {
   closeDatabase,
   closedOnFailure,
+  closeSnapshot,
+  DamagedLibrary,
   type Database,
   damaged,
   inTransaction,
@@ -65,6 +67,8 @@ export interface LibraryStore {
   load(): Promise<LoadedLibrary | null>;
   /** What is wrong with the stored record, by the check that every save passes. */
   problem(): string | null;
+  /** Names of the long texts that can't be read any more. Between them the host answers others. */
+  lostTexts(): Promise<string[]>;
   /** Writes the whole file once more, under another name. */
   keepCopy(target: string): Promise<void>;
   /** To look at, not to change. */
@@ -87,6 +91,8 @@ export interface LibraryStore {
    */
   replace(prepare: () => Promise<NewLibrary>): Promise<void>;
   secret(id: string): string | null;
+  /** All that can be read, by id. */
+  secrets(): [id: string, value: string][];
   /** An empty value deletes the secret. */
   setSecret(id: string, value: string): void;
   close(): void;
@@ -186,7 +192,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     } catch (cause) {
       throw inWords(cause, path);
     } finally {
-      reader.close();
+      closeSnapshot(reader);
     }
   }
 
@@ -239,6 +245,24 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       if ([...stored.uses.keys()].some(isMissing)) return MISSING_TEXT;
       return stored.library && findProblem(stored.library);
     },
+    async lostTexts() {
+      const select = database.prepare("SELECT LENGTH(CAST(v AS BLOB)) AS size FROM long_texts WHERE k = ?");
+      const isLost = (name: string) => {
+        try {
+          return !select.get(name);
+        } catch (cause) {
+          if (inWords(cause, path) instanceof DamagedLibrary) return true;
+          throw cause;
+        }
+      };
+      const lost: string[] = [];
+      for (const name of new Set([...texts.names, ...stored.uses.keys()])) {
+        if (typeof name !== "string") continue;
+        if (isLost(name)) lost.push(name);
+        await pause();
+      }
+      return lost;
+    },
     keepCopy: target => copyLibrary(path, target, { withKeys: true }),
     settings: () => stored.library?.settings ?? null,
     text: name => use(() => (texts.names.has(name) ? texts.read(name) : null)),
@@ -288,7 +312,7 @@ export async function readCopy(path: string): Promise<NewLibrary> {
     if (!library) throw new Error(MISSING_TEXT);
     return { library, texts };
   } finally {
-    database.close();
+    closeSnapshot(database);
   }
 }
 
@@ -297,6 +321,18 @@ function openSecrets(database: Database, use: <Result>(work: () => Result) => Re
   const put = database.prepare("INSERT OR REPLACE INTO local_secrets (k, v) VALUES (?, ?)");
   const drop = database.prepare("DELETE FROM local_secrets WHERE k = ?");
   return {
+    secrets(): [string, string][] {
+      try {
+        return database
+          .prepare("SELECT k, v FROM local_secrets")
+          .all()
+          .map(({ k, v }) => [k, v]);
+      } catch (error) {
+        // Whoever has no key any more is asked for it.
+        console.warn(error);
+        return [];
+      }
+    },
     secret: (id: string): string | null => use(() => select.get(id)?.v ?? null),
     setSecret: (id: string, value: string): void => void use(() => (value ? put.run(id, value) : drop.run(id))),
   };

@@ -1,0 +1,106 @@
+import { renameSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
+import { readBackup, recoveryPoints } from "./backups";
+import { type LibraryStore, type NewLibrary, openLibrary } from "./storage";
+import { releaseFiles } from "./storage-database";
+
+const FILE = "library.sqlite";
+
+/** Moves the library's file out of the way. It stays in the folder, under a name that tells the time. */
+export async function setAside(dataFolder: string): Promise<void> {
+  await releaseFiles();
+  const kept = keptName();
+  renameSync(join(dataFolder, FILE), join(dataFolder, kept));
+  for (const end of ["-wal", "-shm"])
+    try {
+      renameSync(join(dataFolder, FILE + end), join(dataFolder, kept + end));
+    } catch {
+      // Only the file itself is always there.
+    }
+}
+
+export const keptName = (): string => `library-${new Date().toISOString().replace(/[:.]/g, "-")}.sqlite`;
+
+export interface MendableLibrary {
+  /** The same for everybody who has it, also when another file has taken the place of the first. */
+  library: LibraryStore;
+  /**
+   * Writes the file anew when a picture in it can't be read any more: no page could load it. Recovery points have most of
+   * them. Gives how many are gone for good, or null when the file is sound.
+   */
+  mend(): Promise<number | null>;
+}
+
+/** Between two files. */
+const gone = {} as LibraryStore;
+
+export function mendable(opened: LibraryStore, dataFolder: string): MendableLibrary {
+  let current = opened;
+  const forward = (name: keyof LibraryStore) => [
+    name,
+    (...args: unknown[]) => (current[name] as (...args: unknown[]) => unknown)(...args),
+  ];
+  const names = Object.keys(opened) as (keyof LibraryStore)[];
+  return {
+    library: Object.fromEntries(names.map(forward)),
+    async mend() {
+      const lost = await current.lostTexts();
+      if (lost.length === 0) return null;
+      const found = await textsOfPoints(dataFolder, new Set(lost));
+      const folder = join(dataFolder, "mending");
+      await rm(folder, { recursive: true, force: true });
+      try {
+        const fresh = openLibrary(folder);
+        try {
+          await fresh.replace(() => readable(current, new Set(lost), found));
+          for (const [id, value] of current.secrets()) fresh.setSecret(id, value);
+        } finally {
+          fresh.close();
+        }
+        current.close();
+        current = gone;
+        await setAside(dataFolder);
+        renameSync(join(folder, FILE), join(dataFolder, FILE));
+        current = openLibrary(dataFolder);
+      } finally {
+        await rm(folder, { recursive: true, force: true }).catch(console.warn);
+      }
+      return lost.length - found.size;
+    },
+  };
+}
+
+async function textsOfPoints(dataFolder: string, lost: ReadonlySet<string>): Promise<Map<string, Uint8Array>> {
+  const found = new Map<string, Uint8Array>();
+  for (const { path } of await recoveryPoints(dataFolder)) {
+    if (found.size === lost.size) break;
+    const { texts } = await readBackup(path).catch(() => ({ texts: new Map<string, Uint8Array>() }));
+    for (const name of lost) {
+      const text = texts.get(name);
+      if (text) found.set(name, text);
+    }
+  }
+  return found;
+}
+
+/** What can still be read, and what was found elsewhere. In place of the rest stands nothing. */
+async function readable(
+  library: LibraryStore,
+  lost: ReadonlySet<string>,
+  found: Map<string, Uint8Array>,
+): Promise<NewLibrary> {
+  const whole = await library.freeze(async frozen => {
+    const texts = new Map(found);
+    const without = replaceTexts(frozen.read(), text => {
+      if (!isReference(text)) return text;
+      const name = text.slice(REFERENCE.length);
+      if (!lost.has(name)) texts.set(name, texts.get(name) ?? frozen.text(name));
+      return texts.has(name) ? text : "";
+    });
+    return { library: without, texts };
+  });
+  if (!whole) throw new Error("资料库未就绪。");
+  return whole;
+}
