@@ -7,6 +7,11 @@ import { texts as chinese } from "./zh-Hans";
 export const languageFiles: Partial<Record<UiLanguage, () => Promise<{ texts: LanguageTexts }>>> = {
   "zh-Hans": async () => ({ texts: chinese }),
   en: () => import("./en"),
+  fr: () => import("./fr"),
+  es: () => import("./es"),
+  ru: () => import("./ru"),
+  de: () => import("./de"),
+  pt: () => import("./pt"),
 };
 
 const inChinese = buildLocaleTables("zh-Hans", chinese);
