@@ -1,4 +1,4 @@
-import { Activity, useRef, useState } from "react";
+import { Activity, useEffect, useRef, useState } from "react";
 import type { RoomLists } from "../../contract/online";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { SignInLink } from "../controls/outcome";
@@ -32,7 +32,13 @@ function Rooms() {
   /** A narrow window shows either the rooms or one of them. */
   const [isChoosing, setChoosing] = useState(true);
   const choices = useRef(0);
+  const box = useRef<HTMLDivElement>(null);
   useKeyboardViewport();
+  // What had the focus may be hidden now. On a screen that is touched, a field would bring up the keyboard.
+  useEffect(() => {
+    const places = box.current?.querySelectorAll<HTMLElement>(isChoosing ? ".l-room[aria-current]" : "textarea") ?? [];
+    if (matchMedia("(pointer: fine)").matches) [...places].find(one => one.checkVisibility())?.focus();
+  }, [isChoosing]);
 
   function open(id: string): void {
     choices.current++;
@@ -50,7 +56,7 @@ function Rooms() {
   }
 
   return (
-    <div className={`l-rooms${isChoosing ? " l-choosing" : ""}`}>
+    <div ref={box} className={`l-rooms${isChoosing ? " l-choosing" : ""}`}>
       <RoomSide rooms={rooms} current={current} onOpen={open} onDirect={openDirect} />
       {!current && <NoRoom />}
       {opened.map(id => (

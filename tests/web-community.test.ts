@@ -1,0 +1,153 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWeb, type WebPage } from "./web-page";
+
+let web: WebPage;
+let other: Awaited<ReturnType<WebPage["another"]>>;
+beforeAll(async () => {
+  web = await openWeb({ height: 640 });
+  other = await web.another(true);
+});
+afterAll(() => web.close());
+
+const HOSTILE = `<img src=x onerror="window.wasHit=1"><script>window.wasHit=1</script>`;
+const wasHit = (page: Page) => page.evaluate(() => "wasHit" in window);
+
+const field = (page: Page) => page.getByRole("textbox", { name: "输入消息" });
+const room = (page: Page, name: string) => page.locator(".l-room-side").getByRole("button", { name });
+const said = (page: Page, text: string) => page.locator(".l-msg").filter({ hasText: text });
+/** As when somebody comes back to the window. */
+const lookAgain = (page: Page) => page.evaluate(() => dispatchEvent(new Event("focus")));
+
+async function say(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await field(page).press("Enter");
+}
+
+test("two readers talk in a room, and only what is new is drawn", async () => {
+  const [{ page, site }, { page: second }] = [web, other];
+  await web.visit("/chat", "reader@example.com");
+  await other.visit("/social", "new@example.com");
+  await room(page, "写作互助").click();
+  await room(second, "写作互助").click();
+  await said(second, "留有人伸手去拿的那样。").waitFor();
+
+  // The second one reads further up, and stays there.
+  const list = second.locator(".l-messages");
+  await list.evaluate(box => {
+    box.scrollTop = 40;
+    const seen: string[] = [];
+    const observer = new MutationObserver(changes =>
+      seen.push(...changes.flatMap(({ addedNodes }) => [...addedNodes].map(node => node.textContent ?? ""))),
+    );
+    observer.observe(box, { childList: true, subtree: true, attributes: true, characterData: true });
+    Object.assign(window, { seen });
+  });
+  await say(page, HOSTILE);
+  await said(page, HOSTILE).locator("time").waitFor();
+  expect(await field(page).inputValue()).toBe("");
+  await said(second, HOSTILE).waitFor({ state: "attached" });
+  await second.waitForRequest(/rooms\/messages/);
+  const drawn = await second.evaluate(() => (window as unknown as { seen: string[] }).seen);
+  expect([drawn.length, drawn[0]]).toEqual([1, expect.stringContaining(HOSTILE)]);
+  expect(await list.evaluate(box => box.scrollTop)).toBe(40);
+  expect([await wasHit(page), await wasHit(second)]).toEqual([false, false]);
+
+  await say(second, "先把它写成人话");
+  await lookAgain(page);
+  await said(page, "先把它写成人话").waitFor();
+  // Whoever has written sees it, and so does whoever was at the end.
+  for (const one of [page, second])
+    expect(await said(one, "先把它写成人话").evaluate(row => row.getBoundingClientRect().bottom)).toBeLessThan(640);
+
+  // What couldn't be sent comes back, and what is typed waits in its room.
+  const restore = site.order("POST /rooms/messages", { refuse: [503, "现在太忙了，请稍后再试。"] });
+  await say(page, "没有送到的话");
+  await page.getByRole("alert").filter({ hasText: "现在太忙了" }).waitFor();
+  restore();
+  expect(await field(page).inputValue()).toBe("没有送到的话");
+  await room(page, "潮汐大厅").click();
+  await page.getByText("随便说话").waitFor();
+  expect(await field(page).inputValue()).toBe("");
+  await room(page, "写作互助").click();
+  expect(await field(page).inputValue()).toBe("没有送到的话");
+  await field(page).dispatchEvent("keydown", { key: "Enter", isComposing: true, bubbles: true });
+  expect(await field(page).inputValue()).toBe("没有送到的话");
+});
+
+test("two readers talk alone until one has had enough", async () => {
+  const [{ page, site }, { page: second }] = [web, other];
+  await page.getByPlaceholder("输入用户 ID 发起私信").fill("new");
+  await page.getByRole("button", { name: "发起私信" }).click();
+  await page.getByRole("heading", { name: "初来的人" }).waitFor();
+  await say(page, "只说给你听");
+  await lookAgain(second);
+  await room(second, "林舟").click();
+  await said(second, "只说给你听").waitFor();
+  await say(second, "听见了");
+  await lookAgain(page);
+  await said(page, "听见了").waitFor();
+
+  await (await site.signIn("new@example.com")).post("/user/blacklist", { target_id: "reader" });
+  await say(page, "还在吗");
+  await page.getByRole("alert").filter({ hasText: "对方不接收你的私信。" }).waitFor();
+  expect(await field(page).inputValue()).toBe("还在吗");
+});
+
+test("readers answer each other's posts, and a guest is led to the sign-in", async () => {
+  const [{ page, site }, { page: second }] = [web, other];
+  await web.visit("/forum");
+  await page.getByRole("button", { name: "发帖" }).click();
+  await page.getByRole("textbox", { name: "标题" }).fill(`${HOSTILE}的题目`);
+  await page.getByRole("textbox", { name: "内容" }).fill(`第一行\n${HOSTILE}`);
+  await page.getByRole("button", { name: "发布", exact: true }).click();
+  await page.getByRole("heading", { name: "评论（0）" }).waitFor();
+
+  await second.getByRole("button", { name: "🏮 论坛" }).click();
+  await second.getByRole("button", { name: "的题目" }).click();
+  await second.getByRole("textbox", { name: "发表评论" }).fill("第二行呢？");
+  await second.getByRole("button", { name: "发表", exact: true }).click();
+  await second.getByRole("heading", { name: "评论（1）" }).waitFor();
+  await second.getByRole("button", { name: "举报" }).click();
+  await second.getByRole("dialog").getByRole("textbox").fill("广告");
+  await second.keyboard.press("Enter");
+  await second.getByText("举报已提交，平台将在 24 小时内处理").waitFor();
+  expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", user_id: "new" });
+  expect(await second.getByRole("button", { name: /删除帖子|编辑/ }).count()).toBe(0);
+
+  await lookAgain(page);
+  await page.getByText("第二行呢？").waitFor();
+  await page.getByRole("button", { name: "编辑" }).click();
+  await page.getByRole("textbox", { name: "内容" }).fill("第一行\n第二行");
+  await page.getByRole("button", { name: "保存修改" }).click();
+  await page.getByText("已保存修改").waitFor();
+  expect([await wasHit(page), await wasHit(second)]).toEqual([false, false]);
+  await page.goBack();
+  await page.getByRole("button", { name: "的题目" }).click();
+  await page.getByRole("button", { name: "删除帖子" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await page.getByRole("heading", { name: "论坛" }).waitFor();
+  await expect.poll(() => page.getByRole("button", { name: "的题目" }).count()).toBe(0);
+
+  await web.visit("/forum", null);
+  await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();
+  await page.getByRole("link", { name: "登录后可评论" }).click();
+  await page.waitForURL(/\/auth\?mode=login&returnTo=%2Fforum/);
+});
+
+test("a profile stays when one of its lists fails, and shows at once who follows", async () => {
+  const { page, site } = web;
+  await web.visit("/user/hedu", "reader@example.com");
+  const fans = page.getByText("粉丝");
+  const before = await fans.textContent();
+  await page.getByRole("button", { name: "+ 关注" }).click();
+  await page.getByRole("button", { name: "已关注" }).waitFor();
+  expect(await fans.textContent()).not.toBe(before);
+  const restore = site.order("GET /user/public/likes", { refuse: [503, "现在太忙了。"] });
+  await page.getByRole("button", { name: "点赞" }).click();
+  await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
+  restore();
+  await page.getByRole("button", { name: "重试" }).click();
+  await page.getByRole("link", { name: "落日渡轮" }).waitFor();
+  await page.getByRole("heading", { name: "何渡" }).waitFor();
+});
