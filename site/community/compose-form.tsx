@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ForumSection } from "../../contract/online";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
@@ -55,26 +55,30 @@ interface FieldParts {
   onChange(fields: typeof empty): void;
 }
 
-export const PostFields = ({ fields, isResting, onChange }: FieldParts) => (
-  <>
-    <input
-      // biome-ignore lint/a11y/noAutofocus: the reader has just asked for it
-      autoFocus
-      className="l-compose-title"
-      placeholder="标题"
-      aria-label="标题"
-      translate="no"
-      readOnly={isResting}
-      value={fields.title}
-      onChange={({ target }) => onChange({ ...fields, title: target.value })}
-    />
-    <textarea
-      rows={5}
-      placeholder="内容"
-      aria-label="内容"
-      readOnly={isResting}
-      value={fields.content}
-      onChange={({ target }) => onChange({ ...fields, content: target.value })}
-    />
-  </>
-);
+export function PostFields({ fields, isResting, onChange }: FieldParts) {
+  const first = useRef<HTMLInputElement>(null);
+  // Each time that the reader opens them.
+  useEffect(() => first.current?.focus({ preventScroll: true }), []);
+  return (
+    <>
+      <input
+        ref={first}
+        className="l-compose-title"
+        placeholder="标题"
+        aria-label="标题"
+        translate="no"
+        readOnly={isResting}
+        value={fields.title}
+        onChange={({ target }) => onChange({ ...fields, title: target.value })}
+      />
+      <textarea
+        rows={5}
+        placeholder="内容"
+        aria-label="内容"
+        readOnly={isResting}
+        value={fields.content}
+        onChange={({ target }) => onChange({ ...fields, content: target.value })}
+      />
+    </>
+  );
+}
