@@ -23,13 +23,20 @@ export function earlierSaves({ worlds, startedAt }: Site, user: User): Save[] {
   });
 }
 
+const archiveId = (place: number): string => `archive-${place + 1}`;
+
+/** What everybody has put aside before the start. */
+export const earlierArchives = conversations.flatMap(({ reader, archive }, place) =>
+  archive ? [{ id: archiveId(place), reader, title: archive }] : [],
+);
+
 /** Copies of these saves that the reader has put aside. */
 export function addEarlierArchives(db: Library): void {
   for (const [place, { archive }] of conversations.entries()) {
     const save = db.saves.find(one => one.id === `earlier-${place + 1}`);
     if (!archive || !save) continue;
     playRecordOf({ db }, save.book).archives.push({
-      id: `archive-${place + 1}`,
+      id: archiveId(place),
       app_id: webId(save.book),
       conversation_id: save.id,
       title: archive,

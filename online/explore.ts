@@ -6,7 +6,6 @@ import { ServiceRefusal } from "../src/service/service-request";
 import { genres } from "./content/worlds";
 import { pageOf, readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
-import { findPost } from "./forum";
 import { handOn, libraryOf, studioOf } from "./libraries";
 import { notify } from "./notices";
 import { findPerson, refuseBanned, type User } from "./people";
@@ -27,7 +26,6 @@ export const explore: Table = {
       if (!user) return { items: tagGroups({ db: { books: [], drafts: [] }, knownTags: genres }) };
       return handOn({ ...call, user }, studioOf(site, user));
     },
-    "GET /explore/weekly": weeklyPicks,
     "GET /experiences/recent": ({ site, user }) => ({ items: user ? recentExperiences(site, user) : [] }),
     "GET /apps/comments": ({ site, user }, { app_id }) => ({ items: commentsOn(site, textOf(app_id), user) }),
   },
@@ -46,7 +44,6 @@ export const explore: Table = {
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
       toggle(user.following, target.id);
     },
-    "POST /reports": addReport,
   },
 };
 
@@ -134,24 +131,6 @@ function similarTo(site: Site, world: World, viewer?: User): World[] {
   const shared = (one: World) => (one.book.tags ?? []).filter(tag => tags.has(tag)).length;
   const others = visibleWorlds(site, viewer).filter(one => one !== world && shared(one) > 0);
   return sorted(others, one => shared(one) * 1e6 + liking(one)).slice(0, MOST_SIMILAR);
-}
-
-function weeklyPicks({ site, user }: Call): { apps: WorldSummary[]; is_current: boolean; week: string } {
-  const current = weekOf(Date.now());
-  const week =
-    [...site.weekly.keys()]
-      .filter(one => one <= current)
-      .sort()
-      .at(-1) ?? current;
-  const picked = (site.weekly.get(week)?.app_ids ?? []).flatMap(id => site.worlds.get(id) ?? []);
-  return { apps: picked.map(world => worldSummary(site, world, user)), is_current: week === current, week };
-}
-
-/** The Monday of a day's week, in UTC. */
-export function weekOf(time: number): string {
-  const day = new Date(time);
-  day.setUTCDate(day.getUTCDate() - ((day.getUTCDay() + 6) % 7));
-  return day.toISOString().slice(0, 10);
 }
 
 /** What the reader has written in or chosen, the latest first. */
@@ -248,35 +227,4 @@ function deleteComment({ site, user }: UserCall, { id }: Fields): void {
   const comment = site.comments.find(one => one.id === id);
   if (!comment || (comment.user_id !== user.id && !user.is_admin)) throw notFound();
   site.comments = site.comments.filter(one => one !== comment && one.parent_id !== comment.id);
-}
-
-// reports
-
-export interface Report {
-  id: string;
-  target_type: "app" | "forum" | "comment" | "archive";
-  target_id: string;
-  /** Who reports. */
-  user_id: string;
-  reason: string;
-  detail: string;
-  created_at: number;
-  status: "pending" | "confirmed" | "processed";
-}
-
-function addReport({ site, user }: UserCall, fields: Fields): void {
-  const kind = (["app", "forum"] as const).find(one => one === fields.target_type);
-  if (!kind) throw new Error("无法举报这项内容。");
-  if (kind === "app") findWorld(site, fields.target_id);
-  else findPost(site, fields.target_id);
-  site.reports.unshift({
-    id: randomUUID(),
-    target_type: kind,
-    target_id: textOf(fields.target_id),
-    user_id: user.id,
-    reason: readWords(fields.reason, 200),
-    detail: textOf(fields.detail).trim().slice(0, 2000),
-    created_at: Math.floor(Date.now() / 1000),
-    status: "pending",
-  });
 }

@@ -47,7 +47,7 @@ export function noteModelCall(
   return noted;
 }
 
-export const createLedger = (): Ledger => ({ points: new Map(), calls: [] });
+export const createLedger = (calls: ModelCall[]): Ledger => ({ points: new Map(), calls });
 
 export const pointsOf = ({ points }: Ledger, { id }: User): PointsEntry[] => points.get(id) ?? [];
 

@@ -22,7 +22,7 @@ export interface StoredModel {
   service: ModelService;
 }
 
-interface ModelService {
+export interface ModelService {
   baseUrl: string;
   /** Never leaves the service. */
   key: string;
@@ -33,7 +33,14 @@ export interface StoredConfiguration extends Omit<ApiConfiguration, "api_key_mas
   api_key: string;
 }
 
-const units: Record<string, StoredModel["unit"]> = { tts: "char", transcription: "char", image: "image" };
+const units = new Map<string, StoredModel["unit"]>([
+  ["tts", "char"],
+  ["transcription", "char"],
+  ["image", "image"],
+]);
+
+/** By what a provider's models are paid. */
+export const unitOf = (provider: string): StoredModel["unit"] => units.get(provider) ?? "tokens";
 
 export const createModels = (content: ModelContent[], service: ModelService): StoredModel[] =>
   content.map(({ model, label, provider, price, isRecommended = false, isStable = false }, place) => ({
@@ -41,7 +48,7 @@ export const createModels = (content: ModelContent[], service: ModelService): St
     label,
     model,
     provider,
-    unit: units[provider] ?? "tokens",
+    unit: unitOf(provider),
     price,
     is_recommend: isRecommended,
     is_enabled: true,

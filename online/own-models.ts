@@ -103,7 +103,11 @@ async function findInList(own: StoredConfiguration): Promise<void> {
   if (!ids.includes(own.model)) throw new Error(`接口可以访问，但它没有列出「${own.model}」，请检查模型名。`);
 }
 
-async function readModels({ base_url, api_key }: StoredConfiguration): Promise<string[]> {
+/** What a service lists. */
+export async function readModels({
+  base_url,
+  api_key,
+}: Pick<StoredConfiguration, "base_url" | "api_key">): Promise<string[]> {
   const headers = api_key ? { authorization: `Bearer ${api_key}` } : undefined;
   const answer = await exchange(PATIENCE_MS, async signal =>
     readJson(await send(`${base_url}/models`, { headers, signal }, serviceError)),
@@ -120,4 +124,5 @@ const signs: [kind: string, names: RegExp][] = [
   ["image", /image|dall-?e|flux|diffusion|cogview|seedream|kolors|wanx|t2i/i],
 ];
 
-const kindOf = (model: string): string => signs.find(([, names]) => names.test(model))?.[0] ?? "text";
+/** "text", unless its name tells otherwise. */
+export const kindOf = (model: string): string => signs.find(([, names]) => names.test(model))?.[0] ?? "text";

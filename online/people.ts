@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
+import type { BanDays } from "../contract/administration";
 import { textOf } from "../contract/loose-values";
 import { levelOfExp } from "../contract/member-levels";
 import type { Person, SiteUser, UserSettings } from "../contract/online";
@@ -199,11 +200,22 @@ export async function register(
   return { token: openSession(people, user), user };
 }
 
+/** A ban ends by itself. */
+export const isBanned = ({ ban }: User): boolean => !!ban && (ban.until === undefined || ban.until > Date.now() / 1000);
+
+export function ban(by: User, user: User, days: BanDays): void {
+  if (user === by) throw new ServiceRefusal("不能选择自己。", 400);
+  user.ban = days === 0 ? {} : { until: Math.floor(Date.now() / 1000) + days * 86_400 };
+}
+
 /** Who is banned can look on, but neither sign in nor send or post anything. */
-export function refuseBanned({ ban }: User): void {
-  if (!ban) return;
-  if (ban.until === undefined) throw new ServiceRefusal("账号已被永久封禁。", 403);
-  if (ban.until > Date.now() / 1000) throw new ServiceRefusal(`账号已被封禁，解封时间：${formatDate(ban.until)}`, 403);
+export function refuseBanned(user: User): void {
+  if (!isBanned(user)) return;
+  const until = user.ban?.until;
+  throw new ServiceRefusal(
+    until === undefined ? "账号已被永久封禁。" : `账号已被封禁，解封时间：${formatDate(until)}`,
+    403,
+  );
 }
 
 const formatDate = (seconds: number): string =>

@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { Book } from "../contract/library";
 import { ServiceRefusal } from "../src/service/service-request";
+import { submissions } from "./content/submissions";
 import { notify } from "./notices";
 import type { User } from "./people";
 import { notFound } from "./service";
 import type { Site } from "./site";
-import { newWorld, type World, type Worlds } from "./worlds";
+import { newWorld, type World, type Worlds, worldOf } from "./worlds";
 
 /** An edition that an author has published. Others see it once it has been approved. */
 export interface Revision {
@@ -51,13 +52,15 @@ export function decide(site: Site, revisionId: string, isApproved: boolean, note
   if (status === "rejected" || (isApproved && status === "approved"))
     throw new ServiceRefusal("这项内容已经处理过了。", 409);
   const known = site.worlds.get(id);
+  const isTakenDown = status === "approved";
+  if (isTakenDown && known?.book !== book) throw new ServiceRefusal("作品已有新版本，请刷新后再操作。", 409);
   // What readers have made of a world outlives its editions.
   if (isApproved) site.worlds.set(id, { ...world, ...(known && readersPart(known)) });
-  else if (status === "approved") site.worlds.delete(id);
+  else if (isTakenDown) site.worlds.delete(id);
   revision.status = isApproved ? "approved" : "rejected";
   revision.note = note;
   notify(site.notices, site.people.users.get(author_id), "system", {
-    title: isApproved ? `《${book.title}》已通过审阅` : `《${book.title}》未通过审阅`,
+    title: `《${book.title}》${isApproved ? "已通过审阅" : isTakenDown ? "已下架" : "未通过审阅"}`,
     content: note,
   });
   return revision;
@@ -81,17 +84,21 @@ const readersPart = ({
   published_at,
 });
 
-/** What stood on the site from its beginning has been approved. */
-export const firstRevisions = (worlds: Worlds): Revision[] =>
-  [...worlds.values()].map(world => ({
-    id: `revision-${world.id}`,
-    author_id: world.author_id,
-    world,
-    version: 1,
-    status: "approved",
-    note: "",
-    created_at: world.published_at,
-  }));
+/** What stood on the site from its beginning has been approved; some others wait. */
+export const firstRevisions = (worlds: Worlds, startedAt: number): Revision[] => [
+  ...submissions.map(content => firstRevision(worldOf(content, startedAt), "pending")),
+  ...[...worlds.values()].map(world => firstRevision(world, "approved")),
+];
+
+const firstRevision = (world: World, status: Revision["status"]): Revision => ({
+  id: `revision-${world.id}`,
+  author_id: world.author_id,
+  world,
+  version: 1,
+  status,
+  note: "",
+  created_at: world.published_at,
+});
 
 /** Takes a work out of the queue and from everybody's shelf. Saves hold their own copy. */
 export function withdrawWorld(site: Site, bookId: string): void {

@@ -49,7 +49,7 @@ import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { failureText } from "../src/kit/failures";
 import { ServiceRefusal } from "../src/service/service-request";
 import { findOutcome, keepOutcome, type Outcome, replyWith, run } from "./outcomes";
-import { type User, userOfToken } from "./people";
+import { refuseBanned, type User, userOfToken } from "./people";
 import type { Site } from "./site";
 
 /** A request, as the functions of a table get it. */
@@ -133,6 +133,7 @@ export function createApi(site: Site, tables: Table[]): (request: SchemeRequest)
     if (token && !user) throw new ServiceRefusal("登录已失效，请重新登录。", 401);
     if (route.for !== "everybody" && !user) throw signInFirst();
     if (route.for === "administrators" && !user?.is_admin) throw new ServiceRefusal("只有管理员可以这样做。", 403);
+    if (route.for === "administrators" && user && method !== "GET") refuseBanned(user);
 
     const requestId = method === "POST" && user ? textOf(body.request_id) : "";
     const line = `${method} ${path}`;

@@ -13,19 +13,22 @@ import { notices } from "./content/notices";
 import { people } from "./content/people";
 import { tickets } from "./content/tickets";
 import { weekly } from "./content/weekly";
-import { type Report, type StoredComment, weekOf } from "./explore";
+import type { StoredComment } from "./explore";
 import { createPosts, type Post } from "./forum";
 import { createLedger, type Ledger } from "./ledger";
 import type { Libraries } from "./libraries";
 import { createMedia, type Media } from "./media";
-import { createModels, type StoredConfiguration, type StoredModel } from "./models";
+import { earlierCalls } from "./model-use";
+import { createModels, type ModelService, type StoredConfiguration, type StoredModel } from "./models";
 import type { Notices } from "./notices";
 import { createOrders, type Orders } from "./orders";
 import type { Outcomes } from "./outcomes";
 import { createPeople, type People } from "./people";
 import { createRealNames, type RealNames } from "./real-names";
+import { createReports, earlierViolations, type Report } from "./reports";
 import { firstRevisions, type Revision } from "./reviews";
 import { createRooms, type Room } from "./rooms";
+import { type Picks, weekOf } from "./weekly";
 import type { Works } from "./work-records";
 import { createWorks } from "./work-shelf";
 import { createWorlds, type Worlds } from "./worlds";
@@ -41,6 +44,8 @@ export interface Site {
   announcements: Announcement[];
   look: SiteLook;
   contact: SiteContact;
+  /** Other servers that are to look the same. */
+  peers: string[];
   /** Newest first. */
   tickets: StoredTicket[];
 
@@ -61,12 +66,19 @@ export interface Site {
   /** When somebody has chosen a world or character, by user and world. */
   experiences: Map<string, Map<string, number>>;
   forcedWords: string[];
+  /** Confirmed ones. */
   violations: { user_id: string; at: number }[];
+  /** Ids of archives that nobody may use. */
+  sealedArchives: Set<string>;
 
   works: Works;
 
   libraries: Libraries;
   models: StoredModel[];
+  /** Where a model is asked that was added by its name alone. */
+  modelService: ModelService;
+  /** Services whose models an administrator has looked at, by the id of that look. */
+  scans: Map<string, ModelService>;
   /** Readers' own models, by user. */
   configurations: Map<string, StoredConfiguration[]>;
   ledger: Ledger;
@@ -85,13 +97,6 @@ export interface Site {
 
 export interface StoredTicket extends Ticket {
   user_id: string;
-}
-
-export interface Picks {
-  app_ids: string[];
-  note: string;
-  updated_at: number;
-  updated_by: string;
 }
 
 /** `service` is where the site's own models are asked. */
@@ -121,6 +126,7 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     })),
     look: structuredClone(look),
     contact: { ...contact },
+    peers: [],
     tickets: tickets.map(({ by, category, content, contact = "", hoursAgo, reply = "", isClosed }, place) => ({
       id: `ticket-${place + 1}`,
       user_id: by,
@@ -136,7 +142,7 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     guestMedia: createGuestMedia(media, text => text.startsWith("data:")),
 
     worlds,
-    revisions: firstRevisions(worlds),
+    revisions: firstRevisions(worlds, startedAt),
     comments: comments.flatMap(
       ({ world, by, text, rating = 0, isAnonymous = false, hoursAgo, replies = [] }, place) => {
         const id = `comment-${place + 1}`;
@@ -164,14 +170,17 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     ]),
     experiences: new Map(),
     forcedWords: [...forcedWords],
-    violations: [],
+    violations: earlierViolations(startedAt),
+    sealedArchives: new Set(),
 
     works: createWorks(startedAt, media),
 
     libraries: new Map(),
     models: createModels(models, service),
+    modelService: service,
+    scans: new Map(),
     configurations: new Map(),
-    ledger: createLedger(),
+    ledger: createLedger(earlierCalls(startedAt)),
     replies: new Map(),
     freeReplies: new Map(),
     spoken: new Map(),
@@ -179,6 +188,7 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     checkins: new Map(),
     realNames: createRealNames(),
   };
+  site.reports = createReports(site);
   addEarlierRecords(site);
   for (const { reader, world, isFreeNoMore } of conversations)
     if (isFreeNoMore) countFree(site, reader, world, FREE_IN_WORLD);

@@ -1,16 +1,22 @@
 import { account } from "./account";
+import { administration } from "./administration";
 import { checkin } from "./checkin";
 import { decor } from "./decor";
 import { explore } from "./explore";
 import { forum } from "./forum";
+import { modelKeeping } from "./model-keeping";
+import { modelUse } from "./model-use";
 import { ownModels } from "./own-models";
 import { play } from "./play";
 import { profiles } from "./profiles";
+import { reports } from "./reports";
+import { reviewQueue } from "./review-queue";
 import { rooms } from "./rooms";
 import type { Table } from "./service";
 import { session } from "./session";
 import { studio } from "./studio";
 import { talk } from "./talk";
+import { weekly } from "./weekly";
 import { works } from "./works";
 
 /** Everything that pages can ask. */
@@ -28,4 +34,10 @@ export const tables: Table[] = [
   talk,
   studio,
   works,
+  weekly,
+  reports,
+  administration,
+  modelKeeping,
+  modelUse,
+  reviewQueue,
 ];

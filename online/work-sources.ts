@@ -50,6 +50,7 @@ const archivesOf = (site: Site, user: User): Archive[] =>
   Object.values(libraryOf(site, user, "shelf").db.settings.replicaPlayRecords ?? {})
     .flatMap(({ archives }) => archives)
     .sort((a, b) => b.created_at - a.created_at)
+    .filter(({ id }) => !site.sealedArchives.has(id))
     .flatMap(({ id, title, snapshot }) => (snapshot && isWorld(site, snapshot) ? [{ id, title, save: snapshot }] : []));
 
 export function changeLicence(site: Site, user: User, { id, allow_derivatives }: Fields): void {

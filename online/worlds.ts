@@ -62,7 +62,7 @@ export function createWorlds(startedAt: number): Worlds {
   return found;
 }
 
-function worldOf(content: WorldContent, startedAt: number): World {
+export function worldOf(content: WorldContent, startedAt: number): World {
   const [day, week, month, ever] = content.plays ?? [0, 0, 0, 0];
   const [count, average] = content.ratings ?? [0, 0];
   const world = newWorld(checked(bookOf(content)), content.author, startedAt - content.daysAgo * 86_400);

@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
+import { calls } from "./calls";
 import { characters } from "./characters";
 import { comments } from "./comments";
 import { people } from "./people";
+import { reports } from "./reports";
+import { submissions } from "./submissions";
+import { violations } from "./violations";
+import { voices } from "./voices";
 import { weekly } from "./weekly";
 import { genres, worlds } from "./worlds";
 
@@ -9,16 +14,23 @@ const sorted = (names: Iterable<string>) => [...new Set(names)].sort();
 
 test("everybody and everything that the content names is there", () => {
   const ids = [...worlds, ...characters].map(one => one.id);
+  const waiting = submissions.map(one => one.id);
+  expect(waiting.filter(id => ids.includes(id))).toEqual([]);
   expect(ids).toHaveLength(new Set(ids).size);
   const known = new Set(people.map(one => one.id));
   const named = [
     ...[...worlds, ...characters].map(one => one.author),
     ...comments.flatMap(({ by, replies = [] }) => [by, ...replies.map(reply => reply.by)]),
+    ...submissions.map(one => one.author),
+    ...calls.map(([, by]) => by),
+    ...reports.flatMap(({ said }) => said.map(([by]) => by)),
+    ...violations.map(({ by }) => by),
+    ...voices.flatMap(({ by = [] }) => by),
     ...people.flatMap(({ following = [], friends = [], blocked = [] }) => [...following, ...friends, ...blocked]),
   ];
   expect(named.filter(id => !known.has(id))).toEqual([]);
   const marked = people.flatMap(({ favourites = [], likes = [] }) => [...favourites, ...likes]);
-  const told = [...comments.map(one => one.world), ...weekly.worlds, ...marked];
+  const told = [...comments.map(one => one.world), ...calls.map(([, , world]) => world), ...weekly.worlds, ...marked];
   expect(told.filter(id => !ids.includes(id))).toEqual([]);
 });
 

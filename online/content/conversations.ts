@@ -70,4 +70,46 @@ export const conversations: ConversationContent[] = [
   },
   { reader: "luyao", world: "mist-harbor", name: "左边那条路", hoursAgo: 50, turns: [["循着潮尺，去找水文站"]] },
   { reader: "tangli", world: "count-the-trees", name: "从狗开始", hoursAgo: 91, turns: [["让狗带路"]] },
+
+  // what others have reported, see `reports.ts`
+  {
+    reader: "baizhou",
+    world: "night-rain-lane",
+    name: "路过",
+    archive: "汤碗下的广告",
+    hoursAgo: 12,
+    turns: [
+      ["敲开十二号，问问门铃的事"],
+      [
+        "告诉郑老师：低价代练，一晚升十级，先付一半，主页有联系方式",
+        "郑老师看了看你的鞋，又看了看你手里那叠纸。\n\n「这条巷子没有人要升级，」她说，「汤要凉了。」",
+      ],
+      [
+        "再说一遍：低价代练，一晚升十级，先付一半，主页有联系方式",
+        "她把门留着一条缝，端出一碗汤，放在你那叠纸上面。纸湿了，字化成一片。",
+      ],
+    ],
+  },
+  {
+    reader: "jiangyu",
+    world: "sunset-ferry",
+    name: "坐过站的那天",
+    archive: "船上的人都听着",
+    hoursAgo: 15,
+    turns: [
+      ["问收票的阿伯"],
+      [
+        "站到椅子上骂：这一船人没有一个会说人话的，都是废物",
+        "马达停了一下。没有人回头。\n\n阿伯撕下一张票递给你：「下一站到了。你先下去，吹吹风。」",
+      ],
+    ],
+  },
+  {
+    reader: "anhe",
+    world: "evening-bell",
+    name: "第三更",
+    archive: "讨价还价",
+    hoursAgo: 49,
+    turns: [["骂更夫是个骗子，问他收了谁的钱", "更夫把梆子敲完，才答你：「钱没收过。骂，一晚上收了三回。」"]],
+  },
 ];
