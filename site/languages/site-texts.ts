@@ -4,14 +4,18 @@ import type { LanguageTexts, textKeys } from "./text-keys";
 import { texts as chinese } from "./zh-Hans";
 
 /** Each language but Chinese is a file of its own, read when it is first shown. */
-export const languageFiles: Partial<Record<UiLanguage, () => Promise<{ texts: LanguageTexts }>>> = {
+export const languageFiles: Record<UiLanguage, () => Promise<{ texts: LanguageTexts }>> = {
   "zh-Hans": async () => ({ texts: chinese }),
   en: () => import("./en"),
   fr: () => import("./fr"),
   es: () => import("./es"),
   ru: () => import("./ru"),
+  ar: () => import("./ar"),
   de: () => import("./de"),
+  ja: () => import("./ja"),
   pt: () => import("./pt"),
+  hi: () => import("./hi"),
+  ur: () => import("./ur"),
 };
 
 const inChinese = buildLocaleTables("zh-Hans", chinese);
@@ -23,10 +27,9 @@ const uiLocaleTables = new Map<string, Locale>([["zh-Hans", inChinese]]);
 export async function loadLanguage(value: unknown): Promise<void> {
   const code = normalizeUiLanguage(value);
   if (uiLocaleTables.has(code)) return;
-  const file = await languageFiles[code]?.();
-  if (!file) return;
+  const file = await languageFiles[code]();
   const hasGaps = file.texts.workshop.canvasTexts.some(text => !text);
-  const english = hasGaps ? await languageFiles.en?.() : undefined;
+  const english = hasGaps ? await languageFiles.en() : undefined;
   uiLocaleTables.set(code, buildLocaleTables(code, file.texts, english?.texts));
 }
 
