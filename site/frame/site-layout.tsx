@@ -38,7 +38,8 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   function open(next: FrameDialog): void {
     setDialog(next);
     if (next === "messages") void notices.reload();
-    if (next === "signIn") setDrawer(false);
+    // These lead to other pages, which it would cover.
+    if (next === "signIn" || next === "profile") setDrawer(false);
   }
 
   return (

@@ -1,0 +1,124 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { SiteUser } from "../contract/online";
+import { openWeb, type WebPage } from "./web-page";
+
+let web: WebPage;
+beforeAll(async () => void (web = await openWeb()));
+afterAll(() => web.close());
+
+test("what a reader writes about themselves outlasts what is read anew, and shows everywhere once it is saved", async () => {
+  const { page, site, visit } = web;
+  await visit("/user?tab=exp", "reader@example.com");
+  await page.getByText("近 14 天消耗").waitFor();
+  await page.getByRole("button", { name: "我的账户" }).click();
+  const name = page.getByLabel("昵称");
+  await name.fill("林舟在岸上");
+
+  // Meanwhile, somewhere else.
+  const elsewhere = await site.signIn("reader@example.com");
+  await elsewhere.put("/user/profile", { bio: "新写的签名", is_minor: true });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.getByRole("heading", { name: "已开启" }).waitFor();
+  expect([await name.inputValue(), await page.getByLabel("个性签名").inputValue()]).toEqual([
+    "林舟在岸上",
+    "新写的签名",
+  ]);
+  await page.getByRole("button", { name: "保存" }).click();
+  await page.getByText("已保存").waitFor();
+  await page.getByRole("button", { name: "打开个人资料" }).getByText("林舟在岸上").waitFor();
+  const { user } = await elsewhere.get<{ user: SiteUser }>("/auth/me");
+  expect([user.name, user.is_minor]).toEqual(["林舟在岸上", true]);
+
+  site.order("PUT /user/profile", { refuse: [503, "稍后再试。"], times: 1 });
+  await name.fill("林");
+  expect(await page.getByText("已保存").count()).toBe(0);
+  await page.getByRole("button", { name: "保存" }).click();
+  await page.getByText("稍后再试。").waitFor();
+  expect(await name.inputValue()).toBe("林");
+
+  // The dialog over the page is another place for the same record, and keeps its own unsaved words while it is closed.
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  const dialog = page.getByRole("dialog", { name: "设置" });
+  await dialog.getByLabel("用户名").fill("半个名字");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  expect(await dialog.getByLabel("用户名").inputValue()).toBe("半个名字");
+  await dialog.getByRole("button", { name: "我的装扮" }).click();
+  await dialog.getByRole("button", { name: "鎏金不朽" }).click();
+  await dialog.getByText("已佩戴：鎏金不朽").waitFor();
+  await page.locator(".l-user-card .fx_2").waitFor();
+});
+
+test("a switch that is on by default goes off with one press, and stays so beside other choices", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  await visit("/checkin", "new@example.com");
+  await page.getByRole("button", { name: "打开个人资料" }).click();
+  const dialog = page.getByRole("dialog", { name: "设置" });
+  await dialog.getByRole("button", { name: "偏好设置" }).click();
+  const reminder = dialog.getByLabel("未签到时是否自动弹出签到提醒弹窗");
+  expect(await reminder.isChecked()).toBe(true);
+  await reminder.click();
+  await dialog.getByRole("button", { name: "Ⅳ" }).click();
+  await dialog.getByRole("button", { name: "Ⅳ", pressed: true }).waitFor();
+  expect(await reminder.isChecked()).toBe(false);
+  await dialog.getByRole("button", { name: "保存偏好" }).click();
+  await dialog.getByText("偏好已保存").waitFor();
+  expect(site.site.people.users.get("new")?.settings).toMatchObject({ font_size: 4, prefs: { sign_remind: false } });
+});
+
+test("the wheel stops on what was drawn, and what it gives shows at once", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  await visit("/checkin", "new@example.com");
+  await page.getByText("已签到 0 天 · 连续 0 天").waitFor();
+  const requests = site.record();
+  await page.getByRole("button", { name: "立即签到" }).dblclick();
+  await page.getByText("签到成功：+20 积分 +1 紫晶 +1 次抽奖机会，已连续 1 天。").waitFor();
+  const asked = requests.map(({ method, path }) => `${method} ${path}`);
+  expect(asked.filter(line => line === "POST /user/checkin")).toHaveLength(1);
+  expect(asked.filter(line => line === "GET /user/lottery/status")).toHaveLength(1);
+  await page.getByRole("button", { name: "转动转盘（剩余 1 次）" }).click();
+  const won = await page.locator(".result-banner b").textContent();
+  const under = await page.evaluate(() => {
+    const pointer = document.querySelector(".wheel-pointer")?.getBoundingClientRect() as DOMRect;
+    const found = document.elementsFromPoint(pointer.x + pointer.width / 2, pointer.bottom + 12);
+    const colour = found.find(one => one.matches(".wheel-spin path"))?.getAttribute("fill");
+    const probe = document.createElement("i");
+    probe.style.background = colour ?? "";
+    const row = [...document.querySelectorAll<HTMLElement>(".l-odds li")].find(
+      one => one.querySelector("i")?.style.background === probe.style.background,
+    );
+    return row?.childNodes[1]?.textContent;
+  });
+  expect(under).toBe(won);
+});
+
+test("a paid reply shows in the points at the side, and a model of one's own costs none", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  const points = async () =>
+    Number(/积分：([\d,]+)/.exec((await page.locator(".l-user-card").textContent()) ?? "")?.[1]?.replace(",", ""));
+  await visit("/play/umbrella-shop", "reader@example.com");
+  const before = await points();
+  site.models.reply("伞骨一根一根地响。");
+  await page.getByPlaceholder("输入消息").fill("把伞撑开");
+  await page.keyboard.press("Enter");
+  await page.getByText("伞骨一根一根地响").waitFor();
+  await expect.poll(points).toBeLessThan(before);
+
+  await page.goto(`${site.address}/user?tab=byok`);
+  await page.getByLabel("接口地址").fill(site.models.url);
+  await page.getByLabel("API Key").fill("sk-only-once-4711");
+  await page.getByRole("button", { name: "保存并启用" }).click();
+  await page.getByText("请填写模型名称。").waitFor();
+  expect(await page.getByLabel("API Key").inputValue()).toBe("sk-only-once-4711");
+  await page.getByLabel("模型名（Model）").fill("stand-in");
+  await page.getByRole("button", { name: "保存并启用" }).click();
+  await page.getByText("已启用：stand-in").waitFor();
+  await page.getByRole("button", { name: "🔍 检测" }).click();
+  await page.getByText("✓ 可用").waitFor();
+  const kept = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]) + document.body.innerHTML);
+  expect(kept).not.toContain("only-once");
+  expect(await page.getByLabel("API Key").inputValue()).toBe("");
+});
