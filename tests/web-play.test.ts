@@ -56,6 +56,52 @@ test("a reply comes to its end although the connection breaks on the way", async
   expect(await page.getByText("网络连接中断").count()).toBe(0);
 });
 
+test("a button pressed twice works once", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("炉子还温着。");
+  await visit("/play/cloud-ledger", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("看看炉子");
+  await words.press("Enter");
+  await page.getByText("炉子还温着").last().waitFor();
+  const sent = site.record();
+  const posted = (path: string) => sent.filter(one => one.method === "POST" && one.path === path).length;
+  await page.getByRole("button", { name: "⑂ 分支" }).last().dblclick();
+  await page.getByText("分支").first().waitFor();
+  await expect.poll(() => posted("/apps/branch")).toBe(1);
+  await page.getByRole("button", { name: "新对话" }).dblclick();
+  await expect.poll(() => posted("/apps/conversations")).toBe(1);
+  // A second request would be on its way by now.
+  await page.waitForLoadState("networkidle");
+  expect([posted("/apps/branch"), posted("/apps/conversations")]).toEqual([1, 1]);
+});
+
+test("without a connection every dialog of the play page says so", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("炉子凉了。");
+  await visit("/play/cloud-ledger", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("再看看炉子");
+  await words.press("Enter");
+  await page.getByText("炉子凉了").last().waitFor();
+  const lost = page.getByRole("dialog").getByText("网络连接中断");
+  await page.context().setOffline(true);
+  try {
+    for (const open of ["记忆强化", "图片", "会话搜索"]) {
+      await page.getByRole("button", { name: open }).last().click();
+      if (open === "会话搜索") {
+        await page.getByRole("searchbox").fill("炉子");
+        await page.getByRole("searchbox").press("Enter");
+      }
+      await lost.first().waitFor();
+      await page.keyboard.press("Escape");
+      await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+    }
+  } finally {
+    await page.context().setOffline(false);
+  }
+});
+
 /** The service is still writing when the page has lost it. */
 async function* slowly(...pieces: string[]): AsyncIterable<string> {
   for (const piece of pieces) {
