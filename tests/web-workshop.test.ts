@@ -16,12 +16,14 @@ beforeAll(async () => {
 });
 afterAll(() => web.close());
 
-async function newNovel(...texts: string[]): Promise<{ id: string; path: string; stored(): Promise<CreativeWork> }> {
-  const chapters = texts.map((text, place) => ({ title: `第${place + 1}章`, text }));
-  const novel = { kind: "novel", title: "青溪渡", content: { chapters } };
+let novels = 0;
+
+async function newNovel(text: string) {
+  const title = `青溪渡（第 ${++novels} 稿）`;
+  const novel = { kind: "novel", title, content: { chapters: [{ title: "渡口", text }] } };
   const { id } = (await author.post<{ work: CreativeWork }>("/ip/workshop", novel)).work;
   const stored = async () => (await author.get<{ work: CreativeWork }>(`/ip/works/${id}`)).work;
-  return { id, path: `/workshop?kind=novel&work=${id}`, stored };
+  return { id, title, path: `/workshop?kind=novel&work=${id}`, stored };
 }
 
 const bodyOf = (page: Page) => page.getByPlaceholder("先写章节目标，再起草正文。");
@@ -204,4 +206,86 @@ test("a job whose start was never answered is done and paid once", async () => {
   await start.waitFor({ state: "detached" });
   const { items } = await author.get<{ items: GenerationJob[] }>(`/ip/generation/jobs?work_id=${novel.id}`);
   expect(items).toHaveLength(1);
+});
+
+test("what was paid for can be taken when the novel has moved on, and when the answer was lost", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾从河上来。");
+  await visit(novel.path, READER);
+  const order = async (action: string, answer: string) => {
+    site.models.reply(answer);
+    await page.getByRole("button", { name: action }).last().click();
+    await page.getByRole("button", { name: "确认费用并开始" }).click();
+    await page.getByText("已完成").first().waitFor();
+    await page.getByText("生成中").waitFor({ state: "detached" });
+  };
+  await page.getByRole("button", { name: "AI 助手" }).first().click();
+  const outline = [{ title: "退潮以前", brief: "每条船都少了一块板。" }];
+  await order("生成章节大纲", JSON.stringify({ outline }));
+  await write(page, "桥不见了。");
+  await save(page);
+  await isSaved(page);
+  await page.getByRole("button", { name: "应用结果" }).click();
+  await page.getByRole("button", { name: "采纳大纲" }).click();
+  await save(page);
+  await isSaved(page);
+  expect((await novel.stored()).content).toMatchObject({
+    chapters: [{ text: "雾从河上来。桥不见了。" }],
+    production: { outline },
+  });
+
+  await order("AI 润色当前章节", "雾来了，桥没了。");
+  const mend = site.order("POST /ip/generation/jobs/:id/apply", { breakAfter: 0 });
+  await page.getByRole("button", { name: "预览生成候选" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "应用结果", exact: true }).click();
+  await expect.poll(() => textOf(page)).toBe("雾来了，桥没了。");
+  mend();
+  site.models.reply();
+});
+
+test("the browser's own button loses no letter, and a chosen picture becomes the cover", async () => {
+  const { page, visit } = web;
+  const novel = await newNovel("雾");
+  const book = page.locator(".lip-book", { hasText: novel.title });
+  await visit("/workshop", READER);
+  await book.click();
+  await write(page, "散了");
+  await page.goBack();
+  await book.click();
+  await expect.poll(() => textOf(page)).toBe("雾散了");
+
+  await page.getByRole("button", { name: "项目与发布" }).click();
+  await page.locator("input[type=file]").setInputFiles("assets/mist-harbor.webp");
+  await expect.poll(() => page.getByLabel("封面").inputValue()).toMatch(/^\/assets\/stored\//);
+  await save(page);
+  await isSaved(page);
+  const { cover } = await novel.stored();
+  await visit("/workshop");
+  await expect
+    .poll(() =>
+      page
+        .locator(".lip-book img")
+        .first()
+        .evaluate((one: HTMLImageElement) => one.naturalWidth),
+    )
+    .toBeGreaterThan(0);
+  expect(cover).toBeTruthy();
+});
+
+test("what was played becomes a novel that says where it comes from", async () => {
+  const { page, visit } = web;
+  await visit("/workshop", READER);
+  await page.getByRole("button", { name: "从探索存档导入" }).click();
+  const bringIn = page.getByRole("dialog").getByRole("button", { name: "导入" });
+  expect(await page.getByRole("radio", { name: "原作品尚未开放改编" }).first().isDisabled()).toBe(true);
+  await page.getByRole("radio", { name: "第五班船" }).check();
+  expect(await bringIn.isDisabled()).toBe(true);
+  await page.getByRole("checkbox", { name: "我拥有改编所需权利或已获得授权" }).check();
+  await bringIn.click();
+  await expect.poll(() => textOf(page)).not.toBe("");
+  await page.getByRole("button", { name: "项目与发布" }).click();
+  await page.locator(".lip-lineage", { hasText: "雾港来信" }).waitFor();
+  // The address names it.
+  await page.reload();
+  await expect.poll(() => textOf(page)).not.toBe("");
 });

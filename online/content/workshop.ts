@@ -77,6 +77,11 @@ const letter: NovelContent["chapters"] = [
   ["第四封", ""],
 ];
 
+/** Its author has touched it up since. */
+const polishedLetter = `第三封没有抬头。她把笔帽拔下来，又盖上。
+
+窗外有人在收衣服，竹竿敲着栏杆，一下，一下。楼下的孩子在背课文，背到「春天来了」，就停住了。`;
+
 const unsentOutline = [
   { title: "第四封", brief: "写给从前的自己。她发现那个地址现在住着别人，那人替她回了信。" },
   { title: "第五封", brief: "回信的人约她见面。她带着风筝去了。" },
@@ -131,7 +136,7 @@ export const drafts: DraftContent[] = [
         status: "succeeded",
         version: 4,
         error: "",
-        result: { content: { chapters: [null, null, { title: "第三封", text: letter[2]?.[1] ?? "" }, null] } },
+        result: { content: { chapters: [null, null, { title: "第三封", text: polishedLetter }, null] } },
       },
       {
         action: "draft",

@@ -107,7 +107,7 @@ export const pages: SitePage[] = [
   { path: "/dramas/:id", title: "", load: work("motion_comic") },
   {
     path: "/workshop",
-    title: "workshop",
+    title: "",
     load: async () => (await import("../workshop/workshop-page")).WorkshopRoute,
   },
   {

@@ -43,9 +43,13 @@ export function WorkshopRoute() {
 }
 
 function NovelWorkshop({ id }: { id: string }) {
-  const { t } = useLanguage();
   const { user } = useSession();
-  if (user) return <Workshop id={id} userId={user.id} />;
+  return user ? <Workshop id={id} userId={user.id} /> : <Guest id={id} />;
+}
+
+function Guest({ id }: { id: string }) {
+  const { t } = useLanguage();
+  usePageName(t("workshop"));
   return (
     <Frame>
       <section className="lip-page lip-guest">
@@ -85,6 +89,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   );
   const work = usePart(editor, state => state.work);
   const busy = usePart(editor, state => state.busy);
+  usePageName(work?.title || t("workshop"));
   const [isImporting, setImporting] = useState(false);
   const [prompt, setPrompt] = useState("");
 
@@ -114,11 +119,13 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
       const content = emptyWorkContent("novel");
       const novel = { kind: "novel", title, language: lang, allow_derivatives: false, content };
       await open((await siteApi.post<{ work: CreativeWork }>("/ip/workshop", novel)).work);
+      // A blank sheet, with the pen on it.
+      requestAnimationFrame(() => document.querySelector<HTMLElement>(".lpb-text")?.focus());
     });
 
   if (work)
     return (
-      <Frame>
+      <main id="l-main" className="content lip-site">
         <OpenWork
           editor={editor}
           work={work}
@@ -129,7 +136,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
             if (await editor.confirmLeave()) void navigate(HOME);
           }}
         />
-      </Frame>
+      </main>
     );
   return (
     <Frame>
@@ -243,7 +250,6 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   const [selected, select] = useState(0);
   const [isPreviewing, setPreviewing] = useState(false);
   const cycle = useGenerationCycle(editor, work);
-  usePageName(work.title);
   const preview = () => setPreviewing(true);
   const save = () =>
     void editor.runExclusive("save", async () => {
