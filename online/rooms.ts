@@ -108,16 +108,20 @@ function refuseUnwanted(user: User, target: User | undefined): void {
 const LATEST = 50;
 
 function messagesIn(site: Site, room: Room, after: number): RoomMessage[] {
-  if (room.awaited && room.awaited.created_at <= Date.now() / 1000) {
-    keep(site, room, room.awaited);
-    room.awaited = undefined;
-  }
+  hearOut(site, room);
   const later = after ? room.messages.filter(message => message.id > after) : room.messages.slice(-LATEST);
   return later.map(message => ({
     ...message,
     id: String(message.id),
     user_name: site.people.users.get(message.user_id)?.name ?? "",
   }));
+}
+
+/** Whoever has typed long enough has said it. */
+function hearOut(site: Site, room: Room): void {
+  if (!room.awaited || room.awaited.created_at > Date.now() / 1000) return;
+  keep(site, room, room.awaited);
+  room.awaited = undefined;
 }
 
 /** Ids go on after another start of the service too, or an open page would wait for what it already has. */
@@ -143,6 +147,7 @@ function say({ site, user }: UserCall, fields: Fields): void {
     images,
     created_at: Math.floor(Date.now() / 1000),
   };
+  hearOut(site, room);
   keep(site, room, message);
   room.awaited ??= answerTo(site, room, message);
 }

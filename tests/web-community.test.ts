@@ -71,6 +71,10 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   expect(await field(page).inputValue()).toBe("");
   await room(page, "写作互助").click();
   expect(await field(page).inputValue()).toBe("没有送到的话");
+  await say(page, `一句${site.site.forcedWords[0]}`);
+  await page.getByRole("dialog", { name: "违规警告" }).getByRole("button", { name: "我知道了" }).click();
+  expect(await field(page).inputValue()).toContain(site.site.forcedWords[0]);
+  await field(page).fill("没有送到的话");
   await field(page).dispatchEvent("keydown", { key: "Enter", isComposing: true, bubbles: true });
   expect(await field(page).inputValue()).toBe("没有送到的话");
 });
@@ -132,7 +136,12 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await web.visit("/forum", null);
   await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();
   await page.getByRole("link", { name: "登录后可评论" }).click();
-  await page.waitForURL(/\/auth\?mode=login&returnTo=%2Fforum/);
+  await page.getByLabel("邮箱").fill("new@example.com");
+  await page.getByRole("textbox", { name: /密码/ }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "发表评论" }).waitFor();
+  await page.getByRole("button", { name: "返回论坛" }).click();
+  await page.getByRole("heading", { name: "论坛" }).waitFor();
 });
 
 test("a profile stays when one of its lists fails, and shows at once who follows", async () => {

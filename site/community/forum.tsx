@@ -20,11 +20,14 @@ const orders: { type: Order; label: string }[] = [
   { type: "popular", label: "热门" },
 ];
 
+const FROM_LIST = "list";
+
 /** The posts, or one of them. The way back in the browser leads from a post to the posts. */
 export function Forum() {
   const { user } = useSession();
   const navigate = useNavigate();
-  const opened = (useLocation().state as { post?: string } | null)?.post;
+  const { search, state } = useLocation();
+  const opened = new URLSearchParams(search).get("post");
   const sections = useLoaded(
     async () => (await siteApi.get<{ items: ForumSection[] }>("/forum/sections")).items,
     "sections",
@@ -52,8 +55,10 @@ export function Forum() {
   }
   function open(id: string): void {
     place.current = scrollY;
-    void navigate(".", { state: { post: id } });
+    void navigate(`?post=${encodeURIComponent(id)}`, { state: FROM_LIST });
   }
+  /** Who came from elsewhere, such as the sign-in, has no list to go back to. */
+  const close = () => void (state === FROM_LIST ? navigate(-1) : navigate("?", { replace: true }));
   const renew = () => Promise.all([posts.reload(), sections.reload()]);
   const known = sections.value ?? [];
 
@@ -125,7 +130,7 @@ export function Forum() {
           key={opened}
           id={opened}
           known={posts.value?.find(({ id }) => id === opened)}
-          onBack={() => void navigate(-1)}
+          onBack={close}
           onChanged={renew}
         />
       )}

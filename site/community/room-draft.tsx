@@ -2,6 +2,8 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { FileButton } from "../controls/file-button";
 import { useAction } from "../controls/use-action";
 import type { Writing } from "../controls/use-writing";
+import { ViolationDialog } from "../conversation/message-dialogs";
+import { warningOf } from "../conversation/offences";
 import { hasSpeechRecognition } from "../conversation/speech";
 import { uploadMedia } from "../requests/uploads";
 import { Notice } from "./notice";
@@ -21,6 +23,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
     writing?.write(({ images }) => ({ images: [...images, address] }));
   });
   const dictation = useDictation(text => writing?.write(({ content }) => ({ content: content + text })));
+  const warning = warningOf(writing?.sending.failure ?? "");
   const isReady = !!writing && !writing.sending.isBusy && !attach.isBusy && content.trim() !== "";
 
   useEffect(() => {
@@ -44,7 +47,8 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
 
   return (
     <footer>
-      {writing && <Notice of={writing.sending} />}
+      {writing && !warning && <Notice of={writing.sending} />}
+      {warning && <ViolationDialog text={warning} onClose={() => writing?.sending.clear()} />}
       <Notice of={attach} />
       <form
         className="l-room-draft"

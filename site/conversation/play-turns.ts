@@ -13,6 +13,7 @@ import { change } from "../controls/store";
 import { describeRequestError } from "../requests/site-api";
 import { meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
+import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
 import {
   endIntro,
@@ -31,8 +32,6 @@ import {
 
 /** Id of the row that shows an action until it has been stored. */
 export const PENDING = "tmp";
-
-const OFFENCE = /强制违规|违规行为|已被拦截|请勿违规|平台拦截/;
 
 /**
  * Sends an action, by itself the one in the input, and shows the reply while it is being written. An earlier action
@@ -296,8 +295,6 @@ function takeBack(session: PlaySession, task: PlayTask, failure: string): void {
     messages: messages.filter(({ id }) => id !== PENDING),
     unfinished: unfinished || arriving,
     alert: wasStopped ? "" : failure,
-    violation: OFFENCE.test(failure)
-      ? "当前处于违规行为，请勿违规。你的这条消息已被平台拦截，请更换健康内容后再试。"
-      : "",
+    violation: warningOf(failure),
   });
 }
