@@ -23,7 +23,7 @@ export function earlierSaves({ worlds, startedAt }: Site, user: User): Save[] {
   });
 }
 
-const archiveId = (place: number): string => `archive-${place + 1}`;
+const archiveId = (place: number): string => `kept-${place + 1}`;
 
 /** What everybody has put aside before the start. */
 export const earlierArchives = conversations.flatMap(({ reader, archive }, place) =>

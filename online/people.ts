@@ -66,7 +66,7 @@ async function userOf(
 ): Promise<User> {
   const { favourites: _kept, likes: _liked, invitedBy, medals = [], ...person } = content;
   return {
-    ...newUser(person.id, person.name, person.email ?? "", startedAt - daysHere * 86_400),
+    ...newUser(person.id, person.name, `${person.id}@example.com`, startedAt - daysHere * 86_400),
     ...person,
     has_played: (person.exp ?? 0) > 0,
     ...(invitedBy && { invited_by: invitedBy }),

@@ -65,22 +65,31 @@ interface SiteUi {
   contact: Required<SiteContact>;
 }
 
+const RENEWED = "ltxy-site-ui";
+
+/** Somebody has changed the look on this page. */
+export const renewSiteUi = (): boolean => dispatchEvent(new Event(RENEWED));
+
 /** Until the service has answered, and where it doesn't, the defaults. */
 export function useSiteUi(): SiteUi {
   const [look, setLook] = useState<SiteUi>({ ui: defaultSiteUi, contact: defaultContact });
   useEffect(() => {
     let isHere = true;
-    siteApi.get<{ ui?: SiteLook; contact?: SiteContact } | null>("/site/ui").then(
-      answer => {
-        if (!isHere || !answer) return;
-        const ui = wholeSiteUi(answer.ui);
-        setLook({ ui, contact: { ...defaultContact, ...answer.contact } });
-        applySiteUi(ui);
-      },
-      () => {},
-    );
+    const load = () =>
+      void siteApi.get<{ ui?: SiteLook; contact?: SiteContact } | null>("/site/ui").then(
+        answer => {
+          if (!isHere || !answer) return;
+          const ui = wholeSiteUi(answer.ui);
+          setLook({ ui, contact: { ...defaultContact, ...answer.contact } });
+          applySiteUi(ui);
+        },
+        () => {},
+      );
+    load();
+    addEventListener(RENEWED, load);
     return () => {
       isHere = false;
+      removeEventListener(RENEWED, load);
     };
   }, []);
   return look;

@@ -3,7 +3,7 @@
  *
  * 1. Write it as a component in the folder of its area (`explore`, `characters`, `account`, `community`, `workshop`,
  *    `console`; see docs/architecture.md), with its sheet beside it: `import "./forum.css"`.
- * 2. Put it into the table below in place of `later`. It is fetched when it is opened.
+ * 2. Put it into the table below. It is fetched when it is opened.
  *
  * What a page draws is `<main id="l-main" className="content …">`. It begins with a `<PageTitleRow>` or has a
  * `<MobileNavButton>` in its own head, or nobody with a narrow window finds the navigation. The window scrolls, not the
@@ -42,7 +42,6 @@
  */
 import type { ComponentType } from "react";
 import type { WorkKind } from "../../contract/works";
-import { ComingPage } from "./coming-page";
 
 export interface SitePage {
   /** As the router reads it: `:id` is one segment, which the page takes from `useParams`. */
@@ -52,9 +51,6 @@ export interface SitePage {
   /** Fetches the page when it is opened, and when the pointer comes near a link to it. */
   load(): Promise<ComponentType>;
 }
-
-/** Stands in for pages that nobody has written yet. */
-const later = async () => ComingPage;
 
 const catalogue = (kind: WorkKind) => async () => {
   const { IpCatalogPage } = await import("../workshop/catalogue-page");
@@ -121,6 +117,10 @@ export const pages: SitePage[] = [
     load: async () => (await import("../community/public-profile-page")).PublicProfilePage,
   },
   { path: "/forum", title: "forum", load: async () => (await import("../community/forum-page")).ForumPage },
-  { path: "/admin", title: "admin", load: later },
+  {
+    path: "/admin",
+    title: "admin",
+    load: async () => (await import("../console/admin-console-page")).AdminConsolePage,
+  },
   { path: "/auth", title: "login", load: async () => (await import("../frame/auth-page")).AuthPage },
 ];

@@ -1,0 +1,124 @@
+import { useEffect, useLayoutEffect } from "react";
+import { PageTitleRow } from "../controls/page-title";
+import { useKept } from "../controls/reader";
+import { usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
+import { useHost } from "../requests/host";
+import { followOthers } from "../requests/news";
+import { useSession } from "../requests/session";
+import {
+  AdminContext,
+  type AdminState,
+  attempt,
+  createAdminData,
+  loadUiWorkbench,
+  loadWeeklyPicks,
+  lookAgain,
+  reloadAdminData,
+  useAdmin,
+  useCard,
+} from "./admin-data";
+import { Announcements } from "./announcements";
+import { Feedback } from "./feedback";
+import { ForcedWords } from "./forced-words";
+import { ModelManagement } from "./model-management";
+import { QuestionDialog } from "./question-dialog";
+import { RealNames } from "./real-names";
+import { Reports } from "./reports";
+import { SyntheticVoices } from "./synthetic-voices";
+import { UiWorkbench } from "./ui-workbench";
+import { Figure, UsageBoard } from "./usage-board";
+import { UserManagement } from "./user-management";
+import { Violators } from "./violators";
+import { WeeklyPicks } from "./weekly-picks";
+import { WorkReview } from "./work-review";
+import "./console.css";
+
+/** Whom others are to ask. */
+const KEEPER = "admin@example.com";
+
+/** Where the site's keepers do everything, on one page. */
+export function AdminConsolePage() {
+  const { user } = useSession();
+  return (
+    <main id="l-main" className="content ad-console" lang="zh-Hans" dir="ltr">
+      <PageTitleRow>审核中心</PageTitleRow>
+      {user?.is_admin ? <Console /> : <p className="empty">无权限（管理员账号 {KEEPER}）</p>}
+    </main>
+  );
+}
+
+function Console() {
+  const admin = useKept("console", createAdminData);
+  const host = useHost();
+  useEffect(() => {
+    void reloadAdminData(admin);
+    void attempt(admin, () => loadUiWorkbench(admin));
+    void loadWeeklyPicks(admin, admin.state.weekly.record?.week).catch(() => {});
+    return followOthers(host, () => lookAgain(admin));
+  }, [admin, host]);
+  // Whoever comes back finds the cards as they were, and stands at the same one.
+  useLayoutEffect(() => {
+    scrollTo({ top: admin.place, behavior: "instant" });
+    const keep = () => {
+      admin.place = scrollY;
+    };
+    addEventListener("scroll", keep, { passive: true });
+    return () => removeEventListener("scroll", keep);
+  }, [admin]);
+  useUnsaved(usePart(admin, hasUnsaved));
+
+  return (
+    <AdminContext value={admin}>
+      <StatusLine />
+      <Statistics />
+      <UsageBoard />
+      <WeeklyPicks />
+      <UserManagement />
+      <SyntheticVoices />
+      <ModelManagement />
+      <UiWorkbench />
+      <Feedback />
+      <Announcements />
+      <RealNames />
+      <Reports />
+      <Violators />
+      <ForcedWords />
+      <WorkReview />
+      <QuestionDialog />
+    </AdminContext>
+  );
+}
+
+const hasUnsaved = ({ weekly, models, look, forcedWords, announcement }: AdminState): boolean =>
+  [weekly.edits, models.edits, look.edits].some(edits => Object.keys(edits).length > 0) ||
+  forcedWords.edited !== undefined ||
+  !!(announcement.title || announcement.content);
+
+/** At the foot of the window, so that an answer is seen at whichever card it was asked for. */
+function StatusLine() {
+  const { info, error } = useCard("status");
+  return (
+    <div className="ad-notices">
+      <p role="status">{info}</p>
+      <p role="alert" className="error">
+        {error}
+      </p>
+    </div>
+  );
+}
+
+function Statistics() {
+  useAdmin();
+  const { record } = useCard("stats");
+  if (!record) return null;
+  return (
+    <dl className="ad-figures ad-stats">
+      <Figure label="用户" value={record.users} />
+      <Figure label="作品总数" value={record.apps} />
+      <Figure label="已发布" value={record.published} />
+      <Figure label="待审核" value={record.pending} isDue />
+      <Figure label="消息总数" value={record.messages} />
+    </dl>
+  );
+}

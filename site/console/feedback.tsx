@@ -1,0 +1,104 @@
+import type { KeptTicket } from "../../contract/administration";
+import { siteApi } from "../requests/site-api";
+import { type AdminData, attempt, loadUiWorkbench, put, useAdmin, useCard } from "./admin-data";
+import { Deed, dateTime, Tag } from "./console-pieces";
+
+const filters = [
+  ["", "全部"],
+  ["pending", "待处理"],
+  ["resolved", "已回复"],
+  ["closed", "已关闭"],
+];
+
+/** What readers write to those who look after the site. */
+export function Feedback() {
+  const admin = useAdmin();
+  const { items, status } = useCard("feedback");
+  // What is on its way may hold others still.
+  const shown = items?.filter(ticket => !status || ticket.status === status);
+  return (
+    <section className="ad-card" id="feedback">
+      <header>
+        <h2>📝 投诉反馈（{shown?.filter(one => one.status === "pending").length ?? 0} 待处理）</h2>
+        <div className="ad-tools">
+          <select
+            aria-label="状态"
+            value={status}
+            onChange={({ target }) => {
+              put(admin, "feedback", { status: target.value });
+              void attempt(admin, () => loadUiWorkbench(admin));
+            }}
+          >
+            {filters.map(([value, label]) => (
+              <option key={value} value={value}>
+                {label}
+              </option>
+            ))}
+          </select>
+        </div>
+      </header>
+      <ul className="ad-says">
+        {shown?.map(ticket => (
+          <Ticket key={ticket.id} ticket={ticket} />
+        ))}
+      </ul>
+      {shown?.length === 0 && <p className="ad-line">暂无反馈</p>}
+    </section>
+  );
+}
+
+function Ticket({ ticket }: { ticket: KeptTicket }) {
+  const admin = useAdmin();
+  const { category, user_name, created_at, contact, status, content, reply } = ticket;
+  return (
+    <li>
+      <div>
+        <Tag>{category}</Tag>
+        <b translate="no">{user_name || "匿名用户"}</b>
+        <small>
+          {dateTime(created_at)}
+          {contact && <span translate="no"> · 联系方式：{contact}</span>}
+        </small>
+        {status === "pending" ? (
+          <Tag tone="due">待处理</Tag>
+        ) : (
+          <Tag tone="ok">{status === "resolved" ? "已回复" : "已关闭"}</Tag>
+        )}
+      </div>
+      <p translate="no">{content}</p>
+      {reply && (
+        <p className="ad-reply" translate="no">
+          <small>回复：</small>
+          {reply}
+        </p>
+      )}
+      {status !== "closed" && (
+        <span className="ui-actions">
+          <button type="button" className="wr-btn text" onClick={() => replyFeedback(admin, ticket)}>
+            {status === "resolved" ? "修改回复" : "回复"}
+          </button>
+          <Deed act={() => closeFeedback(admin, ticket)}>关闭</Deed>
+        </span>
+      )}
+    </li>
+  );
+}
+
+const replyFeedback = (admin: AdminData, { id }: KeptTicket): void =>
+  put(admin, "question", {
+    asked: {
+      title: "回复内容（留空则仅改状态）：",
+      name: `feedback ${id}`,
+      async send(reply) {
+        await siteApi.post("/admin/feedback", { id, reply, status: "resolved" });
+        await loadUiWorkbench(admin).catch(() => {});
+        return "已回复";
+      },
+    },
+  });
+
+async function closeFeedback(admin: AdminData, { id }: KeptTicket): Promise<string> {
+  await siteApi.post("/admin/feedback", { id, status: "closed" });
+  await loadUiWorkbench(admin).catch(() => {});
+  return "已关闭";
+}

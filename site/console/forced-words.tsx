@@ -1,0 +1,65 @@
+import { ask } from "../controls/ask";
+import { siteApi } from "../requests/site-api";
+import { type AdminData, loadForcedWords, put, useAdmin, useCard } from "./admin-data";
+import { Deed } from "./console-pieces";
+import { mergedWords, wordsOf } from "./edits";
+
+/** What nobody may send, wherever on the site. */
+export function ForcedWords() {
+  const admin = useAdmin();
+  const { stored, edited } = useCard("forcedWords");
+  return (
+    <section className="ad-card" id="words">
+      <header>
+        <h2>🚨 强制违规提示词</h2>
+        <div className="ad-tools">
+          <Deed
+            className="small"
+            busy="保存中…"
+            disabled={stored === undefined}
+            act={() => saveForcedViolationWords(admin)}
+          >
+            💾 保存
+          </Deed>
+        </div>
+      </header>
+      <p className="ad-line">
+        玩家在任何作品/聊天中输入包含以下任一词条的<b>强制违规提示词</b>
+        ，将直接被平台拦截、无法发送（不区分大小写）。每行一个词，逗号/分号分隔也可。保存后立即在全站生效。
+      </p>
+      <textarea
+        rows={5}
+        aria-label="强制违规提示词"
+        translate="no"
+        placeholder={"例如：\n恐怖袭击\n炸弹制作\n雇凶杀人\n战争武器"}
+        disabled={stored === undefined}
+        value={edited ?? stored ?? ""}
+        onChange={({ target }) => editWords(admin, target.value)}
+      />
+    </section>
+  );
+}
+
+function editWords(admin: AdminData, text: string): void {
+  const { stored = "", edited, before } = admin.state.forcedWords;
+  put(admin, "forcedWords", {
+    edited: text === stored ? undefined : text,
+    before: edited === undefined ? wordsOf(stored) : before,
+  });
+}
+
+async function saveForcedViolationWords(admin: AdminData): Promise<string | undefined> {
+  if (!(await ask("确认保存强制违规提示词？玩家输入包含任一词条将被直接拦截。", "保存"))) return undefined;
+  const { edited, before } = admin.state.forcedWords;
+  await loadForcedWords(admin);
+  const { stored = "" } = admin.state.forcedWords;
+  const written = wordsOf(edited ?? stored);
+  const items = edited === undefined ? written : mergedWords(wordsOf(stored), before, written);
+  const { saved } = await siteApi.post<{ saved: number }>("/admin/force-words", { items });
+  const isUnchanged = admin.state.forcedWords.edited === edited;
+  put(admin, "forcedWords", {
+    stored: items === written ? (edited ?? stored) : items.join("\n"),
+    ...(isUnchanged ? { edited: undefined } : { before: items }),
+  });
+  return `已保存 ${saved} 条强制违规提示词`;
+}

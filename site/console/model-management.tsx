@@ -1,0 +1,300 @@
+import type { FoundModel, KeptModel } from "../../contract/administration";
+import { ask } from "../controls/ask";
+import { siteApi } from "../requests/site-api";
+import { type AdminData, loadModels, put, reloadQuietly, useAdmin, useCard } from "./admin-data";
+import { Deed } from "./console-pieces";
+import { type Edits, laidOver, remaining } from "./edits";
+
+/** The models that readers can choose from, and what they pay. */
+export function ModelManagement() {
+  const admin = useAdmin();
+  const { items, edits } = useCard("models");
+  return (
+    <section className="ad-card" id="models">
+      <header>
+        <h2>🤖 模型管理（语言 / 语音 / 生图 · 计费单位不同，分开标注）</h2>
+        <div className="ad-tools">
+          <button type="button" className="wr-btn text" onClick={() => addModel(admin)}>
+            ＋ 新增语言模型
+          </button>
+          <button
+            type="button"
+            className="wr-btn text"
+            onClick={() => document.getElementById("scan")?.scrollIntoView({ behavior: "smooth", block: "center" })}
+          >
+            📡 扫描 API 添加
+          </button>
+        </div>
+      </header>
+      <table className="ad-table">
+        <thead>
+          <tr>
+            <th>模型</th>
+            <th>类型</th>
+            <th>计费单位</th>
+            <th>单价</th>
+            <th>推荐</th>
+            <th>状态（游玩选择）</th>
+            <th>操作</th>
+          </tr>
+        </thead>
+        <tbody>
+          {items?.map(model => (
+            <ModelRow key={model.id} model={model} edit={edits[model.id] as ModelEdit | undefined} />
+          ))}
+        </tbody>
+      </table>
+      <p className="ad-line">
+        改价立即生效：语言模型按 1k tokens 计费、语音模型按字符计费（1 汉字=2 字符）、生图模型按张计费。
+      </p>
+      <ModelScan />
+    </section>
+  );
+}
+
+/** What is being changed of a model. The price is as it is typed. */
+interface ModelEdit {
+  price?: string;
+  is_recommend?: boolean;
+}
+
+const units = {
+  char: { type: "🎙 语音", unit: "积分/字符（1汉字=2字符）" },
+  image: { type: "🖼 生图", unit: "积分/张" },
+  tokens: { type: "💬 语言", unit: "积分/1k tokens" },
+};
+
+const unitOf = ({ unit, provider }: KeptModel): keyof typeof units =>
+  unit ?? (provider === "tts" ? "char" : provider === "image" ? "image" : "tokens");
+
+const isEnabled = ({ is_enabled }: KeptModel): boolean => is_enabled ?? true;
+
+function ModelRow({ model, edit }: { model: KeptModel; edit?: ModelEdit }) {
+  const admin = useAdmin();
+  const { price = String(model.price), is_recommend = model.is_recommend } = edit ?? {};
+  const { type, unit } = units[unitOf(model)];
+  const isOn = isEnabled(model);
+  return (
+    <tr className={edit && "changed"}>
+      <td translate="no">
+        <b>{model.label}</b>
+        <small>{model.model}</small>
+      </td>
+      <td>{type}</td>
+      <td>{unit}</td>
+      <td>
+        <input
+          type="number"
+          step="0.01"
+          min="0"
+          aria-label={`${model.label} 单价`}
+          value={price}
+          onChange={({ target }) => editModel(admin, model, { price: target.value })}
+        />
+      </td>
+      <td>
+        <input
+          type="checkbox"
+          aria-label={`推荐 ${model.label}`}
+          checked={is_recommend}
+          onChange={({ target }) => editModel(admin, model, { is_recommend: target.checked })}
+        />
+      </td>
+      <td>
+        <Deed className={`text ${isOn ? "good" : "bad"}`} act={() => toggleModelEnabled(admin, model)}>
+          {isOn ? "✅ 开启" : "⭕ 关闭"}
+        </Deed>
+      </td>
+      <td>
+        <Deed act={() => saveModel(admin, model)}>保存</Deed>
+        <Deed act={() => deleteModel(admin, model)}>删除</Deed>
+      </td>
+    </tr>
+  );
+}
+
+const storedForm = ({ price, is_recommend }: KeptModel) => ({ price: String(price), is_recommend });
+
+function editModel(admin: AdminData, model: KeptModel, fields: ModelEdit): void {
+  const { edits } = admin.state.models;
+  const changed = { ...edits, [model.id]: { ...(edits[model.id] as ModelEdit), ...fields } };
+  put(admin, "models", { edits: remaining({ [model.id]: storedForm(model) }, changed) });
+}
+
+/** What somebody else has changed of the model since stays. */
+async function sendModel(admin: AdminData, { id }: KeptModel, is_enabled?: boolean): Promise<void> {
+  await loadModels(admin);
+  const { items = [], edits } = admin.state.models;
+  const newest = items.find(one => one.id === id);
+  if (!newest) throw new Error("这个模型已经被删除。");
+  const edit: Edits = { [id]: edits[id] ?? {} };
+  const { price, is_recommend } = laidOver({ [id]: storedForm(newest) }, edit)[id] as ReturnType<typeof storedForm>;
+  await siteApi.put("/admin/models", {
+    id,
+    price: readPrice(price),
+    is_stable: newest.is_stable,
+    is_recommend,
+    is_enabled: (is_enabled ?? isEnabled(newest)) ? 1 : 0,
+  });
+  put(admin, "models", { edits: remaining(edit, admin.state.models.edits) });
+  await reloadQuietly(admin);
+}
+
+function readPrice(text: string): number {
+  const price = text.trim() === "" ? Number.NaN : Number(text);
+  if (!(price >= 0)) throw new Error("请填写单价，不能为空或小于 0。");
+  return price;
+}
+
+async function saveModel(admin: AdminData, model: KeptModel): Promise<string> {
+  await sendModel(admin, model);
+  return "模型已更新";
+}
+
+async function toggleModelEnabled(admin: AdminData, model: KeptModel): Promise<string> {
+  const isOn = !isEnabled(model);
+  await sendModel(admin, model, isOn);
+  return isOn ? `已开启「${model.label}」——将出现在游玩选择中` : `已关闭「${model.label}」——不再出现在游玩选择中`;
+}
+
+async function deleteModel(admin: AdminData, { id, label }: KeptModel): Promise<string | undefined> {
+  if (!(await ask(`确认删除模型 ${label}？`, "删除"))) return undefined;
+  await siteApi.del("/admin/models", { id });
+  await reloadQuietly(admin);
+  return "模型已删除";
+}
+
+function addModel(admin: AdminData): void {
+  const askName = () =>
+    put(admin, "question", {
+      asked: {
+        title: "模型名称（如 deepseek-v3.3）",
+        name: "model name",
+        type: "line",
+        async send(text) {
+          if (text.trim()) askPrice(text.trim());
+        },
+      },
+    });
+  const askPrice = (model: string) =>
+    put(admin, "question", {
+      asked: {
+        title: "单价（积分/1k tokens）",
+        name: "model price",
+        text: "0.05",
+        type: "price",
+        async send(text) {
+          await siteApi.post("/admin/models", { provider: "custom", model, label: model, price: readPrice(text) });
+          await reloadQuietly(admin);
+          return "模型已添加";
+        },
+      },
+    });
+  askName();
+}
+
+// what another service offers
+
+function ModelScan() {
+  const admin = useAdmin();
+  const { address, key, price, service, found, chosen } = useCard("scan");
+  const write = (fields: Partial<typeof admin.state.scan>) => put(admin, "scan", fields);
+  return (
+    <div className="ad-scan" id="scan">
+      <h3>
+        📡 自动扫描 API 添加语言模型
+        <small>　输入任意 OpenAI 兼容接口（DeepSeek / 智谱 / Kimi / 通义 / 中转等），自动列出可添加的模型</small>
+      </h3>
+      <div>
+        <input
+          dir="ltr"
+          value={address}
+          placeholder="接口地址，如 https://models.example.com/v1"
+          aria-label="接口地址"
+          autoComplete="off"
+          spellCheck={false}
+          onChange={({ target }) => write({ address: target.value })}
+        />
+        <input
+          type="password"
+          value={key}
+          placeholder="API Key"
+          aria-label="API Key"
+          autoComplete="new-password"
+          onChange={({ target }) => write({ key: target.value })}
+        />
+        <input
+          type="number"
+          step="0.01"
+          min="0"
+          value={price}
+          placeholder="单价"
+          title="单价（积分/1k tokens）"
+          onChange={({ target }) => write({ price: target.value })}
+        />
+        <Deed className="small" busy="扫描中…" act={() => scanModelApi(admin)}>
+          🔍 扫描
+        </Deed>
+      </div>
+      {service && (
+        <p className="good">
+          已识别服务商：{service} · 扫描到 {found.length} 个模型
+        </p>
+      )}
+      {found.length > 0 && (
+        <>
+          <p>勾选要添加的模型（作为语言模型）：</p>
+          <div className="ad-chips">
+            {found.map(({ model, label }) => (
+              <label key={model} translate="no">
+                <input
+                  type="checkbox"
+                  checked={chosen.includes(model)}
+                  onChange={({ target }) =>
+                    write({ chosen: target.checked ? [...chosen, model] : chosen.filter(one => one !== model) })
+                  }
+                />
+                {label}
+              </label>
+            ))}
+            <Deed className="small" disabled={chosen.length === 0} act={() => addScannedModels(admin)}>
+              ＋ 添加选中（{chosen.length}）
+            </Deed>
+            <button type="button" className="wr-btn text" onClick={() => write({ found: [], chosen: [] })}>
+              取消
+            </button>
+          </div>
+        </>
+      )}
+    </div>
+  );
+}
+
+async function scanModelApi(admin: AdminData): Promise<string> {
+  const { address, key } = admin.state.scan;
+  const [base_url, api_key] = [address.trim(), key.trim()];
+  if (!base_url || !api_key) throw new Error("请填写接口地址与 API Key");
+  put(admin, "scan", { found: [], chosen: [], service: "" });
+  const answer = await siteApi.post<{ items?: FoundModel[]; service?: string; total?: number }>("/admin/models/scan", {
+    base_url,
+    api_key,
+  });
+  const { items = [], service = "", total = 0 } = answer;
+  put(admin, "scan", { found: items, service });
+  return `扫描到 ${total} 个可用模型，勾选后点「添加选中」`;
+}
+
+async function addScannedModels(admin: AdminData): Promise<string> {
+  const { found, chosen, price } = admin.state.scan;
+  const models = found.filter(({ model }) => chosen.includes(model));
+  if (models.length === 0) throw new Error("请先勾选要添加的模型");
+  const { added } = await siteApi.post<{ added: number }>("/admin/models/batch", {
+    models,
+    price: readPrice(price),
+    provider: "custom",
+    context: 32_000,
+  });
+  put(admin, "scan", { found: [], chosen: [], service: "", address: "", key: "" });
+  await reloadQuietly(admin);
+  return added > 0 ? `已添加 ${added} 个语言模型` : "这些模型都已存在，未重复添加";
+}

@@ -1,0 +1,69 @@
+import { useState } from "react";
+import { Dialog } from "../controls/dialog";
+import { Failure } from "../controls/outcome";
+import { useAction } from "../controls/use-action";
+import { followRefusal, put, type Question, useAdmin, useCard } from "./admin-data";
+
+/** The question that is being asked, in front of all cards: none of them can take away what is being written. */
+export function QuestionDialog() {
+  const { asked } = useCard("question");
+  return asked && <Asked key={`${asked.name} ${asked.title}`} question={asked} />;
+}
+
+function Asked({ question }: { question: Question }) {
+  const admin = useAdmin();
+  const { title, name, type } = question;
+  const [text, setText] = useState(admin.unsent.get(name) ?? question.text ?? "");
+  const close = () => {
+    if (admin.state.question.asked === question) put(admin, "question", { asked: undefined });
+  };
+  const sending = useAction(async () => {
+    put(admin, "status", { info: "", error: "" });
+    try {
+      const told = await question.send(text);
+      if (typeof told === "string") put(admin, "status", { info: told });
+    } catch (error) {
+      followRefusal(admin, error);
+      throw error;
+    }
+    admin.unsent.delete(name);
+    close();
+  });
+  const field = {
+    value: text,
+    translate: "no" as const,
+    onChange: ({ target }: { target: { value: string } }) => {
+      admin.unsent.set(name, target.value);
+      setText(target.value);
+    },
+  };
+  return (
+    <Dialog title={title} className="l-small ad-question" closeLabel="" staysOpen onClose={close}>
+      <form
+        onSubmit={event => {
+          event.preventDefault();
+          void sending.run();
+        }}
+      >
+        <div className="dlg-body">
+          {type === "price" ? (
+            <input {...field} type="number" step="any" aria-label={title} />
+          ) : type === "line" ? (
+            <input {...field} aria-label={title} />
+          ) : (
+            <textarea {...field} className="ui-sheet" aria-label={title} />
+          )}
+          {sending.failure && <Failure text={sending.failure} />}
+        </div>
+        <footer>
+          <button type="button" className="wr-btn" onClick={close}>
+            取消
+          </button>
+          <button type="submit" className="wr-btn primary" disabled={sending.isBusy}>
+            {sending.isBusy ? "提交中…" : "确定"}
+          </button>
+        </footer>
+      </form>
+    </Dialog>
+  );
+}

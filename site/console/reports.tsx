@@ -1,0 +1,277 @@
+import { Fragment } from "react";
+import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../../contract/administration";
+import { ask } from "../controls/ask";
+import { Dialog } from "../controls/dialog";
+import { Failure } from "../controls/outcome";
+import { describeRequestError, siteApi } from "../requests/site-api";
+import { type AdminData, attempt, loadReports, pageSizes, put, reloadQuietly, useAdmin, useCard } from "./admin-data";
+import { reportTargetKinds } from "./console-labels";
+import { Deed, dateTime, Pager, shortId, Tag } from "./console-pieces";
+import { groupReports } from "./report-groups";
+
+const tabs: { tab: ReportTab; label: string; empty: string }[] = [
+  { tab: "pending", label: "待处理", empty: "暂无待处理举报" },
+  { tab: "processed", label: "已处理", empty: "暂无已处理举报" },
+];
+
+/** What readers report, by the reported thing. */
+export function Reports() {
+  const admin = useAdmin();
+  const { archive, ...reports } = useCard("reports");
+  const shown = reports[reports.tab];
+  const { empty = "" } = tabs.find(one => one.tab === reports.tab) ?? {};
+  const List = reports.tab === "pending" ? PendingReportList : ProcessedReportList;
+  return (
+    <section className="ad-card" id="reports">
+      <header>
+        <h2>🔔 举报处理</h2>
+        <div className="ad-tools">
+          <div className="wr-tabs">
+            {tabs.map(({ tab, label }) => (
+              <button
+                key={tab}
+                type="button"
+                aria-pressed={tab === reports.tab}
+                onClick={() => void attempt(admin, () => loadReports(admin, tab, 1))}
+              >
+                {label}（{reports[tab].total}）
+              </button>
+            ))}
+          </div>
+          <Deed act={() => loadReports(admin)}>刷新</Deed>
+        </div>
+      </header>
+      {shown.items && shown.items.length > 0 && <List reports={shown.items} />}
+      {shown.items?.length === 0 && <p className="ad-line">{empty}</p>}
+      <Pager
+        page={shown.page}
+        total={shown.total}
+        size={pageSizes.reports}
+        unit=" 条"
+        load={page => loadReports(admin, reports.tab, page)}
+      />
+      {archive && (archive.view || archive.failure) && <ArchiveDialog />}
+    </section>
+  );
+}
+
+const PendingReportList = ({ reports }: { reports: ReportEntry[] }) => (
+  <Groups reports={reports} tone="due" row={report => <PendingReport report={report} />} />
+);
+
+const ProcessedReportList = ({ reports }: { reports: ReportEntry[] }) => (
+  <Groups
+    reports={reports}
+    tone="ok"
+    row={report => (
+      <li>
+        <Said report={report} />
+        {report.status !== "pending" && <Tag tone="ok">{report.status === "confirmed" ? "已确认违规" : "已处理"}</Tag>}
+      </li>
+    )}
+  />
+);
+
+interface GroupsParts {
+  reports: ReportEntry[];
+  tone: "ok" | "due";
+  row(report: ReportEntry): React.ReactNode;
+}
+
+function Groups({ reports, tone, row }: GroupsParts) {
+  const admin = useAdmin();
+  const { opened } = useCard("reports");
+  return (
+    <ul className="ad-groups">
+      {groupReports(reports).map(({ key, kind, targetId, reports, author_name, archive_title }) => {
+        const isOpen = opened.includes(key);
+        return (
+          <li key={key}>
+            <button
+              type="button"
+              className="ad-group"
+              aria-expanded={isOpen}
+              onClick={() =>
+                put(admin, "reports", { opened: isOpen ? opened.filter(one => one !== key) : [...opened, key] })
+              }
+            >
+              <i>{isOpen ? "▼" : "▶"}</i>
+              <span>
+                <b>{reportTargetKinds.get(kind) ?? kind}</b> 被举报{" "}
+                <small translate="no">
+                  {shortId(targetId)}…{archive_title && `「${archive_title}」`}
+                  {author_name && ` · 作者：${author_name}`}
+                </small>
+              </span>
+              <Tag tone={tone}>{reports.length} 条</Tag>
+            </button>
+            {isOpen && (
+              <ul className="ad-rows">
+                {reports.map(report => (
+                  <Fragment key={report.id}>{row(report)}</Fragment>
+                ))}
+              </ul>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+function Said({ report }: { report: ReportEntry }) {
+  const { reporter, reason, detail, created_at, target_type, violations_7d, reached_ban, status } = report;
+  const isArchive = target_type === "archive" && status === "pending";
+  return (
+    <span>
+      <span translate="no">
+        <b>{reporter}</b> 举报 · {reason}
+        {detail && ` · ${detail}`}
+      </span>
+      {"　"}
+      <time>{dateTime(created_at)}</time>
+      {isArchive && violations_7d > 0 && <Tag tone={reached_ban ? "bad" : ""}>7日内违规 ×{violations_7d}</Tag>}
+      {isArchive && reached_ban && <Tag tone="bad">⚠ 已达封号线</Tag>}
+    </span>
+  );
+}
+
+function PendingReport({ report }: { report: ReportEntry }) {
+  const admin = useAdmin();
+  const isArchive = report.target_type === "archive";
+  return (
+    <li>
+      <Said report={report} />
+      {isArchive && (
+        <>
+          <Deed act={() => openArchiveView(admin, report)}>👁 查看当前存档</Deed>
+          <Deed act={() => deleteReportedArchive(admin, report)}>🗑 删除当前存档</Deed>
+          <Deed act={() => passReportedArchive(admin, report)}>✅ 通过存档</Deed>
+          <Deed act={() => confirmArchiveViolation(admin, report)}>确认违规·封存</Deed>
+          {report.reached_ban && <Deed act={() => banReportedAuthor(admin, report)}>封号</Deed>}
+        </>
+      )}
+      <Deed act={() => markReportHandled(admin, report)}>标记已处理</Deed>
+    </li>
+  );
+}
+
+// deciding
+
+async function decide(admin: AdminData, { id: report_id }: ReportEntry, action?: ReportAction): Promise<boolean> {
+  const answer = await siteApi.post<{ deleted?: boolean } | null>("/admin/reports", {
+    report_id,
+    ...(action && { action }),
+  });
+  await reloadQuietly(admin);
+  return !!answer?.deleted;
+}
+
+async function markReportHandled(admin: AdminData, report: ReportEntry): Promise<string> {
+  await decide(admin, report);
+  return "举报已标记处理";
+}
+
+async function confirmArchiveViolation(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+  const question = `确认「${report.reporter}」举报的存档已核实违规，将封禁该存档并计入作者一次违规？`;
+  if (!(await ask(question, "封存"))) return undefined;
+  await decide(admin, report, "confirm");
+  return "已确认违规并封禁该存档";
+}
+
+async function banReportedAuthor(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+  const question = `该举报关联作者 7 日内已确认违规 ${report.violations_7d ?? 0} 次，确认为账号累计违规并封号？`;
+  if (!(await ask(question, "封号"))) return undefined;
+  await decide(admin, report, "ban_user");
+  return "已确认违规并封禁账号";
+}
+
+async function passReportedArchive(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+  if (!(await ask("确认通过该存档（解除封禁，不记违规）？", "通过"))) return undefined;
+  await decide(admin, report, "pass_archive");
+  closeArchive(admin);
+  return "已通过该存档";
+}
+
+async function deleteReportedArchive(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+  const question = "确认删除该举报对应的存档？将删除存档记录与其对话内容，并计入作者违规一次。";
+  if (!(await ask(question, "删除"))) return undefined;
+  const isDeleted = await decide(admin, report, "delete_archive");
+  closeArchive(admin);
+  return isDeleted ? "存档已删除" : "已处理";
+}
+
+// looking into an archive
+
+const closeArchive = (admin: AdminData): void => put(admin, "reports", { archive: undefined });
+
+async function openArchiveView(admin: AdminData, report: ReportEntry): Promise<void> {
+  const archive = { report };
+  put(admin, "reports", { archive });
+  const opened = await siteApi.get<ReportedArchive>("/admin/reports/archive", { report_id: report.id }).then(
+    view => ({ report, view }),
+    (error: unknown) => ({ report, failure: describeRequestError(error) }),
+  );
+  // Another one may have been asked for since.
+  if (admin.state.reports.archive === archive) put(admin, "reports", { archive: opened });
+}
+
+function ArchiveDialog() {
+  const admin = useAdmin();
+  const { archive: opened, pending } = useCard("reports");
+  const { error } = useCard("status");
+  if (!opened) return null;
+  const { view, failure, report } = opened;
+  const title = view ? view.archive.title || shortId(view.archive.id) : report.archive_title;
+  // Whoever decides may have handled the first report of it meanwhile.
+  const due = pending.items?.find(one => one.target_id === view?.archive.id) ?? report;
+  return (
+    <Dialog
+      title={`👁 存档内容 · ${title}`}
+      className="ad-archive"
+      closeLabel="✕"
+      onClose={() => closeArchive(admin)}
+      tools={
+        view && (
+          <small>
+            作者：<span translate="no">{view.author_name || "未知"}</span>
+            {view.archive.blocked && " · 已封禁"}
+          </small>
+        )
+      }
+    >
+      <div className="dlg-body">
+        {(failure || error) && <Failure text={failure || error} />}
+        {view?.messages.length === 0 && <p className="empty">该存档暂无对话内容</p>}
+        {view?.messages.map(({ created_at, model, query, answer, points_cost }, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a turn is its place
+          <article key={place}>
+            <small>
+              👤 玩家 {dateTime(created_at)}
+              {model && ` · ${model}`}
+            </small>
+            {query && (
+              <p className="wr-hand" translate="no">
+                {query}
+              </p>
+            )}
+            <small>🤖 AI · {points_cost} 积分</small>
+            <p className="wr-prose" translate="no">
+              {answer}
+            </p>
+          </article>
+        ))}
+      </div>
+      {view && (
+        <footer>
+          <Deed className="" act={() => passReportedArchive(admin, due)}>
+            ✅ 通过存档
+          </Deed>
+          <Deed className="danger" act={() => deleteReportedArchive(admin, due)}>
+            🗑 删除存档
+          </Deed>
+        </footer>
+      )}
+    </Dialog>
+  );
+}

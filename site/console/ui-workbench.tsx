@@ -1,0 +1,436 @@
+import { type ReactNode, useRef } from "react";
+import type { KeptLook } from "../../contract/administration";
+import type { ThemeColours } from "../../contract/online";
+import { FileButton } from "../controls/file-button";
+import { Tick } from "../controls/tick";
+import { useAction } from "../controls/use-action";
+import { describeRequestError, siteApi } from "../requests/site-api";
+import { applySiteUi, defaultSiteUi, renewSiteUi } from "../requests/site-ui";
+import { uploadFile } from "../requests/uploads";
+import {
+  type AdminData,
+  loadLook,
+  loadUiWorkbench,
+  perform,
+  put,
+  useAdmin,
+  useCard,
+  type Workbench,
+  workbenchOf,
+} from "./admin-data";
+import { Deed } from "./console-pieces";
+import { type Edits, laidOver, remaining, wordsOf } from "./edits";
+
+/** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
+export function UiWorkbench() {
+  const admin = useAdmin();
+  const { stored, edits } = useCard("look");
+  return (
+    <section className="ad-card" id="bench">
+      <header>
+        <h2>🎨 UI 工作台</h2>
+        <div className="ad-tools">
+          <Deed act={() => reload(admin)}>↻ 重新加载</Deed>
+          <Deed className="small" busy="保存中…" disabled={!stored} act={() => saveUiAndSync(admin)}>
+            💾 保存并同步
+          </Deed>
+        </div>
+      </header>
+      <p className="ad-line">主题色 · 背景 · 看板娘 · 品牌文案与开关 · 图标 · 客服 · 双服务器同步（保存后全站生效）</p>
+      {stored ? <Bench bench={laidOver(stored, edits)} /> : <p className="loading">加载中…</p>}
+    </section>
+  );
+}
+
+const chips = ["① 主题色", "② 全站背景", "③ 看板娘", "④ 品牌", "⑤ 文案与开关", "⑥ 图标", "⑦ 客服", "⑧ 同步"];
+
+const media = "image/png,image/jpeg,image/webp,image/gif,video/mp4,video/webm";
+const signs = "image/png,image/jpeg,image/webp,image/svg+xml";
+
+const brandTexts: [label: string, field: keyof (typeof defaultSiteUi)["extras"]][] = [
+  ["大厅徽标行（hero 小字）", "heroKicker"],
+  ["大厅主标题", "heroTitle"],
+  ["大厅副文案", "heroSub"],
+  ["侧栏品牌副标题", "brandCaption"],
+  ["页脚标语", "footerLine"],
+];
+
+function Bench({ bench }: { bench: Workbench }) {
+  const admin = useAdmin();
+  const parts = useRef<HTMLDivElement>(null);
+  const { theme, background, mascot, mascots, logo, favicon, extras, contact, title, peers } = bench;
+  const set = (path: string, value: unknown) => setWorkbenchField(admin, path, value);
+  const text = (label: string, path: string, value: string, placeholder?: string) => (
+    <label className="ui-field">
+      {label}
+      <input
+        value={value}
+        placeholder={placeholder}
+        translate="no"
+        onChange={({ target }) => set(path, target.value)}
+      />
+    </label>
+  );
+  const choice = (label: string, path: string, value: string, options: [value: string, label: string][]) => (
+    <select aria-label={label} value={value} onChange={({ target }) => set(path, target.value)}>
+      {options.map(([value, label]) => (
+        <option key={value} value={value}>
+          {label}
+        </option>
+      ))}
+    </select>
+  );
+
+  return (
+    <>
+      <div className="ad-banner">
+        <small>— {extras.heroKicker || defaultSiteUi.extras.heroKicker} —</small>
+        <b className={extras.serifTitle ? undefined : "plain"}>{extras.heroTitle || defaultSiteUi.extras.heroTitle}</b>
+        <p>{extras.heroSub || defaultSiteUi.extras.heroSub}</p>
+      </div>
+      <div className="wr-tabs">
+        {chips.map((chip, place) => (
+          <button
+            key={chip}
+            type="button"
+            onClick={() => parts.current?.children[place]?.scrollIntoView({ behavior: "smooth" })}
+          >
+            {chip}
+          </button>
+        ))}
+      </div>
+      <div className="ad-bench" ref={parts}>
+        <Part legend="① 主题色">
+          <div className="ad-colours">
+            {Object.keys(theme).map(name => (
+              <label key={name}>
+                <input
+                  type="color"
+                  value={theme[name as keyof ThemeColours] || "#000000"}
+                  onChange={({ target }) => set(`theme.${name}`, target.value)}
+                />
+                {name}
+              </label>
+            ))}
+          </div>
+        </Part>
+        <Part legend="② 全站背景">
+          {choice("全站背景", "background.type", background.type, [
+            ["none", "无背景（默认主题底纹）"],
+            ["image", "图片背景"],
+            ["video", "视频背景"],
+          ])}
+          <Upload accept={media} failure="背景上传失败：" done="背景" take={file => uploadBackground(admin, file)}>
+            上传背景图/视频（≤30MB）
+          </Upload>
+          {background.url && (
+            <>
+              <Thumbnail isFilm={background.type === "video"} address={background.url} width={60} height={40} />
+              <Remove onClick={() => set("background", { type: "none", url: "" })} />
+            </>
+          )}
+        </Part>
+        <Part legend="③ 看板娘（右下角浮窗）">
+          {choice("看板娘", "mascot.type", mascot.type, [
+            ["emoji", "表情🧚"],
+            ["image", "图片看板娘"],
+            ["video", "视频看板娘"],
+          ])}
+          <Upload accept={media} failure="看板娘上传失败：" done="看板娘素材" take={file => uploadMascot(admin, file)}>
+            上传看板娘图/视频（≤30MB）
+          </Upload>
+          {mascot.url && (
+            <>
+              <Thumbnail isFilm={mascot.type === "video"} address={mascot.url} width={44} height={44} />
+              <Remove onClick={() => set("mascot", { ...mascot, type: "emoji", url: "" })} />
+            </>
+          )}
+          {mascots.length > 0 && (
+            <div className="ad-offered">
+              {mascots.map(({ url, name }) => (
+                <button
+                  key={url}
+                  type="button"
+                  aria-pressed={url === mascot.url}
+                  aria-label={name}
+                  onClick={() => set("mascot", { ...mascot, type: "image", url, name: name || mascot.name })}
+                >
+                  <img src={url} alt="" width={40} height={40} />
+                </button>
+              ))}
+            </div>
+          )}
+          {text("看板娘名字", "mascot.name", mascot.name)}
+          {text("打招呼文案", "mascot.greeting", mascot.greeting)}
+        </Part>
+        <Part legend="④ 品牌">
+          {text("站点标题（浏览器标签页显示）", "title", title)}
+          <select
+            aria-label="Logo"
+            value={logo.type === "image" ? "image" : "text"}
+            onChange={({ target }) =>
+              set(
+                "logo",
+                target.value === "image"
+                  ? { ...logo, type: "image" }
+                  : { type: "text", front: logo.front || "澜庭", back: logo.back || "汐屿", url: "" },
+              )
+            }
+          >
+            <option value="text">文字 Logo</option>
+            <option value="image">图片 Logo</option>
+          </select>
+          <Upload accept={signs} failure="Logo 上传失败：" done="Logo 图片" take={file => uploadLogo(admin, file)}>
+            上传 Logo 图片
+          </Upload>
+          {logo.type !== "image" && (
+            <>
+              {text("上排文字（金色，如：澜庭）", "logo.front", logo.front)}
+              {text("下排文字（银色，如：汐屿）", "logo.back", logo.back)}
+            </>
+          )}
+          <span className="ad-favicon">
+            Favicon{" "}
+            <Upload
+              accept={signs}
+              failure="Favicon 上传失败："
+              done="Favicon"
+              take={file => uploadFavicon(admin, file)}
+            >
+              上传
+            </Upload>
+            {favicon && (
+              <>
+                <Thumbnail address={favicon} width={18} height={18} />
+                <Remove onClick={() => set("favicon", "")} />
+              </>
+            )}
+          </span>
+        </Part>
+        <Part legend="⑤ 品牌文案与开关（大厅横幅 / 侧栏 / 页脚）">
+          {brandTexts.map(([label, field]) => (
+            <label key={field} className="ui-field">
+              {label}
+              <input
+                value={String(extras[field])}
+                placeholder={String(defaultSiteUi.extras[field])}
+                translate="no"
+                onChange={({ target }) => set(`extras.${field}`, target.value)}
+              />
+            </label>
+          ))}
+          <Tick isOn={extras.starfield !== false} onChange={isOn => set("extras.starfield", isOn)}>
+            ✨ 星空氛围背景（大厅/页脚动态星野）
+          </Tick>
+          <Tick isOn={extras.serifTitle !== false} onChange={isOn => set("extras.serifTitle", isOn)}>
+            🖋 书法体标题（大厅主标题衬线字）
+          </Tick>
+        </Part>
+        <Part legend="⑥ 图标（导航 / 工具 · 可换图片覆盖表情）">
+          <Icons bench={bench} />
+        </Part>
+        <Part legend="⑦ 联系客服">
+          {text("QQ", "contact.qq", contact.qq)}
+          {text("微信", "contact.wechat", contact.wechat)}
+          {text("邮箱", "contact.email", contact.email)}
+        </Part>
+        <Part legend="⑧ 双服务器同步">
+          <label className="ui-field wide">
+            同步目标（每行一个地址；本服务器保存后会把 UI 配置推送到这些地址，另一台服务器同样配置对端即可）
+            <textarea
+              rows={3}
+              dir="ltr"
+              translate="no"
+              value={peers}
+              placeholder={"例如：\nhttps://north.example.com\nhttp://south.example.com"}
+              onChange={({ target }) => set("peers", target.value)}
+            />
+          </label>
+          <small>同步密钥由服务器配置统一提供（BM_SYNC_SECRET，两台服务器需一致），无需在此填写。</small>
+        </Part>
+      </div>
+    </>
+  );
+}
+
+const Part = ({ legend, children }: { legend: string; children: ReactNode }) => (
+  <fieldset>
+    <legend>{legend}</legend>
+    <div>{children}</div>
+  </fieldset>
+);
+
+const Remove = ({ onClick }: { onClick(): void }) => (
+  <button type="button" className="wr-btn text" onClick={onClick}>
+    移除
+  </button>
+);
+
+interface ThumbnailParts {
+  isFilm?: boolean;
+  address: string;
+  width: number;
+  height: number;
+}
+
+const Thumbnail = ({ isFilm, address, ...size }: ThumbnailParts) =>
+  isFilm ? <video src={address} muted {...size} /> : <img src={address} alt="" {...size} />;
+
+interface UploadParts {
+  accept: string;
+  /** What has been uploaded. */
+  done: string;
+  /** Stands before the reason. */
+  failure: string;
+  take(file: File): Promise<void>;
+  children: ReactNode;
+}
+
+function Upload({ accept, done, failure, take, children }: UploadParts) {
+  const admin = useAdmin();
+  const uploading = useAction((file: File) => perform(admin, () => told(take(file), done, failure)));
+  return (
+    <FileButton
+      accept={accept}
+      className="wr-btn small"
+      disabled={uploading.isBusy}
+      onFile={file => void uploading.run(file)}
+    >
+      {uploading.isBusy ? "上传中…" : children}
+    </FileButton>
+  );
+}
+
+async function told(upload: Promise<void>, done: string, failure: string): Promise<string> {
+  try {
+    await upload;
+  } catch (error) {
+    throw new Error(`${failure}${describeRequestError(error)}`, { cause: error });
+  }
+  return `${done}已上传，记得点「保存并同步」`;
+}
+
+type Group = "icons" | "tools";
+
+const iconGroups: { group: Group; images: "iconImgs" | "toolImgs"; label: string }[] = [
+  { group: "icons", images: "iconImgs", label: "导航" },
+  { group: "tools", images: "toolImgs", label: "工具" },
+];
+
+/** One for each place of the navigation, with a picture of its own or the sign that it has anyway. */
+function Icons({ bench }: { bench: Workbench }) {
+  const admin = useAdmin();
+  const field = useRef<HTMLInputElement>(null);
+  const target = useRef("");
+  return (
+    <div className="ad-icons">
+      {iconGroups.flatMap(({ group, images, label }) =>
+        Object.entries(bench[group]).map(([key, sign]) => {
+          const picture = (bench[images] as Record<string, string>)[key];
+          return (
+            <div key={`${group} ${key}`}>
+              <button
+                type="button"
+                title={`${label}：${key}`}
+                onClick={() => {
+                  target.current = `${images}.${key}`;
+                  field.current?.click();
+                }}
+              >
+                <i>{picture ? <img src={picture} alt="" width={24} height={24} /> : sign}</i>
+                <small>{key}</small>
+              </button>
+              {picture && (
+                <button
+                  type="button"
+                  className="wr-btn text"
+                  onClick={() => setWorkbenchField(admin, `${images}.${key}`, "")}
+                >
+                  ×恢复
+                </button>
+              )}
+            </div>
+          );
+        }),
+      )}
+      <input
+        ref={field}
+        type="file"
+        accept="image/png,image/jpeg,image/webp"
+        hidden
+        onChange={({ target: input }) => {
+          const [file] = input.files ?? [];
+          input.value = "";
+          if (file) void uploadIconImage(admin, target.current, file);
+        }}
+      />
+    </div>
+  );
+}
+
+// editing
+
+/** A path of two names sets a member of a member, such as "theme.gold". */
+function setWorkbenchField(admin: AdminData, path: string, value: unknown): void {
+  const { stored, edits } = admin.state.look;
+  if (!stored) return;
+  const [outer = "", inner] = path.split(".");
+  const changed = inner === undefined ? value : { ...(edits[outer] as Edits | undefined), [inner]: value };
+  put(admin, "look", { edits: remaining(stored, { ...edits, [outer]: changed }) });
+}
+
+/** A browser may not know a film by its type. */
+const isFilm = ({ name, type }: File): boolean => /\.(?:mp4|webm)$/i.test(name) || type.startsWith("video/");
+
+async function uploadBackground(admin: AdminData, file: File): Promise<void> {
+  const url = await uploadFile(file);
+  setWorkbenchField(admin, "background", { type: isFilm(file) ? "video" : "image", url });
+}
+
+async function uploadMascot(admin: AdminData, file: File): Promise<void> {
+  const url = await uploadFile(file);
+  setWorkbenchField(admin, "mascot.type", isFilm(file) ? "video" : "image");
+  setWorkbenchField(admin, "mascot.url", url);
+}
+
+async function uploadLogo(admin: AdminData, file: File): Promise<void> {
+  setWorkbenchField(admin, "logo", { type: "image", front: "", back: "", url: await uploadFile(file) });
+}
+
+async function uploadFavicon(admin: AdminData, file: File): Promise<void> {
+  setWorkbenchField(admin, "favicon", await uploadFile(file));
+}
+
+const uploadIconImage = (admin: AdminData, path: string, file: File): Promise<void> =>
+  perform(admin, () =>
+    told(
+      uploadFile(file).then(url => setWorkbenchField(admin, path, url)),
+      "图标",
+      "图标上传失败：",
+    ),
+  );
+
+/** Only this takes away what hasn't been saved. */
+async function reload(admin: AdminData): Promise<void> {
+  await loadUiWorkbench(admin);
+  put(admin, "look", { edits: {} });
+}
+
+/** What somebody else has saved since stays, as far as it isn't changed here too. */
+async function saveUiAndSync(admin: AdminData): Promise<string> {
+  const { edits } = admin.state.look;
+  await loadLook(admin);
+  const { stored } = admin.state.look;
+  if (!stored) throw new Error("请等待外观加载完成。");
+  const { contact, peers, mascots: _, ...ui } = laidOver(stored, edits);
+  const list = wordsOf(peers);
+  const answer = await siteApi.post<Pick<KeptLook, "ui">>("/admin/ui", { ui, contact, peers: list });
+  put(admin, "look", {
+    stored: { ...workbenchOf({ ui: answer.ui, contact, peers: list }), peers },
+    edits: remaining(edits, admin.state.look.edits),
+  });
+  applySiteUi(answer.ui);
+  renewSiteUi();
+  // The service sends it to none of them.
+  return "已保存并同步到 0 台服务器，全站已生效";
+}

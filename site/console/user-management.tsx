@@ -1,0 +1,166 @@
+import { type BanDays, banDays } from "../../contract/administration";
+import { ask } from "../controls/ask";
+import { Dialog } from "../controls/dialog";
+import { Failure } from "../controls/outcome";
+import { useAction } from "../controls/use-action";
+import { siteApi } from "../requests/site-api";
+import { type AdminData, loadUsers, pageSizes, put, useAdmin, useCard } from "./admin-data";
+import { Deed, dateOf, Pager, SearchField, Tag } from "./console-pieces";
+
+/** Everybody with an account: points for many at once, and a ban for one. */
+export function UserManagement() {
+  const admin = useAdmin();
+  const { items, total, page, words, amount, chosen, banned } = useCard("users");
+  const ids = (items ?? []).map(({ id }) => id);
+  const areAllChosen = ids.length > 0 && ids.every(id => chosen.includes(id));
+  const choose = (chosen: string[]) => put(admin, "users", { chosen });
+
+  return (
+    <section className="ad-card" id="users">
+      <header>
+        <h2>👥 用户管理（共 {total} 人 · 可搜索 / 单选 / 多选 / 全选发积分）</h2>
+        <div className="ad-tools">
+          <SearchField
+            words={words}
+            placeholder="搜索用户名 / 邮箱"
+            begins
+            onWords={words => put(admin, "users", { words })}
+            search={() => loadUsers(admin, 1)}
+          />
+          <input
+            type="number"
+            value={amount}
+            title="积分数量（负数表示扣除）"
+            onChange={({ target }) => put(admin, "users", { amount: target.value })}
+          />
+          <Deed className="small" act={() => grantPoints(admin)}>
+            🎁 发放积分（{chosen.length}）
+          </Deed>
+        </div>
+      </header>
+      <table className="ad-table">
+        <thead>
+          <tr>
+            <th>
+              <input
+                type="checkbox"
+                title="全选当前列表"
+                checked={areAllChosen}
+                onChange={() => choose(areAllChosen ? [] : ids)}
+              />
+            </th>
+            <th>用户</th>
+            <th>邮箱</th>
+            <th className="n">积分</th>
+            <th className="n">等级</th>
+            <th>身份</th>
+            <th>注册时间</th>
+            <th>操作</th>
+          </tr>
+        </thead>
+        <tbody>
+          {items?.map(user => {
+            const isChosen = chosen.includes(user.id);
+            return (
+              <tr key={user.id} className={isChosen ? "picked" : undefined}>
+                <td>
+                  <input
+                    type="checkbox"
+                    aria-label={user.name}
+                    checked={isChosen}
+                    onChange={() => choose(isChosen ? chosen.filter(id => id !== user.id) : [...chosen, user.id])}
+                  />
+                </td>
+                <td>
+                  {user.avatar ? "🖼 " : "👤 "}
+                  <b translate="no">{user.name}</b>
+                </td>
+                <td translate="no">{user.email}</td>
+                <td className="n">
+                  <b className={user.points < 0 ? "cost" : undefined}>{user.points}</b>
+                </td>
+                <td className="n">Lv.{user.level}</td>
+                <td>{user.is_admin ? "管理员" : user.is_minor ? "青少年" : "用户"}</td>
+                <td>{dateOf(user.created_at)}</td>
+                <td>
+                  {user.is_banned ? (
+                    <Tag tone="bad">已封禁</Tag>
+                  ) : (
+                    <button type="button" className="wr-btn text" onClick={() => put(admin, "users", { banned: user })}>
+                      🚫 封号
+                    </button>
+                  )}
+                </td>
+              </tr>
+            );
+          })}
+          {items?.length === 0 && (
+            <tr>
+              <td colSpan={8}>没有匹配的用户</td>
+            </tr>
+          )}
+        </tbody>
+      </table>
+      <Pager page={page} total={total} size={pageSizes.users} unit=" 人" load={page => loadUsers(admin, page)} />
+      {banned && <BanDialog user={banned} />}
+    </section>
+  );
+}
+
+/** Everybody who is chosen gets them, on whatever page they stand. */
+async function grantPoints(admin: AdminData): Promise<string | undefined> {
+  const { amount, chosen } = admin.state.users;
+  const points = Number(amount);
+  if (!Number.isInteger(points) || points === 0) throw new Error("请输入非 0 的整数积分");
+  if (chosen.length === 0) throw new Error("请先勾选要发放的用户");
+  const signed = points > 0 ? `+${points}` : String(points);
+  if (!(await ask(`确认向 ${chosen.length} 名用户发放 ${signed} 积分？`, "发放"))) return undefined;
+  const { granted } = await siteApi.post<{ granted: number }>("/admin/users/points", { user_ids: chosen, points });
+  // Who was ticked meanwhile has got nothing yet.
+  put(admin, "users", { chosen: admin.state.users.chosen.filter(id => !chosen.includes(id)) });
+  await loadUsers(admin).catch(() => {});
+  return `已向 ${granted} 名用户发放 ${signed} 积分`;
+}
+
+const banLabels: Record<BanDays, string> = {
+  1: "封禁 · 1 天",
+  3: "封禁 · 3 天",
+  30: "封禁 · 1 个月",
+  365: "封禁 · 1 年",
+  3650: "封禁 · 10 年",
+  0: "永久封禁",
+};
+
+function BanDialog({ user: { id, name } }: { user: { id: string; name: string } }) {
+  const admin = useAdmin();
+  const close = () => put(admin, "users", { banned: undefined });
+  const banUser = useAction(async (days: BanDays) => {
+    put(admin, "status", { info: "", error: "" });
+    const { label } = await siteApi.post<{ label: string }>("/admin/ban-user", { user_id: id, days });
+    put(admin, "status", { info: `已对「${name}」${label}` });
+    close();
+    await loadUsers(admin).catch(() => {});
+  });
+  return (
+    <Dialog title={`🚫 封禁「${name}」`} className="l-small" closeLabel="✕" onClose={close}>
+      <div className="dlg-body">
+        <p>选择封禁时长（期间该账号无法登录与游玩，到期自动解封）：</p>
+        <div className="ad-ban">
+          {banDays.map(days => (
+            <button
+              key={days}
+              type="button"
+              className={`wr-btn danger${days === 0 ? " full" : ""}`}
+              disabled={banUser.isBusy}
+              onClick={() => void banUser.run(days)}
+            >
+              {banUser.isBusy ? "封禁中…" : banLabels[days]}
+            </button>
+          ))}
+        </div>
+        {banUser.failure && <Failure text={banUser.failure} />}
+        <p className="l-muted">永久封禁不可自动解封，需管理员手动解除。</p>
+      </div>
+    </Dialog>
+  );
+}
