@@ -212,14 +212,15 @@ export function createWorkEditor({ userId, onStored, onOutdated }: Surroundings)
     if (!unsaved) return work;
     const stored = await put(work);
     onStored(stored);
-    if (editor.state.work?.id === work.id) settle(work, stored);
+    settle(work, stored);
     return stored;
   }
 
   /** What was written meanwhile rests on the new version. */
   function settle(before: CreativeWork, stored: CreativeWork): void {
     const { work } = editor.state;
-    if (!work) return;
+    // It may have been left and opened again meanwhile.
+    if (work?.id !== before.id || work.version !== before.version) return;
     sent = [];
     const unsaved = work !== before;
     set({ work: withVersionOf(stored, work), unsaved });

@@ -26,6 +26,17 @@ import { createWorkEditor, isLocked, type WorkEditor } from "./work-editor";
 import { WorkshopHome } from "./workshop-home";
 import "./workshop.css";
 
+/*
+ * The novel workshop: its home, and the desk with the novel that the address names.
+ *
+ *     work-editor.ts          the open novel: loading, writing, saving, handing in; one operation at a time
+ *     work-drafts.ts          what this browser keeps of it until it is saved
+ *     generation-cycle.ts     prices, jobs and their results; generation-dialogs.tsx shows them
+ *     workshop-home.tsx       the author's novels, and the ways to begin one; save-import.tsx
+ *     project-panel.tsx       the novel as a whole, beside the text; work-parts-editor.tsx, set-aside-drafts.tsx
+ *     desk-props.ts           the desk itself
+ */
+
 const HOME = "/workshop?kind=novel";
 const addressOf = (id: string): string => `${HOME}&work=${encodeURIComponent(id)}`;
 
