@@ -1,4 +1,4 @@
-import { type VoiceContent, voices } from "./content/rooms";
+import { type SpeakerContent, speakers } from "./content/rooms";
 import type { Room, Spoken } from "./rooms";
 import type { Site } from "./site";
 
@@ -13,8 +13,8 @@ const FORGOTTEN_AFTER = 30;
  */
 export function answerTo({ people }: Site, room: Room, { user_id, content, created_at }: Spoken): Spoken | undefined {
   const latest = room.messages.slice(-FORGOTTEN_AFTER);
-  const lastSaid = ({ by }: VoiceContent) => latest.findLastIndex(one => one.user_id === by);
-  const here = voices
+  const lastSaid = ({ by }: SpeakerContent) => latest.findLastIndex(one => one.user_id === by);
+  const here = speakers
     .filter(({ by, rooms }) => (room.two ?? rooms).includes(room.two ? by : room.id))
     // Whoever has been silent longest.
     .sort((a, b) => lastSaid(a) - lastSaid(b));

@@ -3,7 +3,9 @@ import { calls } from "./calls";
 import { characters } from "./characters";
 import { comments } from "./comments";
 import { people } from "./people";
+import { posts } from "./posts";
 import { reports } from "./reports";
+import { rooms, speakers } from "./rooms";
 import { submissions } from "./submissions";
 import { violations } from "./violations";
 import { voices } from "./voices";
@@ -26,6 +28,9 @@ test("everybody and everything that the content names is there", () => {
     ...reports.flatMap(({ said }) => said.map(([by]) => by)),
     ...violations.map(({ by }) => by),
     ...voices.flatMap(({ by = [] }) => by),
+    ...posts.flatMap(({ by, comments = [] }) => [by, ...comments.map(([by]) => by)]),
+    ...rooms.flatMap(({ two = [], talk }) => [...two, ...talk.map(([by]) => by)]),
+    ...speakers.map(one => one.by),
     ...people.flatMap(({ following = [], friends = [], blocked = [] }) => [...following, ...friends, ...blocked]),
   ];
   expect(named.filter(id => !known.has(id))).toEqual([]);

@@ -137,7 +137,7 @@ export const rooms: RoomContent[] = [
  * How people of the content answer when somebody writes in a room where they are, or to them alone. The first keyword
  * that falls gives the answer; without one they say the next thing that would fit anywhere.
  */
-export interface VoiceContent {
+export interface SpeakerContent {
   by: string;
   /** The open rooms in which they sit. */
   rooms: string[];
@@ -145,7 +145,7 @@ export interface VoiceContent {
   otherwise: string[];
 }
 
-export const voices: VoiceContent[] = [
+export const speakers: SpeakerContent[] = [
   {
     by: "acheng",
     rooms: ["tide-hall", "writers", "mist-harbor-endings"],
