@@ -101,7 +101,7 @@ function Settings({ user, onClose }: { user: SiteUser; onClose(): void }) {
           return (
             <Activity key={key} mode={key === current ? "visible" : "hidden"}>
               <div className="l-pane">
-                <Page {...{ user, profile, form, leaveFor }} />
+                <Page user={user} profile={profile} form={form} leaveFor={leaveFor} />
               </div>
             </Activity>
           );

@@ -147,7 +147,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
       )}
       {(!isFolded || isSideOpen) && (
         <CharacterSide
-          {...{ talk, characters, onChoose }}
+          talk={talk}
+          characters={characters}
+          onChoose={onChoose}
           isOpen={isSideOpen}
           onClose={() => setSideOpen(false)}
           onFold={() => fold(true)}
@@ -157,7 +159,11 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
       {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
       <section className="chat" key={character.id} inert={isSideOpen}>
         <CharacterHead
-          {...{ talk, hasModels, ownText, ownVoice, isWhole }}
+          talk={talk}
+          hasModels={hasModels}
+          ownText={ownText}
+          ownVoice={ownVoice}
+          isWhole={isWhole}
           voice={choice}
           isSideFolded={isFolded}
           onSide={() => setSideOpen(!isSideOpen)}
@@ -176,7 +182,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
         <VoiceCostPanel model={choice.model} byok={!!ownVoice.eff} />
         {config ? (
           <MessageList
-            {...{ session, config, tools }}
+            session={session}
+            config={config}
+            tools={tools}
             beginning={<Beginning session={session} />}
             hasTools
             onOpen={open => open.kind === "cost" && setDialog(open)}
@@ -185,12 +193,13 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           <Waiting session={session} onRetry={() => onChoose(character)} />
         )}
         <CharacterFoot
-          {...{ talk, isGuest: !user }}
+          talk={talk}
+          isGuest={!user}
           workflow={config?.workflow_billing}
           onMemory={() => setDialog({ kind: "memory" })}
         />
       </section>
-      {isCalling && <CallOverlay {...{ call, session, character }} onHangUp={hangUp} />}
+      {isCalling && <CallOverlay call={call} session={session} character={character} onHangUp={hangUp} />}
       <MemoryBoostModal
         open={dialog?.kind === "memory"}
         onClose={onClose}
@@ -198,9 +207,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
         memoryBoost={memoryBoost}
         setMemoryBoost={memoryBoost => change(session, { memoryBoost })}
       />
-      {dialog?.kind === "cost" && <CostDialog {...{ session, onClose }} message={dialog.message} />}
+      {dialog?.kind === "cost" && <CostDialog session={session} onClose={onClose} message={dialog.message} />}
       {dialog?.kind === "refresh" && (
-        <RefreshDialog {...{ session, onClose }} message={dialog.message} free={free.value} />
+        <RefreshDialog session={session} onClose={onClose} message={dialog.message} free={free.value} />
       )}
       {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
     </main>

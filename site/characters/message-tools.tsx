@@ -28,7 +28,7 @@ export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) 
     const isBusy = usePart(session, state => !!state.work);
     return (
       <>
-        <PlayButton {...{ session, voice, id }} />
+        <PlayButton session={session} voice={voice} id={id} />
         <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
         {isLast && refreshable && (
           <Tool title="重新生成这条回复（可选择刷新卡或积分刷新）" disabled={isBusy} onClick={() => onRefresh(id)}>

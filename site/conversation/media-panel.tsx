@@ -128,12 +128,22 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
       <div className="dlg-body">
         <div className="l-making">
           {kind === "image" ? (
-            <PictureForm {...{ answer, isResting, run, path, scope, importButton }} onMake={make} />
+            <PictureForm
+              answer={answer}
+              isResting={isResting}
+              run={run}
+              path={path}
+              scope={scope}
+              importButton={importButton}
+              onMake={make}
+            />
           ) : (
             <VoiceForm
               // The text is there once the reply has been read.
               key={answer ? "read" : "reading"}
-              {...{ answer, isResting, importButton }}
+              answer={answer}
+              isResting={isResting}
+              importButton={importButton}
               onMake={make}
             />
           )}

@@ -72,7 +72,12 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
         {messages.map((row, index) => (
           <Message
             key={row.id}
-            {...{ session, row, texts, hasTools, tools, onOpen }}
+            session={session}
+            row={row}
+            texts={texts}
+            hasTools={hasTools}
+            tools={tools}
+            onOpen={onOpen}
             isLast={row.id === lastAction || row.id === lastReply}
             isLatest={index === messages.length - 1 && !unfinished && work !== "turn"}
             cgImages={config.cg_images}
@@ -123,7 +128,8 @@ const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...pa
       data-session-message={row.id}
       style={isDrawn ? undefined : { blockSize: height }}
     >
-      {isDrawn && (row.query ? <ActionMessage {...parts} /> : <ReplyMessage {...parts} {...{ cgImages, hits }} />)}
+      {isDrawn &&
+        (row.query ? <ActionMessage {...parts} /> : <ReplyMessage {...parts} cgImages={cgImages} hits={hits} />)}
     </article>
   );
 });

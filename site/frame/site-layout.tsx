@@ -50,7 +50,12 @@ export function SiteLayout({ children }: { children: ReactNode }) {
       </a>
       <div className="app l-universe-app">
         <SideBar
-          {...{ ui, user, medals, isFolded, isDrawer, isPictureless }}
+          ui={ui}
+          user={user}
+          medals={medals}
+          isFolded={isFolded}
+          isDrawer={isDrawer}
+          isPictureless={isPictureless}
           unread={notices.value?.unread ?? 0}
           onFold={toggleFolded}
           onPictureless={togglePictureless}
@@ -64,8 +69,8 @@ export function SiteLayout({ children }: { children: ReactNode }) {
       <MobileNavigation />
       <OfReader>
         <Suspense>
-          {dialog === "announcements" && <AnnouncementsDialog {...{ announcements, onClose }} />}
-          {dialog === "messages" && <MessagesDialog {...{ notices, onClose }} isSignedIn={!!user} />}
+          {dialog === "announcements" && <AnnouncementsDialog announcements={announcements} onClose={onClose} />}
+          {dialog === "messages" && <MessagesDialog notices={notices} onClose={onClose} isSignedIn={!!user} />}
           {dialog === "faq" && <FaqDialog onClose={onClose} />}
           {dialog === "profile" && user && <SettingsModal open onClose={onClose} />}
         </Suspense>

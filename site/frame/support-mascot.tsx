@@ -44,7 +44,7 @@ export function SupportMascot(parts: MascotParts) {
     addEventListener(SUPPORT_OPEN, open);
     return () => removeEventListener(SUPPORT_OPEN, open);
   }, []);
-  return <Support key={user?.id} {...parts} {...{ isOpen, tab, setTab }} onClose={() => setOpen(false)} />;
+  return <Support key={user?.id} {...parts} isOpen={isOpen} tab={tab} setTab={setTab} onClose={() => setOpen(false)} />;
 }
 
 interface SupportParts extends MascotParts {

@@ -21,7 +21,7 @@ export function Beginning({ session, config }: { session: PlaySession; config: P
       {isEmpty && world && <WorldArrival app={world} />}
       {!introDone && (isEmpty || showIntro) && <IntroStep session={session} config={config} />}
       {(isEmpty ? !work : isToldBefore && hasMessages) && (
-        <Opening {...{ session, config, texts }} hasBegun={!isEmpty} />
+        <Opening session={session} config={config} texts={texts} hasBegun={!isEmpty} />
       )}
     </>
   );

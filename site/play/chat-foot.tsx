@@ -52,7 +52,7 @@ export function ChatFoot({ session, world, reader, config, hasOwnModel, onMemory
           </button>
         )}
       </div>
-      {!isPreview && <Toolbar {...{ session, reader, config, onMemory }} />}
+      {!isPreview && <Toolbar session={session} reader={reader} config={config} onMemory={onMemory} />}
       <Word session={session} />
       <DraftBox session={session} />
       {!hasOwnModel && <InputCost session={session} />}

@@ -86,17 +86,23 @@ export function NetworkView({ graph, isPending, onReveal, children }: Props) {
             )}
           </div>
           {isWhole ? (
-            <NetworkChart {...{ graph, network }} chosen={person.id} onChoose={show} />
+            <NetworkChart graph={graph} network={network} chosen={person.id} onChoose={show} />
           ) : (
             <FocusChart
-              {...{ network, person, shown }}
+              network={network}
+              person={person}
+              shown={shown}
               pair={focus.pair}
               onChoose={show}
               onAll={() => setFocus({ ...focus, pair: "", events: FIRST_EVENTS })}
             />
           )}
           <Events
-            {...{ network, person, shown, focus, onReveal }}
+            network={network}
+            person={person}
+            shown={shown}
+            focus={focus}
+            onReveal={onReveal}
             onPair={pair => setFocus({ ...focus, pair, events: FIRST_EVENTS })}
             onMore={() => setFocus({ ...focus, events: focus.events + MORE_EVENTS })}
           />

@@ -24,7 +24,7 @@ export function PlayPage({ early }: PageParts) {
   const { id = "" } = useParams();
   const [query] = useSearchParams();
   const place = readPlace(id, query);
-  return <Visit key={`${id}:${place.isPreview}`} {...{ place, early }} words={readWords(query)} />;
+  return <Visit key={`${id}:${place.isPreview}`} place={place} early={early} words={readWords(query)} />;
 }
 
 function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: string }) {

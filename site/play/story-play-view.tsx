@@ -140,7 +140,8 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       ) : null}
       {(!isFolded || isSideOpen) && (
         <ConversationSide
-          {...{ session, world }}
+          session={session}
+          world={world}
           isOpen={isSideOpen}
           onClose={() => setSideOpen(false)}
           onFold={() => fold(true)}
@@ -152,7 +153,12 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       <section className="chat" inert={isSideOpen}>
         {session.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
         <ChatHead
-          {...{ session, world, config, reader, ownModels, isFull }}
+          session={session}
+          world={world}
+          config={config}
+          reader={reader}
+          ownModels={ownModels}
+          isFull={isFull}
           isSideFolded={isFolded}
           onSide={() => setSideOpen(!isSideOpen)}
           onUnfold={() => fold(false)}
@@ -161,20 +167,31 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
         <ChatSheet css={css ?? reader.value.css} scope={`(.chat) to (${HEAD})`} />
         <ChatSheet css={config.custom_css} scope={AUTHOR_SCOPE} />
         <MessageList
-          {...{ session, config, hasTools }}
+          session={session}
+          config={config}
+          hasTools={hasTools}
           tools={storyTools}
-          beginning={<Beginning {...{ session, config }} />}
+          beginning={<Beginning session={session} config={config} />}
           onOpen={setDialog}
         />
         <ChatFoot
-          {...{ session, world, reader, config }}
+          session={session}
+          world={world}
+          reader={reader}
+          config={config}
           hasOwnModel={!!ownModels.eff}
           onMemory={() => setDialog({ kind: "memory" })}
         />
       </section>
       {dialog?.kind === "settings" && (
         <ChatSettings
-          {...{ session, world, config, reader, section, hasTools, onClose }}
+          session={session}
+          world={world}
+          config={config}
+          reader={reader}
+          section={section}
+          hasTools={hasTools}
+          onClose={onClose}
           onSection={setSection}
           onTools={setTools}
           css={css ?? reader.value.css}
@@ -199,9 +216,9 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onClose={onClose}
         />
       )}
-      {dialog?.kind === "rating" && <RatingDialog {...{ session, onClose }} />}
-      {dialog?.kind === "cost" && <CostDialog {...{ session, onClose }} message={dialog.message} />}
-      {dialog?.kind === "widget" && <WidgetDialog {...{ session, onClose }} {...dialog} />}
+      {dialog?.kind === "rating" && <RatingDialog session={session} onClose={onClose} />}
+      {dialog?.kind === "cost" && <CostDialog session={session} onClose={onClose} message={dialog.message} />}
+      {dialog?.kind === "widget" && <WidgetDialog session={session} onClose={onClose} {...dialog} />}
       {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
     </main>
   );

@@ -64,7 +64,7 @@ export function AiAssistCard() {
           📖 只生成世界书 5 条
         </button>
       </div>
-      <AssistWords {...{ notice, error }} />
+      <AssistWords notice={notice} error={error} />
       {mode === "one" && (
         <p className="l-muted">
           不知道怎么填？点字段旁的「🤖 帮填」——弹出对话，和 AI 交流你的想法，AI 按交流内容生成该字段。

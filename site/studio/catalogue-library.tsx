@@ -82,11 +82,11 @@ export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) 
       {found.length > 0 ? (
         <div className="st-works">
           {found.slice(0, view.limit).map(work => (
-            <WorkCard key={work.id} {...{ work, userId, onDelete }} />
+            <WorkCard key={work.id} work={work} userId={userId} onDelete={onDelete} />
           ))}
         </div>
       ) : (
-        <Nothing {...{ catalogue, isNarrowed }} />
+        <Nothing catalogue={catalogue} isNarrowed={isNarrowed} />
       )}
       {found.length > view.limit && (
         <button

@@ -58,7 +58,7 @@ export function FieldTalk({ field }: { field: TalkField }) {
             </p>
           ))}
         </TalkThread>
-        <AssistWords {...{ notice, error }} />
+        <AssistWords notice={notice} error={error} />
         {notice && <TakeBack />}
       </div>
       {suggestion && (

@@ -37,7 +37,8 @@ export function WorkflowTab() {
         <Step
           // biome-ignore lint/suspicious/noArrayIndexKey: steps have no id, and what they show comes from the list
           key={index}
-          {...{ step, index }}
+          step={step}
+          index={index}
           isLast={index === steps.length - 1}
           onChange={fields => setSteps(steps.with(index, { ...step, ...fields }))}
           onRaise={() => raise(index)}

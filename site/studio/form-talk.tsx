@@ -45,7 +45,7 @@ export function FormTalk({ onClose }: { onClose(): void }) {
             <Message key={at} message={message} isNewest={at === messages.length - 1} />
           ))}
         </TalkThread>
-        <AssistWords {...{ notice, error }} />
+        <AssistWords notice={notice} error={error} />
       </div>
       <TalkInput
         text={text}

@@ -146,7 +146,10 @@ export function GenerationParams() {
               key={key}
               label={value === undefined ? label : `${label}：${value}`}
               placeholder="默认"
-              {...{ min, max, step, value }}
+              min={min}
+              max={max}
+              step={step}
+              value={value}
               onChange={value => set(key, value)}
             />
           );

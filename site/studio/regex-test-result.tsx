@@ -14,7 +14,7 @@ export function RegexTestResult({ pattern, replacement, text }: Trial) {
   if (!pattern) return <p className="l-muted">先填写表达式，再输入测试文本即可实时预览。</p>;
   if (failure) return <p className="ui-error">❌ 表达式无效：{failure}</p>;
   if (!text) return <p className="l-muted">表达式有效 ✓ 输入测试文本查看匹配与替换结果。</p>;
-  return <Result {...{ pattern, replacement, text }} />;
+  return <Result pattern={pattern} replacement={replacement} text={text} />;
 }
 
 function syntaxFailure(pattern: string): string {

@@ -228,7 +228,7 @@ function Messages() {
   const error = useWork(state => state.error);
   return (
     <div className="st-messages">
-      <AssistWords {...{ notice, error }} />
+      <AssistWords notice={notice} error={error} />
     </div>
   );
 }

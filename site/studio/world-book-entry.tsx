@@ -41,7 +41,8 @@ export const EntryPack = memo(function EntryPack({ entries, folders, isWritten }
   }, []);
   return (
     <div ref={place} className="st-pack" style={{ "--entries": entries.length } as CSSProperties}>
-      {(isSeen || isWritten) && entries.map(({ entry, index }) => <Entry key={index} {...{ entry, index, folders }} />)}
+      {(isSeen || isWritten) &&
+        entries.map(({ entry, index }) => <Entry key={index} entry={entry} index={index} folders={folders} />)}
     </div>
   );
 }, isSamePack);

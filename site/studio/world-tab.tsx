@@ -138,7 +138,8 @@ export function WorldTab() {
           {packs.map(entries => (
             <EntryPack
               key={entries[0]?.index}
-              {...{ entries, folders }}
+              entries={entries}
+              folders={folders}
               isWritten={entries.some(({ index }) => index === written)}
             />
           ))}

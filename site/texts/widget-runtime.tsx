@@ -42,7 +42,9 @@ export function WidgetRuntime({ html, scope, keeper, onApply, onClose }: Props) 
   return (
     <Running
       key={`${resets} ${key}`}
-      {...{ html, onApply, onClose }}
+      html={html}
+      onApply={onApply}
+      onClose={onClose}
       keeper={resets && keeper ? { ...keeper, state: null } : keeper}
       storageKey={key}
       opening={resets ? "正在重新启动…" : "正在启动互动组件…"}

@@ -21,7 +21,9 @@ export function MotionComicPlayer({ work, token }: Props) {
   const key = `${work.id} ${work.revision_id}`;
   if (film) return <Film key={key} work={work} token={token} film={film} />;
   if (scenes.length === 0) return <p className="lip-content empty">{t("ip.label.empty")}</p>;
-  return <Storyboard key={key} {...{ scenes, token, isMuted }} language={work.language} onMute={setMuted} />;
+  return (
+    <Storyboard key={key} scenes={scenes} token={token} isMuted={isMuted} language={work.language} onMute={setMuted} />
+  );
 }
 
 function Film({ work, token, film }: Props & { film: string }) {
@@ -79,7 +81,11 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
       <p className="l-muted">{t("ip.motion.storyboard_preview")}</p>
       <Screen
         key={`${index} ${round}`}
-        {...{ scene, token, language, duration, isPlaying }}
+        scene={scene}
+        token={token}
+        language={language}
+        duration={duration}
+        isPlaying={isPlaying}
         empty={t("ip.label.empty")}
       />
       <audio ref={narration} src={voice || undefined} preload="none" muted={isMuted} />

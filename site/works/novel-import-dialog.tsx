@@ -175,7 +175,10 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
         />
         {preview ? (
           <Preview
-            {...{ state, preview, say, isBusy }}
+            state={state}
+            preview={preview}
+            say={say}
+            isBusy={isBusy}
             name={preview.filename || file?.name || ""}
             onChange={fields => {
               if ("title" in fields || "language" in fields) requestId.current = newRequestId();

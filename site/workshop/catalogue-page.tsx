@@ -123,7 +123,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
                 <WorkCard key={item.id} item={item} kind={kind} />
               ))}
             </div>
-            {value.total > CATALOGUE_PAGE && <Pager {...{ value, isLoading, turnTo }} />}
+            {value.total > CATALOGUE_PAGE && <Pager value={value} isLoading={isLoading} turnTo={turnTo} />}
           </>
         ) : query.trim() ? (
           <div className="wr-empty" role="status">

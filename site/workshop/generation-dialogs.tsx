@@ -74,12 +74,15 @@ export function JobResultDialog({ job, work, cycle, unsaved, busy, onClose, chil
               <GeneratedChapter
                 // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
                 key={index}
-                {...{ chapter, index, work, busy }}
+                chapter={chapter}
+                index={index}
+                work={work}
+                busy={busy}
                 onApply={() => cycle.applyFragment(job, index)}
               />
             ),
         )}
-        {chapters.length > 0 && <InItsPlace {...{ job, work, chapters }} />}
+        {chapters.length > 0 && <InItsPlace job={job} work={work} chapters={chapters} />}
         {children}
       </div>
       <footer>

@@ -72,9 +72,13 @@ export function ProjectPanel({
       <LineageNote source={work.source} />
       <SetAsideDrafts editor={editor} work={work} />
       <div className="lip-form">
-        <WorkFieldsForm {...{ editor, work, locked, busy }} />
+        <WorkFieldsForm editor={editor} work={work} locked={locked} busy={busy} />
         <WorkPartsEditor
-          {...{ work, capabilities, busy, locked, onSelect }}
+          work={work}
+          capabilities={capabilities}
+          busy={busy}
+          locked={locked}
+          onSelect={onSelect}
           selectedIndex={selected}
           onChange={editor.editWork}
           onGenerate={(action, index) => void cycle.requestQuote(action, index, prompt)}
@@ -105,7 +109,7 @@ export function ProjectPanel({
             />
           )}
         </section>
-        <Publishing {...{ editor, work, busy, locked }} />
+        <Publishing editor={editor} work={work} busy={busy} locked={locked} />
       </div>
     </div>
   );

@@ -20,7 +20,8 @@ test("what a chapter is to tell moves and goes with it, and the moved chapter st
   await screen.draw(
     <LanguageProvider>
       <WorkPartsEditor
-        {...{ work, onChange }}
+        work={work}
+        onChange={onChange}
         selectedIndex={1}
         onSelect={index => told.push(index)}
         onGenerate={() => {}}

@@ -97,7 +97,7 @@ export function WorkshopHome({ works, token, busy, onCreate, onOpen, onImport, .
       </Arriving>
       <details className="lip-fold">
         <summary>{workshopText("来源授权与导入")}</summary>
-        <Sources {...{ works, busy, onCreate, onOpen, onImport, ...more }} />
+        <Sources works={works} busy={busy} onCreate={onCreate} onOpen={onOpen} onImport={onImport} {...more} />
       </details>
     </div>
   );

@@ -288,7 +288,13 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
         onCancelJob={cycle.cancelJob}
       >
         <ProjectPanel
-          {...{ editor, work, capabilities, cycle, selected, prompt, onPrompt }}
+          editor={editor}
+          work={work}
+          capabilities={capabilities}
+          cycle={cycle}
+          selected={selected}
+          prompt={prompt}
+          onPrompt={onPrompt}
           onSelect={select}
           onSave={save}
           onPreview={preview}
@@ -317,7 +323,9 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
       )}
       {result && (
         <JobResultDialog
-          {...{ work, cycle, unsaved }}
+          work={work}
+          cycle={cycle}
+          unsaved={unsaved}
           job={result}
           busy={busy !== ""}
           onClose={() => {
