@@ -68,12 +68,18 @@ function profileOf(site: Site, user: User): Profile {
 function changeProfile({ site, user }: UserCall, fields: Fields): void {
   const { name, bio, avatar, gender, is_minor } = fields;
   Object.assign(user, {
-    ...(name !== undefined && { name: readWords(name, 20, 2) }),
+    ...(name !== undefined && { name: readName(name) }),
     ...(bio !== undefined && { bio: textOf(bio).trim() && readWords(bio) }),
     ...(avatar !== undefined && { avatar: readAvatar(site, user, avatar) }),
     ...(isWhole(gender, 0, 2) && { gender: Number(gender) }),
     ...(typeof is_minor === "boolean" && { is_minor }),
   });
+}
+
+function readName(value: unknown): string {
+  const name = readWords(value, 20);
+  if ([...name].length < 2) throw new Error("名字至少需要 2 个字符。");
+  return name;
 }
 
 /** Everybody sees it, so it is a picture that lies here. */

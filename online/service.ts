@@ -34,7 +34,7 @@
 //     libraries.ts   libraryOf: a reader's shelf and own works; modelsFor: a model outside any conversation
 //     media.ts       readUpload(data address), addressOf(media, data address); media in answers go through `guestMedia`
 //     notices.ts     notify(site.notices, to, kind, …)
-//     growth.ts      experience, and `today()`
+//     growth.ts      experience, `privilegesOf` a level, and `today()`
 //     reviews.ts     handIn, decide: the way of a world onto everybody's shelf
 //     models.ts      what is offered, and readers' own models
 //     forced-words.ts refuseForcedWords(site, user, …texts)

@@ -78,7 +78,13 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
   const asked = requests.map(({ method, path }) => `${method} ${path}`);
   expect(asked.filter(line => line === "POST /user/checkin")).toHaveLength(1);
   expect(asked.filter(line => line === "GET /user/lottery/status")).toHaveLength(1);
-  await page.getByRole("button", { name: "转动转盘（剩余 1 次）" }).click();
+  // What was drawn without an answer is told when the same button is pressed again.
+  const recover = site.order("POST /user/lottery/draw", { breakAfter: 0 });
+  const turn = page.getByRole("button", { name: "转动转盘（剩余 1 次）" });
+  await turn.click();
+  await page.getByText("网络连接中断").waitFor();
+  recover();
+  await turn.click();
   const won = await page.locator(".result-banner b").textContent();
   const under = await page.evaluate(() => {
     const pointer = document.querySelector(".wheel-pointer")?.getBoundingClientRect() as DOMRect;
@@ -92,6 +98,8 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
     return row?.childNodes[1]?.textContent;
   });
   expect(under).toBe(won);
+  const drawn = site.site.ledger.points.get("new")?.filter(({ source }) => source === "lottery") ?? [];
+  expect(drawn.length).toBeLessThanOrEqual(1);
 });
 
 test("a paid reply shows in the points at the side, and a model of one's own costs none", async () => {

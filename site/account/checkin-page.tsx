@@ -6,7 +6,7 @@ import { PageTitleRow } from "../controls/page-title";
 import { type Action, useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
-import { siteApi } from "../requests/site-api";
+import { LostAnswer, siteApi } from "../requests/site-api";
 import { lotteryColors } from "./account-labels";
 import { MonthOfCheckins } from "./checkin-calendar";
 import { PrizeWheel } from "./prize-wheel";
@@ -57,7 +57,8 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   const drawing = useAction(async () => {
     setWon("");
     const { prize, tickets_left } = await siteApi.post<Draw>("/user/lottery/draw", {}).catch(async error => {
-      await state.reload();
+      // Pressed once more after a lost answer, the button learns what was drawn. It must not close before.
+      if (!(error instanceof LostAnswer)) await state.reload();
       throw error;
     });
     const sector = Math.max(
@@ -90,9 +91,9 @@ function CheckinLottery({ user }: { user: SiteUser }) {
   const failure = told.map(one => one.failure).find(Boolean) ?? state.failure;
   return (
     <>
-      <p role="status" className={notice && "l-info"}>
-        {notice}
-      </p>
+      <div role="status" className="l-news">
+        {notice && <p className="l-info">{notice}</p>}
+      </div>
       {failure && (
         <Failure text={failure}>
           {failure === state.failure && (
@@ -131,12 +132,15 @@ function CheckinLottery({ user }: { user: SiteUser }) {
                 : "✅ 今日已签到（获得 +1 紫晶 +1 抽奖机会）"}
           </button>
           <PrizeWheel prizes={prizes} rotation={rotation} isTurning={drawing.isBusy} />
-          {drawing.isBusy && !won && <p className="l-muted">转盘旋转中…</p>}
-          {won && (
-            <p className="l-won result-banner">
-              🎉 恭喜获得：<b>{won}</b>！
-            </p>
-          )}
+          <p className={won ? "l-drawn result-banner" : "l-drawn"}>
+            {won ? (
+              <>
+                🎉 恭喜获得：<b>{won}</b>！
+              </>
+            ) : (
+              drawing.isBusy && "转盘旋转中…"
+            )}
+          </p>
           <button
             type="button"
             className={`wr-btn${!canCheckIn && tickets > 0 ? " primary" : ""}`}

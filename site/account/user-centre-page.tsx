@@ -67,6 +67,7 @@ function UserCentre({ user }: { user: SiteUser }) {
           <button
             type="button"
             key={key}
+            ref={key === current ? bringIntoView : undefined}
             className={key === current ? "active" : undefined}
             aria-current={key === current ? "page" : undefined}
             onClick={() => choose(key)}
@@ -87,6 +88,9 @@ function UserCentre({ user }: { user: SiteUser }) {
     </>
   );
 }
+
+/** In a narrow window the row of tabs is wider than the page. */
+const bringIntoView = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
 
 const Figure = ({ name, children }: { name: string; children: React.ReactNode }) => (
   <div>
