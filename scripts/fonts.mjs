@@ -365,7 +365,8 @@ export function characters(range) {
 }
 
 /**
- * The Latin middle dot and quotes. The Chinese ones are as wide as a character and tear "a · b" and "l’eau" apart.
+ * The Latin middle dot, quotes and ellipsis. The Chinese ones are as wide as a character and tear "a · b" and "l’eau"
+ * apart, and their ellipsis floats above the line.
  * @param {string} folder
  * @returns {Promise<Face[]>}
  */
@@ -378,7 +379,7 @@ async function cutSigns(folder) {
   };
   return [
     await cut("UI Dot", "·"),
-    await cut("UI Quotes", QUOTES),
+    await cut("UI Quotes", `${QUOTES}…`),
     // The Japanese serif has narrow ones.
     {
       family: "UI Book Quotes",

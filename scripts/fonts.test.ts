@@ -37,7 +37,7 @@ for (const [family, text] of [
   ["UI Book Marks", "。」，！”"],
   ["UI Tool Marks", "（：），"],
   ["UI Hand Marks", "。」，！”"],
-  ["UI Quotes", "‘’“”"],
+  ["UI Quotes", "‘’“”…"],
   ["UI Book Quotes", "‘’“”"],
 ] as const)
   test(`${family} covers its language`, () => {

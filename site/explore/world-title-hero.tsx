@@ -36,6 +36,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
   const { play_count, rating_count, rating_sum, fav_count } = world;
   const genre = tags.map(tag => (typeof tag === "string" ? tag : tag.name)).filter(Boolean);
   const figure = new Intl.NumberFormat(lang);
+  const average = new Intl.NumberFormat(lang, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
   return (
     <header className="l-title-hero" lang={lang} dir={uiDirection(lang)}>
       <div className="l-hero-art">
@@ -113,7 +114,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
         </div>
         {rating_count > 0 && (
           <div>
-            <dd>{(rating_sum / rating_count).toFixed(1)}</dd>
+            <dd>{average.format(rating_sum / rating_count)}</dd>
             <dt>{text("rating")}</dt>
           </div>
         )}

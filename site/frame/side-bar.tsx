@@ -5,6 +5,7 @@ import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { LanguagePicker } from "../controls/language-picker";
 import { MotionToggle } from "../controls/motion-toggle";
 import { Avatar, PersonName, TitleChip } from "../controls/person";
+import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import type { WholeSiteUi } from "../requests/site-ui";
 import { InstallButton } from "./install-button";
@@ -160,7 +161,7 @@ function SignInButton({ onOpen }: SideBarParts) {
 const MEDALS = ["🥇", "🥈", "🥉"];
 
 function UserCard({ user, medals, onOpen }: SideBarParts & { user: SiteUser }) {
-  const { t } = useLanguage();
+  const { lang, t } = useLanguage();
   return (
     <button
       type="button"
@@ -187,7 +188,8 @@ function UserCard({ user, medals, onOpen }: SideBarParts & { user: SiteUser }) {
           ))}
         </span>
         <span>
-          {t("points")}：{user.points.toLocaleString()}
+          {withColon(t("points"), lang)}
+          {user.points.toLocaleString(lang)}
         </span>
       </span>
       {user.is_minor && <small>{t("minor")}</small>}

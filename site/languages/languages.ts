@@ -40,5 +40,11 @@ export function normalizeUiLanguage(value: unknown): UiLanguage {
 export const uiDirection = (value: unknown): "ltr" | "rtl" =>
   uiLanguages.find(({ code }) => code === normalizeUiLanguage(value))?.dir ?? "ltr";
 
+const colons: Partial<Record<UiLanguage, string>> = { "zh-Hans": "：", ja: "：", fr: "\u00a0: " };
+
+/** A label before what it stands for: "积分：12", "Crédits : 12". */
+export const withColon = (label: string, lang: string): string =>
+  `${label}${colons[normalizeUiLanguage(lang)] ?? ": "}`;
+
 /** What the reader chose last. */
 export const initialUiLanguage = (): UiLanguage => normalizeUiLanguage(recall(LANGUAGE));

@@ -7,7 +7,7 @@ import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
 import { useSiteSwitch } from "../requests/site-switch";
-import { kindRoutes } from "../works/creative-work";
+import { kindRoutes, workKindLabel } from "../works/creative-work";
 import { NovelImportDialog } from "../works/novel-import-dialog";
 import { WorkPicture } from "../works/work-picture";
 import { IpMobileToolbar, WorkKindTabs } from "../works/work-pieces";
@@ -153,7 +153,6 @@ function Shelves({ kind }: { kind: WorkKind }) {
 }
 
 function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
-  const { t } = useLanguage();
   const { id, title, summary, cover, author_name } = item;
   const isPictureless = useSiteSwitch("no-images");
   return (
@@ -164,7 +163,7 @@ function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
         </WorkPicture>
         <i />
       </span>
-      <small>{t(`ip.kind.${kind}`)}</small>
+      <small>{workKindLabel(kind)}</small>
       <h2 dir="auto" translate="no">
         {title}
       </h2>

@@ -4,7 +4,7 @@ import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFiel
 import { FileButton } from "../controls/file-button";
 import { usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
-import { uiLanguages } from "../languages/languages";
+import { uiLanguages, withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { uploadMedia } from "../requests/uploads";
 import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
@@ -42,7 +42,7 @@ export function ProjectPanel({
   onSave,
   onPreview,
 }: Props) {
-  const { t } = useLanguage();
+  const { lang, t } = useLanguage();
   const unsaved = usePart(editor, state => state.unsaved);
   const operation = usePart(editor, state => state.busy);
   const busy = operation !== "";
@@ -65,7 +65,8 @@ export function ProjectPanel({
       </header>
       {work.review_note && (
         <p className="ui-error" translate="no">
-          {t("ip.label.review_note")}：{work.review_note}
+          {withColon(t("ip.label.review_note"), lang)}
+          {work.review_note}
         </p>
       )}
       {work.pending_revision_id && <p className="lip-info">{t("ip.label.review_pending")}</p>}

@@ -7,7 +7,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { isInteractiveSource } from "../works/creative-work";
+import { isInteractiveSource, workKindLabel } from "../works/creative-work";
 import { useMediaToken } from "../works/media-token";
 import { WorkContent } from "../works/work-content";
 import { IpField, IpMobileToolbar, LineageNote } from "../works/work-pieces";
@@ -73,7 +73,7 @@ function Reviews() {
       {label}
     </button>
   );
-  const kindOf = (one: Review) => (isWorld(one) ? t("explore") : t(`ip.kind.${one.kind}`));
+  const kindOf = (one: Review) => (isWorld(one) ? t("explore") : workKindLabel(one.kind));
   return (
     <main id="l-main" className="content lip-site lip-review">
       <IpMobileToolbar />

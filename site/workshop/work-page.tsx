@@ -9,7 +9,7 @@ import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
-import { adaptationTargets, kindRoutes } from "../works/creative-work";
+import { adaptationTargets, kindRoutes, workKindLabel } from "../works/creative-work";
 import { WorkContent } from "../works/work-content";
 import { IpMobileToolbar, LineageNote } from "../works/work-pieces";
 import "./works.css";
@@ -62,13 +62,13 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
 }
 
 function Title({ work }: { work: PublicWork }) {
-  const { lang, t } = useLanguage();
+  const { lang } = useLanguage();
   const { kind, title, summary, author_name, published_at } = work;
   const language = uiLanguages.find(({ code }) => code === normalizeUiLanguage(work.language));
   const target = adaptationTargets[kind];
   return (
     <header className="lip-title">
-      <small>{t(`ip.kind.${kind}`)}</small>
+      <small>{workKindLabel(kind)}</small>
       <h1 dir="auto" translate="no">
         {title}
       </h1>

@@ -13,7 +13,7 @@ import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { describeRequestError, LostAnswer, siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
-import { emptyWorkContent, isInteractiveSource } from "../works/creative-work";
+import { emptyWorkContent, isInteractiveSource, workKindLabel } from "../works/creative-work";
 import { IpDialog } from "../works/ip-dialog";
 import { WorkContent } from "../works/work-content";
 import { IpMobileToolbar } from "../works/work-pieces";
@@ -126,7 +126,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
 
   const createNovel = () =>
     editor.runExclusive("create", async () => {
-      const title = t("ip.kind.novel");
+      const title = workKindLabel("novel");
       const content = emptyWorkContent("novel");
       const novel = { kind: "novel", title, language: lang, allow_derivatives: false, content };
       await open((await siteApi.post<{ work: CreativeWork }>("/ip/workshop", novel)).work);
