@@ -34,7 +34,6 @@ export function NovelReader({ work, reading = false, begin = 0 }: Props) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
             key={place}
             type="button"
-            dir="auto"
             aria-current={place === index || undefined}
             onClick={() => turnTo(place)}
           >

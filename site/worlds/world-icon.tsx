@@ -15,8 +15,12 @@ const drawings = {
   pause: "pause",
 };
 
+/** These point along the line of the page, or back. */
+const arrows = new Set(["arrow", "back"]);
+
 /** An outline in the colour of the text beside it. */
 export function WorldIcon({ name, size = 16 }: { name: keyof typeof drawings; size?: number }) {
+  const className = arrows.has(name) ? "l-world-icon along" : "l-world-icon";
   // biome-ignore lint/security/noDangerouslySetInnerHtml: a drawing of our own
-  return <span className="l-world-icon" dangerouslySetInnerHTML={{ __html: `${icon(drawings[name], size)}` }} />;
+  return <span className={className} dangerouslySetInnerHTML={{ __html: `${icon(drawings[name], size)}` }} />;
 }
