@@ -1,3 +1,4 @@
+import { useState } from "react";
 import type { UserSettings } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
@@ -21,12 +22,11 @@ const unset = Object.fromEntries(userPreferences.map(({ key, isOn }) => [key, is
 export function PreferencesPage({ user }: SettingsParts) {
   const settings = useSettings(user.id);
   const prefs = useEdits<Record<string, boolean>>({ ...unset, ...settings.value?.prefs }, "settings.prefs");
-  /** What is saved as soon as it is chosen. */
-  const choosing = useAction(async (choice: Partial<UserSettings>) => {
-    await siteApi.put("/user/settings", choice);
-    settings.change(before => ({ ...before, ...choice }));
-    await settings.reload();
-  });
+  const fontSize = useInstant(settings, "font_size");
+  const gender = useInstant(settings, "gender_pref");
+  const letters = useInstant(settings, "accept_dm");
+  const anonymous = useInstant(settings, "hide_anonymous");
+  const failure = [fontSize, gender, letters, anonymous].map(one => one.failure).find(Boolean);
   const saving = useAction(async () => {
     const { changed } = prefs;
     await siteApi.put("/user/settings", { prefs: changed });
@@ -49,8 +49,7 @@ export function PreferencesPage({ user }: SettingsParts) {
               className="l-sizes"
               words={["Ⅰ", "Ⅱ", "Ⅲ", "Ⅳ", "Ⅴ"].map((word, place) => [place + 1, word])}
               value={font_size}
-              isResting={choosing.isBusy}
-              onChoose={font_size => void choosing.run({ font_size })}
+              onChoose={fontSize.choose}
             />
             <Words
               label="性别偏好（只展示对应性向的作品）"
@@ -60,8 +59,7 @@ export function PreferencesPage({ user }: SettingsParts) {
                 [2, "女性向"],
               ]}
               value={gender_pref}
-              isResting={choosing.isBusy}
-              onChoose={gender_pref => void choosing.run({ gender_pref })}
+              onChoose={gender.choose}
             />
             <div>
               {userPreferences.map(({ key, label }) => (
@@ -69,21 +67,13 @@ export function PreferencesPage({ user }: SettingsParts) {
                   {label}
                 </Tick>
               ))}
-              <Tick
-                isOn={accept_dm}
-                isResting={choosing.isBusy}
-                onChange={accept_dm => void choosing.run({ accept_dm })}
-              >
+              <Tick isOn={accept_dm} onChange={letters.choose}>
                 私信功能（是否接收其他人私信）
               </Tick>
-              <Tick
-                isOn={hide_anonymous}
-                isResting={choosing.isBusy}
-                onChange={hide_anonymous => void choosing.run({ hide_anonymous })}
-              >
+              <Tick isOn={hide_anonymous} onChange={anonymous.choose}>
                 匿名作品控制（是否屏蔽匿名发布的作品）
               </Tick>
-              {choosing.failure && <Failure text={choosing.failure} />}
+              {failure && <Failure text={failure} />}
             </div>
             <div className="ui-actions">
               <ActionButton className="primary" action={saving}>
@@ -98,21 +88,36 @@ export function PreferencesPage({ user }: SettingsParts) {
   );
 }
 
+/** What is saved as soon as it is chosen. It shows at once, and goes back when it couldn't be saved. */
+function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettings>, name: Name) {
+  const { run, failure } = useAction(async (chosen: UserSettings[Name]) => {
+    const former = settings.value?.[name];
+    settings.change(all => ({ ...all, [name]: chosen }));
+    try {
+      await siteApi.put("/user/settings", { [name]: chosen });
+    } catch (error) {
+      settings.change(all => ({ ...all, [name]: former }));
+      throw error;
+    }
+    void settings.reload();
+  });
+  return { choose: (chosen: UserSettings[Name]) => void run(chosen), failure };
+}
+
 interface WordsParts {
   label: string;
   className?: string;
   words: (readonly [value: number, word: string])[];
   value: number;
-  isResting: boolean;
   onChoose(value: number): void;
 }
 
-const Words = ({ label, className = "", words, value, isResting, onChoose }: WordsParts) => (
+const Words = ({ label, className = "", words, value, onChoose }: WordsParts) => (
   <div className="ui-field" role="group" aria-label={label}>
     {label}
     <div className={`l-words ${className}`}>
       {words.map(([one, word]) => (
-        <button type="button" key={one} aria-pressed={one === value} disabled={isResting} onClick={() => onChoose(one)}>
+        <button type="button" key={one} aria-pressed={one === value} onClick={() => onChoose(one)}>
           {word}
         </button>
       ))}
@@ -166,7 +171,10 @@ export function NoticesPage({ user }: SettingsParts) {
 
 export function LanguagePage() {
   const { lang, setLang } = useLanguage();
+  const [chosen, setChosen] = useState("");
   const choosing = useAction(setLang);
+  // Its texts may take a while to come.
+  const shown = normalizeUiLanguage(choosing.isBusy ? chosen : lang);
   return (
     <>
       <h3>界面语言</h3>
@@ -175,8 +183,11 @@ export function LanguagePage() {
           <input
             type="radio"
             name="uilang"
-            checked={normalizeUiLanguage(key) === normalizeUiLanguage(lang)}
-            onChange={() => void choosing.run(key)}
+            checked={normalizeUiLanguage(key) === shown}
+            onChange={() => {
+              setChosen(key);
+              void choosing.run(key);
+            }}
           />
           {label}
         </label>
