@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { UserSettings } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
@@ -39,7 +39,7 @@ export function PreferencesPage({ user }: SettingsParts) {
     <>
       <h3>偏好设置</h3>
       <Arriving of={settings}>
-        {({ font_size, gender_pref, accept_dm, hide_anonymous }) => (
+        {() => (
           <div className="l-form">
             <div className="ui-field">
               收藏标签<p>在个人中心设置你的收藏标签，会用于为你推荐优质作品</p>
@@ -48,7 +48,7 @@ export function PreferencesPage({ user }: SettingsParts) {
               label="聊天字体设置"
               className="l-sizes"
               words={["Ⅰ", "Ⅱ", "Ⅲ", "Ⅳ", "Ⅴ"].map((word, place) => [place + 1, word])}
-              value={font_size}
+              value={fontSize.value}
               onChoose={fontSize.choose}
             />
             <Words
@@ -58,7 +58,7 @@ export function PreferencesPage({ user }: SettingsParts) {
                 [1, "男性向"],
                 [2, "女性向"],
               ]}
-              value={gender_pref}
+              value={gender.value}
               onChoose={gender.choose}
             />
             <div>
@@ -67,10 +67,10 @@ export function PreferencesPage({ user }: SettingsParts) {
                   {label}
                 </Tick>
               ))}
-              <Tick isOn={accept_dm} onChange={letters.choose}>
+              <Tick isOn={!!letters.value} onChange={letters.choose}>
                 私信功能（是否接收其他人私信）
               </Tick>
-              <Tick isOn={hide_anonymous} onChange={anonymous.choose}>
+              <Tick isOn={!!anonymous.value} onChange={anonymous.choose}>
                 匿名作品控制（是否屏蔽匿名发布的作品）
               </Tick>
               {failure && <Failure text={failure} />}
@@ -90,25 +90,34 @@ export function PreferencesPage({ user }: SettingsParts) {
 
 /** What is saved as soon as it is chosen. It shows at once, and goes back when it couldn't be saved. */
 function useInstant<Name extends keyof UserSettings>(settings: Loaded<UserSettings>, name: Name) {
-  const { run, failure } = useAction(async (chosen: UserSettings[Name]) => {
-    const former = settings.value?.[name];
-    settings.change(all => ({ ...all, [name]: chosen }));
-    try {
-      await siteApi.put("/user/settings", { [name]: chosen });
-    } catch (error) {
-      settings.change(all => ({ ...all, [name]: former }));
-      throw error;
+  const [chosen, setChosen] = useState<UserSettings[Name]>();
+  const newest = useRef(chosen);
+  const { run, isBusy, failure } = useAction(async () => {
+    let saved: UserSettings[Name] | undefined;
+    // Whoever chooses once more meanwhile means the last one.
+    while (saved !== newest.current) {
+      const sent = newest.current;
+      await siteApi.put("/user/settings", { [name]: sent });
+      saved = sent;
+      settings.change(all => ({ ...all, [name]: sent }));
     }
-    void settings.reload();
   });
-  return { choose: (chosen: UserSettings[Name]) => void run(chosen), failure };
+  return {
+    value: isBusy ? chosen : settings.value?.[name],
+    choose(value: UserSettings[Name]) {
+      newest.current = value;
+      setChosen(value);
+      void run();
+    },
+    failure,
+  };
 }
 
 interface WordsParts {
   label: string;
   className?: string;
   words: (readonly [value: number, word: string])[];
-  value: number;
+  value: number | undefined;
   onChoose(value: number): void;
 }
 
