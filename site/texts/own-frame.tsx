@@ -63,10 +63,12 @@ export function OwnFrame({ html, title, frame, onMessage = () => {}, onLoad }: P
 
 const MOST_THEFTS = 3;
 const QUICKEST_HAND_MS = 100;
+/** While a model writes on the same machine, a frame needs that long to take the focus. */
+const SLOWEST_THIEF_MS = 2000;
 
 /**
- * What the reader types in the page goes to the page. Its frames hide a pointer that is over them, but nobody presses a
- * key or a button here and the next moment one there.
+ * What the reader types in the page goes to the page. Nobody presses a key or a button here and the next moment one there,
+ * and a mouse has to be over the frame first. A document may begin in its first field, once.
  */
 function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () => void): void {
   const stop = useEffectEvent(onThief);
@@ -75,6 +77,7 @@ function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () =>
     const options = { capture: true, signal: listening.signal };
     let touched = Number.NEGATIVE_INFINITY;
     let thefts = 0;
+    let hasBegun = false;
     const touch = (event: Event) => {
       touched = event instanceof KeyboardEvent && event.key === "Tab" ? Number.NEGATIVE_INFINITY : performance.now();
     };
@@ -82,8 +85,11 @@ function useKeptFocus(frame: RefObject<HTMLIFrameElement | null>, onThief: () =>
     document.addEventListener("keydown", touch, options);
     const look = ({ target }: Event) => {
       // The window keeps the focus, but a frame has it.
-      const isTaken = target === window && !!frame.current && document.hasFocus();
-      if (!isTaken || performance.now() - touched > QUICKEST_HAND_MS) return;
+      if (target !== window || !frame.current || !document.hasFocus()) return;
+      const isInReach = frame.current.matches(":hover") || matchMedia("(any-pointer: coarse)").matches;
+      const thiefMs = hasBegun && !isInReach ? SLOWEST_THIEF_MS : QUICKEST_HAND_MS;
+      hasBegun = true;
+      if (performance.now() - touched > thiefMs) return;
       if (++thefts > MOST_THEFTS) stop();
       else setTimeout(() => window.focus());
     };
