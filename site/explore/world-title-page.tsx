@@ -58,9 +58,6 @@ function TitlePage({ id }: { id: string }) {
     id,
   );
   usePageName(world.value?.app.name ?? "");
-  useLayoutEffect(() => {
-    scrollTo({ top: 0, behavior: "instant" });
-  }, []);
 
   const reload = () => Promise.all([world, info, comments, mods, similar].map(one => one.reload()));
 

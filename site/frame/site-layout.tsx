@@ -1,5 +1,5 @@
-import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
-import { useLocation, useMatch, useNavigate } from "react-router";
+import { lazy, type ReactNode, Suspense, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { useLocation, useMatch, useNavigate, useNavigationType } from "react-router";
 import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
 import { navigationLabel } from "../languages/site-texts";
@@ -63,6 +63,7 @@ export function SiteLayout({ children }: { children: ReactNode }) {
           onOpen={open}
         />
         <div className="main" inert={isDrawer}>
+          <PageTop />
           {isAllowed && children}
         </div>
       </div>
@@ -139,6 +140,19 @@ function usePlace(): void {
   useEffect(() => {
     if (pathname !== "/auth") rememberAuthReturn(pathOf({ pathname, search, hash }));
   }, [pathname, search, hash]);
+}
+
+/**
+ * A page that was opened by a link begins at its top, however far down the last one was read. Pages that know better come
+ * after it and put themselves where they were.
+ */
+function PageTop() {
+  const { pathname } = useLocation();
+  const type = useNavigationType();
+  const begin = useEffectEvent(() => type !== "POP" && scrollTo({ top: 0, behavior: "instant" }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another path is another page
+  useLayoutEffect(() => void begin(), [pathname]);
+  return null;
 }
 
 /** Some pages are for those who have signed in. Others are led to the sign-in, and come back from there. */
