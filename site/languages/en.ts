@@ -210,7 +210,7 @@ export const texts: LanguageTexts = {
       "Collapse sidebar",
       "Expand sidebar",
       "Lanting Xiyu home",
-      "Stories you carry on",
+      "Yours to continue",
       "Profile",
       "Open profile",
       "Current title",
@@ -238,7 +238,7 @@ export const texts: LanguageTexts = {
     ],
   },
   titlePage: [
-    "Author",
+    "By",
     "Anonymous",
     "Creator",
     "How to play",

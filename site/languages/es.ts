@@ -210,7 +210,7 @@ export const texts: LanguageTexts = {
       "Contraer barra lateral",
       "Expandir barra lateral",
       "Inicio de Lanting Xiyu",
-      "La historia sigue contigo",
+      "Tú la continúas",
       "Perfil",
       "Abrir perfil",
       "Título actual",

@@ -210,7 +210,7 @@ export const texts: LanguageTexts = {
       "Recolher barra lateral",
       "Expandir barra lateral",
       "Início de Lanting Xiyu",
-      "A história segue com você",
+      "Você continua",
       "Perfil",
       "Abrir perfil",
       "Título atual",
