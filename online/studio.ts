@@ -71,12 +71,17 @@ function ownView<App extends StudioApp>({ site, user }: UserCall, app: App): App
   const id = bookOf(site, user, app.id);
   const revision = revisionOf(site, id);
   const isReviewed = revision?.version === app.draft_version && revision.status !== "approved";
+  const isPublic = site.worlds.has(id);
   return {
     ...app,
     creator_id: user.id,
     play_count: site.worlds.get(id)?.plays.ever ?? 0,
     message_count: savesOf(site, id).reduce((sum, save) => sum + save.turns.filter(turn => turn.action).length, 0),
-    ...(isReviewed && { status: revision.status, review_revision_id: revision.id, review_note: revision.note }),
+    on_shelf: isPublic,
+    public_status: isPublic ? "published" : "draft",
+    // Its author needs the note for as long as they mend the work.
+    review_note: revision?.status === "rejected" ? revision.note : "",
+    ...(isReviewed && { status: revision.status, review_revision_id: revision.id }),
   };
 }
 

@@ -34,14 +34,26 @@ test("a world goes from its author's desk to other readers, and none of its word
   const id = new URL(desk.url()).pathname.split("/").at(-1);
   await author.put(`/my/apps/${id}`, { config: { opening_statement: `第一页是空的。${script("opening")}` } });
   await desk.reload();
-  await desk.getByRole("button", { name: "发布", exact: true }).first().click();
-  await desk.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
-  await desk.getByText("已发布至汐屿轮回 ✓").waitFor();
-
   const admin = await site.signIn("admin@example.com");
-  const { items } = await admin.get<{ items: { revision_id: string; title: string }[] }>("/ip/interactive-reviews");
-  const handedIn = items.find(one => one.title.startsWith("潮汐簿"));
-  await admin.post(`/ip/interactive-reviews/${handedIn?.revision_id}`, { action: "approve", note: "" });
+  const handIn = async (review: { action: "approve" | "reject"; note: string }) => {
+    await desk.getByRole("button", { name: "发布", exact: true }).first().click();
+    await desk.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
+    await desk.getByText("已提交审核").waitFor();
+    const { items } = await admin.get<{ items: { revision_id: string; title: string }[] }>("/ip/interactive-reviews");
+    const handedIn = items.find(one => one.title.startsWith("潮汐簿"));
+    await admin.post(`/ip/interactive-reviews/${handedIn?.revision_id}`, review);
+    await desk.evaluate(() => dispatchEvent(new Event("focus")));
+  };
+  const note = desk.getByText("潮从哪里来？");
+  await handIn({ action: "reject", note: `潮从哪里来？${script("note")}` });
+  await note.waitFor();
+  await desk.fill("#pre_prompt", "潮从东边来。只写潮水、手和纸，不解释，每次推进一小步。");
+  await desk.getByRole("button", { name: "保存", exact: true }).click();
+  await desk.getByText("已保存 ✓").waitFor();
+  expect(await note.isVisible()).toBe(true);
+  await handIn({ action: "approve", note: "" });
+  await desk.getByText("已发布", { exact: true }).waitFor();
+  expect([await note.count(), await caught(desk)]).toEqual([0, []]);
 
   const { page, visit: go } = await another(true);
   await go("/", "new@example.com");

@@ -4,21 +4,37 @@ import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
 import { useAction } from "../controls/use-action";
+import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
+import { useDestination } from "./destination";
 import { useEditor, useWork } from "./editor-context";
 import { publishWork } from "./work-editor";
 
 /** Where readers will find the work. */
 export function PublishDestinationNote() {
   const isCard = useWork(({ app }) => !!app.char_card);
+  const { note } = useDestination();
+  const { application } = useHost();
   return (
     <aside className="st-bound" aria-label="发布去向">
       <WorldIcon name={isCard ? "chat" : "compass"} />
       <b>发布去向：{isCard ? "vozi" : "汐屿轮回"}</b>
-      <span>{isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。"}</span>
-      <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>
+      <span>{note}</span>
+      {application && <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>}
     </aside>
+  );
+}
+
+/** Why the work isn't out. It stays while its author mends it, until it is handed in again. */
+export function SentBack() {
+  const note = useWork(({ app }) => app.review_note);
+  if (!note) return null;
+  return (
+    <section className="st-sent-back" aria-labelledby="review-note">
+      <h2 id="review-note">审核意见</h2>
+      <p translate="no">{note}</p>
+    </section>
   );
 }
 
@@ -29,6 +45,7 @@ function Review() {
   const prompt = (config.pre_prompt ?? "").trim();
   const isShort = app.requires_prompt && prompt.length < SHORTEST_PROMPT;
   const actions = config.suggested_questions.filter(Boolean).length;
+  const opening = config.opening_statement || config.ai_opening_statements || "";
   const hasForm = !!config.form_html || config.pre_chat_form.length > 0;
   return (
     <section className="st-review" aria-label="发布前检查">
@@ -38,7 +55,7 @@ function Review() {
           {isShort ? "还需填写至少 20 字的主提示词" : prompt ? `已填写 · ${prompt.length} 字` : "沿用作品现有设定"}
         </Check>
         <Check name="玩家开场">
-          {config.opening_statement?.trim() ? "已填写开场文本" : hasForm ? "从角色表单开始" : "从玩家的第一条输入开始"}
+          {opening.trim() ? "已填写开场文本" : hasForm ? "从角色表单开始" : "从玩家的第一条输入开始"}
         </Check>
         <Check name="首轮行动">{actions > 0 ? `${actions} 条建议行动` : "玩家自由输入"}</Check>
         <Check name="发布位置">{app.char_card ? "vozi · 角色卡库" : "汐屿轮回 · 世界书架"}</Check>
@@ -56,7 +73,8 @@ const Check = ({ name, isOpen = false, children }: { name: string; isOpen?: bool
 
 export function PublishDialog({ onClose }: { onClose(): void }) {
   const editor = useEditor();
-  const { name, char_card } = useWork(state => state.app);
+  const name = useWork(({ app }) => app.name);
+  const { outcome, booking } = useDestination();
   const error = useWork(state => state.error);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
   const [isBooked, setBooked] = useState(false);
@@ -75,15 +93,11 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
     >
       <div className="dlg-body">
-        <p>
-          {char_card
-            ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
-            : "发布后，这部作品将出现在本机汐屿轮回的书架。"}
-        </p>
+        <p>{outcome}</p>
         <Review />
         <label className="ui-tick st-when">
           <input type="checkbox" checked={isBooked} onChange={event => setBooked(event.target.checked)} />
-          定时发布（到点自动上架）
+          {booking}
         </label>
         {isBooked && (
           <label className="ui-field">

@@ -264,7 +264,9 @@ async function takeOver(editor: WorkEditor): Promise<boolean> {
   if (isSameTree(newest, state.saved)) return false;
   const [mine, theirs] = [wordsIn(state, state.saved), wordsIn(newest, state.saved)];
   if (clash(mine.app, theirs.app) || clash(mine.config, theirs.config)) return false;
-  change(editor, { ...withWords(newest, mine), saved: newest });
+  // What was said of the last step no longer holds, such as that the work waits for its review.
+  const isElsewhere = newest.app.status !== state.app.status;
+  change(editor, { ...withWords(newest, mine), saved: newest, ...(isElsewhere && { notice: "" }) });
   return true;
 }
 
@@ -324,8 +326,16 @@ async function sendWork({ id, state }: WorkEditor): Promise<Saved> {
   return { sent: state, saved };
 }
 
-const versionsOf = ({ status, public_status, draft_version, published_version, pending_version }: StudioApp) => ({
+const standingOf = ({
   status,
+  public_status,
+  draft_version,
+  published_version,
+  pending_version,
+  review_note,
+}: StudioApp) => ({
+  status,
+  review_note,
   public_status,
   draft_version,
   published_version,
@@ -353,10 +363,11 @@ export async function publishWork(editor: WorkEditor, at: Date | null): Promise<
         version: editor.state.app.draft_version,
       };
       const { app } = await inTurn(editor, () => siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request));
-      const place = app.char_card ? "vozi ✓" : "汐屿轮回 ✓";
+      const place = app.char_card ? "vozi" : "汐屿轮回";
+      const published = app.status === "pending" ? `已提交审核，通过后出现在${place}。` : `已发布至${place} ✓`;
       change(editor, {
-        app: { ...editor.state.app, ...versionsOf(app) },
-        notice: `${at ? "已安排在指定时间发布至" : "已发布至"}${place}`,
+        app: { ...editor.state.app, ...standingOf(app) },
+        notice: at ? `已安排在指定时间发布至${place} ✓` : published,
       });
       isOut = true;
     }
