@@ -10,6 +10,7 @@ export default defineConfig({
           include: ["{assets,contract,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
           testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {
