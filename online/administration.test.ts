@@ -38,8 +38,10 @@ test("readers find the points, replies, announcements and colours that a keeper 
   await expect(admin.post("/admin/users/points", { user_ids: ["reader"], points: 1.5 })).rejects.toThrow("非 0 的整数");
   const { items } = await admin.get<{ items: KeptTicket[] }>("/admin/feedback?status=pending");
   const { id } = items.find(one => one.user_name === "林舟") ?? {};
-  await admin.post("/admin/feedback", { id, reply: "下个月就能分章。", status: "resolved" });
+  await admin.post("/admin/feedback", { id, reply: "下个月就能分章。", status: "resolved", seen: "" });
   await admin.post("/admin/feedback", { id, reply: "", status: "resolved" });
+  const late = admin.post("/admin/feedback", { id, reply: "不行。", status: "resolved", seen: "" });
+  await expect(late).rejects.toMatchObject({ code: 409 });
   await admin.post("/admin/announcements", { title: "灯塔今晚检修", content: "", is_important: true });
   await expect(admin.post("/admin/announcements", { title: " ", content: "没有题目" })).rejects.toThrow("请填写内容");
   await admin.post("/admin/ui", { ui: { title: "澜庭", theme: { gold: "#112233" } }, contact: {}, peers: [] });
@@ -74,6 +76,7 @@ test("who is banned sends nothing more, keepers included, and nobody bans themse
   const { id } = other.user ?? {};
   await expect(admin.post("/admin/ban-user", { user_id: "admin", days: 1 })).rejects.toThrow("不能选择自己。");
   expect(await admin.post("/admin/ban-user", { user_id: id, days: 3 })).toEqual({ label: "封禁 3 天" });
+  await expect(admin.post("/admin/ban-user", { user_id: id, days: 1 })).rejects.toMatchObject({ code: 409 });
   expect((await turn(other, "早。")).status).toBe(403);
   await expect(site.signIn("new@example.com")).rejects.toThrow("解封时间");
   const user = site.site.people.users.get(id ?? "");
@@ -90,8 +93,14 @@ test("forced words are refused from the next message on", async () => {
 test("a world is read by others once it is approved, and not when it is taken down", async () => {
   const queue = await admin.get<{ apps: ReviewEntry[]; total: number }>("/admin/review");
   const [first] = queue.apps;
-  const decide = (action: string) =>
-    admin.post("/admin/review", { app_id: first?.id, revision_id: first?.review_revision_id, action, note: "" });
+  const decide = (action: string, status?: string) =>
+    admin.post("/admin/review", {
+      app_id: first?.id,
+      revision_id: first?.review_revision_id,
+      action,
+      note: "",
+      status,
+    });
   const find = async () =>
     (await site.guest.get<{ apps: WorldSummary[] }>(`/explore/search?keywords=${first?.name}`)).apps.map(one => one.id);
   expect([first?.status, await find()]).toEqual(["pending", []]);
@@ -102,7 +111,9 @@ test("a world is read by others once it is approved, and not when it is taken do
   await decide("approve");
   expect(await find()).toEqual([first?.id]);
   await expect(decide("approve")).rejects.toMatchObject({ code: 409 });
-  await decide("reject");
+  // Another keeper still sees it waiting, and would take it from its readers.
+  await expect(decide("reject", "pending")).rejects.toMatchObject({ code: 409 });
+  await decide("reject", "published");
   expect(await find()).toEqual([]);
 });
 

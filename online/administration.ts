@@ -38,7 +38,10 @@ export const administration: Table = {
     "POST /admin/ban-user": ({ site, user }, { user_id, days = 0 }) => {
       const found = banDays.find(one => one === days);
       if (found === undefined) throw new Error("请选择封禁时长。");
-      ban(user, findPerson(site.people, user_id), found);
+      const person = findPerson(site.people, user_id);
+      // A shorter ban would end the one that another keeper has just given.
+      if (isBanned(person)) throw new ServiceRefusal(`「${person.name}」已经被封禁。`, 409);
+      ban(user, person, found);
       return { label: banLabels[found] };
     },
     "GET /admin/realname": ({ site }) => ({ items: realNameCases(site) }),
@@ -143,11 +146,13 @@ function voicesOf({ people, media, startedAt }: Site): KeptVoice[] {
 
 // what readers write
 
-/** An empty reply leaves the earlier one as it is. */
+/** An empty reply leaves the earlier one as it is. `seen` is the reply that stood there when this one was written. */
 function answerTicket({ site, user }: UserCall, fields: Fields): void {
   const ticket = site.tickets.find(one => one.id === fields.id);
   if (!ticket) throw notFound();
   if (ticket.status === "closed") throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  if (typeof fields.seen === "string" && fields.seen !== (ticket.reply ?? ""))
+    throw new ServiceRefusal("这条反馈刚刚有了别的回复。再发送一次，就以这里的为准。", 409);
   if (fields.status === "closed") {
     ticket.status = "closed";
     return;

@@ -130,7 +130,7 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   await begin(reader, id);
 
   const revision = site.site.revisions.find(one => one.status === "pending");
-  decide(site.site, revision?.id ?? "", true, "写得很静。");
+  decide(site.site, revision?.id ?? "", { isApproved: true, note: "写得很静。" });
   expect(await other.get(search)).toMatchObject({ total: 1, apps: [{ id, author_name: "林舟" }] });
   const conversation = await begin(other, id);
   const { items } = await reader.get<{ items: Notice[] }>("/user/notifications");

@@ -20,9 +20,14 @@ export const reviewQueue: Table = {
         );
       return { apps: pageOf(found, { page }, 10), total: found.length };
     },
-    "POST /admin/review": ({ site }, { revision_id, action, note }) => {
+    // `status` is what stood beside the work when somebody decided.
+    "POST /admin/review": ({ site }, { revision_id, action, note, status }) => {
       if (action !== "approve" && action !== "reject") throw new Error("请选择通过或驳回。");
-      decide(site, textOf(revision_id), action === "approve", textOf(note).trim() && readWords(note, 500));
+      decide(site, textOf(revision_id), {
+        isApproved: action === "approve",
+        note: textOf(note).trim() && readWords(note, 500),
+        mayTakeDown: status !== "pending",
+      });
       return { status: action === "approve" ? "published" : "rejected" };
     },
     "GET /admin/review/app": inspect,

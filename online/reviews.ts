@@ -43,13 +43,20 @@ export function handIn({ revisions }: Site, author: User, book: Book, version: n
 export const revisionOf = ({ revisions }: Site, bookId: string): Revision | undefined =>
   revisions.find(one => one.world.id === bookId);
 
-/** Approved, an edition stands on everybody's shelf. Rejected, it goes, and with it what was published of it. */
-export function decide(site: Site, revisionId: string, isApproved: boolean, note: string): Revision {
+/**
+ * Approved, an edition stands on everybody's shelf. Rejected, it goes, and with it what was published of it: only who saw
+ * it published `mayTakeDown`, and nobody who still took it for waiting.
+ */
+export function decide(
+  site: Site,
+  revisionId: string,
+  { isApproved, note, mayTakeDown = false }: { isApproved: boolean; note: string; mayTakeDown?: boolean },
+): Revision {
   const revision = site.revisions.find(one => one.id === revisionId);
   if (!revision) throw notFound();
   const { world, author_id, status } = revision;
   const { id, book } = world;
-  if (status === "rejected" || (isApproved && status === "approved"))
+  if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown)))
     throw new ServiceRefusal("这项内容已经处理过了。", 409);
   const known = site.worlds.get(id);
   const isTakenDown = status === "approved";

@@ -128,7 +128,7 @@ export const works: Table = {
     }),
     "POST /ip/interactive-reviews/:id": ({ site }, { id, action, note }) => {
       const isApproved = readDecision(action);
-      decide(site, textOf(id), isApproved, readNote(isApproved, note));
+      decide(site, textOf(id), { isApproved, note: readNote(isApproved, note) });
     },
   },
 };

@@ -244,10 +244,15 @@ export const loadForcedWords = (admin: AdminData): Promise<void> =>
     return { stored: items.join("\n") };
   });
 
+/** The calls of a day grow fewer by night: the last page takes the place of one that has emptied. */
 export const loadUsage = (admin: AdminData): Promise<void> =>
-  receive(admin, "usage", async () => ({
-    record: await siteApi.get<ModelUse>("/admin/api-stats", { page: admin.state.usage.page }),
-  }));
+  receive(admin, "usage", async () => {
+    const { page } = admin.state.usage;
+    const ask = (page: number) => siteApi.get<ModelUse>("/admin/api-stats", { page });
+    const record = await ask(page);
+    const last = pagesOf(record.recentTotal, pageSizes.usage);
+    return page > last ? { page: last, record: await ask(last) } : { record };
+  });
 
 /** Without a week, this one's. What is being chosen stays. */
 export const loadWeeklyPicks = (admin: AdminData, week?: string): Promise<void> =>

@@ -1,5 +1,5 @@
 import type { KeptTicket } from "../../contract/administration";
-import { siteApi } from "../requests/site-api";
+import { RequestFailure, siteApi } from "../requests/site-api";
 import { type AdminData, attempt, loadUiWorkbench, put, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";
 
@@ -84,18 +84,24 @@ function Ticket({ ticket }: { ticket: KeptTicket }) {
   );
 }
 
-const replyFeedback = (admin: AdminData, { id }: KeptTicket): void =>
+function replyFeedback(admin: AdminData, { id, reply: before }: KeptTicket): void {
+  let seen: string | undefined = before;
   put(admin, "question", {
     asked: {
       title: "回复内容（留空则仅改状态）：",
       name: `feedback ${id}`,
       async send(reply) {
-        await siteApi.post("/admin/feedback", { id, reply, status: "resolved" });
+        await siteApi.post("/admin/feedback", { id, reply, status: "resolved", seen }).catch((error: unknown) => {
+          // Whoever sends it once more has been told that they replace something.
+          if (error instanceof RequestFailure && error.code === 409) seen = undefined;
+          throw error;
+        });
         await loadUiWorkbench(admin).catch(() => {});
         return "已回复";
       },
     },
   });
+}
 
 async function closeFeedback(admin: AdminData, { id }: KeptTicket): Promise<string> {
   await siteApi.post("/admin/feedback", { id, status: "closed" });

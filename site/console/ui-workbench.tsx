@@ -190,7 +190,7 @@ function Bench({ bench }: { bench: Workbench }) {
             </>
           )}
           <span className="ad-favicon">
-            Favicon{" "}
+            Favicon
             <Upload
               accept={signs}
               failure="Favicon 上传失败："
@@ -219,12 +219,14 @@ function Bench({ bench }: { bench: Workbench }) {
               />
             </label>
           ))}
-          <Tick isOn={extras.starfield !== false} onChange={isOn => set("extras.starfield", isOn)}>
-            ✨ 星空氛围背景（大厅/页脚动态星野）
-          </Tick>
-          <Tick isOn={extras.serifTitle !== false} onChange={isOn => set("extras.serifTitle", isOn)}>
-            🖋 书法体标题（大厅主标题衬线字）
-          </Tick>
+          <div className="ad-ticks">
+            <Tick isOn={extras.starfield !== false} onChange={isOn => set("extras.starfield", isOn)}>
+              ✨ 星空氛围背景（大厅/页脚动态星野）
+            </Tick>
+            <Tick isOn={extras.serifTitle !== false} onChange={isOn => set("extras.serifTitle", isOn)}>
+              🖋 书法体标题（大厅主标题衬线字）
+            </Tick>
+          </div>
         </Part>
         <Part legend="⑥ 图标（导航 / 工具 · 可换图片覆盖表情）">
           <Icons bench={bench} />

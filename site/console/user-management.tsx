@@ -4,7 +4,7 @@ import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, loadUsers, pageSizes, put, useAdmin, useCard } from "./admin-data";
+import { type AdminData, followRefusal, loadUsers, pageSizes, put, useAdmin, useCard } from "./admin-data";
 import { Deed, dateOf, Pager, SearchField, Tag } from "./console-pieces";
 
 /** Everybody with an account: points for many at once, and a ban for one. */
@@ -136,7 +136,12 @@ function BanDialog({ user: { id, name } }: { user: { id: string; name: string } 
   const close = () => put(admin, "users", { banned: undefined });
   const banUser = useAction(async (days: BanDays) => {
     put(admin, "status", { info: "", error: "" });
-    const { label } = await siteApi.post<{ label: string }>("/admin/ban-user", { user_id: id, days });
+    const { label } = await siteApi
+      .post<{ label: string }>("/admin/ban-user", { user_id: id, days })
+      .catch((error: unknown) => {
+        followRefusal(admin, error);
+        throw error;
+      });
     put(admin, "status", { info: `已对「${name}」${label}` });
     close();
     await loadUsers(admin).catch(() => {});

@@ -17,6 +17,8 @@ export function WeeklyPicks() {
   const { apps: candidates, words } = useCard("candidates");
   const shown = record && laidOver(record, edits);
   const apps = shown?.apps ?? [];
+  // What is chosen while another week is on its way would be lost.
+  const isReady = shown !== undefined && wanted === undefined;
   const isFull = apps.length >= MOST_PICKS;
 
   return (
@@ -39,21 +41,16 @@ export function WeeklyPicks() {
             placeholder="推荐语（可选，如：本周精选）"
             aria-label="推荐语"
             translate="no"
-            disabled={!shown}
+            disabled={!isReady}
             onChange={({ target }) => edit(admin, { note: target.value })}
           />
-          <Deed
-            className="small"
-            busy="保存中…"
-            disabled={!shown || wanted !== undefined}
-            act={() => saveWeeklyPicks(admin)}
-          >
+          <Deed className="small" busy="保存中…" disabled={!isReady} act={() => saveWeeklyPicks(admin)}>
             💾 保存本周推荐
           </Deed>
         </div>
       </header>
       {shown && <StatusLine record={shown} />}
-      <ol className="ad-slots">
+      <ol className="ad-slots" inert={!isReady}>
         {apps.map((app, place) => (
           <Slot key={app.id} app={app} place={place} isLast={place === apps.length - 1} />
         ))}
@@ -88,7 +85,7 @@ export function WeeklyPicks() {
                 key={`${app.id} ${place}`}
                 type="button"
                 title={title}
-                disabled={!shown || isChosen || isFull}
+                disabled={!isReady || isChosen || isFull}
                 onClick={() => addWeeklyPick(admin, app)}
               >
                 <Cover app={app} />

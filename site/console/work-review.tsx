@@ -80,7 +80,7 @@ function revisionOf({ review_revision_id }: ReviewEntry): string {
 
 async function approveWork(admin: AdminData, work: ReviewEntry): Promise<string> {
   const revision_id = revisionOf(work);
-  const decision = { app_id: work.id, revision_id, action: "approve" };
+  const decision = { app_id: work.id, revision_id, action: "approve", status: work.status };
   const { status } = await siteApi.post<{ status: string }>("/admin/review", decision);
   await reloadQuietly(admin);
   return status === "approved_scheduled" ? "已审核通过，将按预约时间发布" : "已通过并发布";
@@ -96,7 +96,13 @@ function rejectWork(admin: AdminData, work: ReviewEntry, verb: "驳回" | "下�
       name: `review ${work.id}`,
       async send(reason) {
         const note = [...reason].slice(0, MOST_NOTE_LETTERS).join("");
-        await siteApi.post("/admin/review", { app_id: work.id, revision_id, action: "reject", note });
+        await siteApi.post("/admin/review", {
+          app_id: work.id,
+          revision_id,
+          action: "reject",
+          note,
+          status: work.status,
+        });
         await reloadQuietly(admin);
         return `已${verb}《${work.name}》`;
       },
