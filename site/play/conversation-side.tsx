@@ -1,12 +1,11 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { WorldApp } from "../../contract/play";
-import { ask } from "../controls/ask";
-import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
-import { beginConversation, deleteConversation, openConversation } from "../conversation/conversations";
+import { beginConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
 import type { PlaySession } from "../conversation/play-session";
+import { ConversationList, SidePanel } from "../conversation/side-panel";
 import { pathOf, signInPath } from "../requests/return-path";
 import { WorldIcon } from "../worlds/world-icon";
 
@@ -24,48 +23,18 @@ interface SideParts {
 /** The other conversations with this world, and what the world is. */
 export function ConversationSide({ session, world, isOpen, onClose, onFold, onRate, onSearch }: SideParts) {
   const { place } = session;
-  const conversations = usePart(session, state => state.conversations);
-  const openId = usePart(session, state => state.openId);
   const [hasDetail, setDetail] = useState(false);
   const navigate = useNavigate();
   const location = useLocation();
 
   const beginning = useAction(() => beginConversation(session));
-  const side = useRef<HTMLElement>(null);
-  const close = useEffectEvent(onClose);
-  useEffect(() => {
-    if (!isOpen) return;
-    const before = document.activeElement as HTMLElement | null;
-    side.current?.querySelector("button")?.focus();
-    const wide = matchMedia("(min-width: 769px)");
-    const stopLying = () => close();
-    wide.addEventListener("change", stopLying);
-    return () => {
-      wide.removeEventListener("change", stopLying);
-      before?.focus();
-    };
-  }, [isOpen]);
 
   async function goBack(): Promise<void> {
     if (await stopEditing(session)) await navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
   }
-  async function remove(id: string, row: Element | null): Promise<void> {
-    if (!(await ask("确定删除该会话？", "删除会话"))) return;
-    const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
-    await deleteConversation(session, id);
-    // The focus would go with the row.
-    if (!row?.isConnected) (neighbour ?? side.current)?.querySelector("button")?.focus();
-  }
 
   return (
-    <aside
-      ref={side}
-      className={`ordinary-conversations${isOpen ? " open" : ""}`}
-      aria-label="会话"
-      onKeyDown={event => {
-        if (isOpen && event.key === "Escape") onClose();
-      }}
-    >
+    <SidePanel label="会话" isOpen={isOpen} onClose={onClose}>
       <div className="l-way" role="group" aria-label="会话导航">
         <button type="button" className="wr-btn text" onClick={() => void goBack()}>
           <WorldIcon name="back" />
@@ -114,35 +83,8 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
         )}
       </div>
       {hasDetail && <Detail world={world} onRate={onRate} />}
-      <ul className="l-sessions">
-        {conversations.map(({ id, name }) => (
-          <li key={id}>
-            <button
-              type="button"
-              className="wr-session"
-              aria-pressed={id === openId}
-              onClick={() => {
-                onClose();
-                void openConversation(session, id);
-              }}
-            >
-              <b translate="no" title={name}>
-                {name}
-              </b>
-            </button>
-            <button
-              type="button"
-              className="l-drop"
-              aria-label={`删除${name}`}
-              onClick={({ currentTarget }) => void remove(id, currentTarget.closest("li"))}
-            >
-              ✕
-            </button>
-          </li>
-        ))}
-        {conversations.length === 0 && <li className="l-muted">暂无会话</li>}
-      </ul>
-    </aside>
+      <ConversationList session={session} question="确定删除该会话？" sign="✕" onClose={onClose} />
+    </SidePanel>
   );
 }
 

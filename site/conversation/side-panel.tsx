@@ -1,0 +1,99 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
+import { ask } from "../controls/ask";
+import { usePart } from "../controls/store";
+import { deleteConversation, openConversation } from "./conversations";
+import type { PlaySession } from "./play-session";
+
+interface PanelParts {
+  label: string;
+  /** In narrow windows it lies over the conversation. */
+  isOpen: boolean;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/** What stands beside a conversation: the others, and what they are about. */
+export function SidePanel({ label, isOpen, onClose, children }: PanelParts) {
+  const side = useRef<HTMLElement>(null);
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    if (!isOpen) return;
+    const before = document.activeElement as HTMLElement | null;
+    side.current?.querySelector("button")?.focus();
+    const wide = matchMedia("(min-width: 769px)");
+    const stopLying = () => close();
+    wide.addEventListener("change", stopLying);
+    return () => {
+      wide.removeEventListener("change", stopLying);
+      before?.focus();
+    };
+  }, [isOpen]);
+  return (
+    <aside
+      ref={side}
+      className={`ordinary-conversations${isOpen ? " open" : ""}`}
+      aria-label={label}
+      onKeyDown={event => {
+        if (isOpen && event.key === "Escape") onClose();
+      }}
+    >
+      {children}
+    </aside>
+  );
+}
+
+interface ListParts {
+  session: PlaySession;
+  /** Asked before a conversation is deleted. */
+  question: string;
+  /** What the button that deletes one shows. */
+  sign: string;
+  /** Whether it is known that there are no others. */
+  isComplete?: boolean;
+  onClose(): void;
+}
+
+export function ConversationList({ session, question, sign, isComplete = true, onClose }: ListParts) {
+  const conversations = usePart(session, state => state.conversations);
+  const openId = usePart(session, state => state.openId);
+
+  async function remove(id: string, row: Element | null): Promise<void> {
+    if (!(await ask(question, "删除会话"))) return;
+    const neighbour = row?.nextElementSibling ?? row?.previousElementSibling ?? row?.closest("aside");
+    await deleteConversation(session, id);
+    // The focus would go with the row.
+    if (!row?.isConnected) neighbour?.querySelector("button")?.focus();
+  }
+
+  return (
+    <ul className="l-sessions">
+      {conversations.map(({ id, name }) => (
+        <li key={id}>
+          <button
+            type="button"
+            className="wr-session"
+            aria-pressed={id === openId}
+            onClick={() => {
+              onClose();
+              void openConversation(session, id);
+            }}
+          >
+            <b translate="no" title={name}>
+              {name}
+            </b>
+          </button>
+          <button
+            type="button"
+            className="l-drop"
+            title="删除该会话"
+            aria-label={`删除${name}`}
+            onClick={({ currentTarget }) => void remove(id, currentTarget.closest("li"))}
+          >
+            {sign}
+          </button>
+        </li>
+      ))}
+      {conversations.length === 0 && isComplete && <li className="l-muted">暂无会话</li>}
+    </ul>
+  );
+}
