@@ -5,6 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
+import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -139,7 +140,6 @@ export function Forum() {
 }
 
 function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string): void }) {
-  const time = new Date(post.created_at * 1000);
   return (
     <li>
       <button type="button" onClick={() => onOpen(post.id)}>
@@ -149,7 +149,7 @@ function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string): void }
         </b>
         <span>
           <PersonName name={post.author_name} name_effect={post.author_effect || undefined} /> · {post.section_name} ·{" "}
-          <time dateTime={time.toISOString()}>{time.toLocaleDateString()}</time>
+          <Time at={post.created_at}>{time => time.toLocaleDateString()}</Time>
         </span>
         <span className="l-seen">
           <span>👁 {post.view_count}</span>

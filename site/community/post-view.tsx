@@ -4,6 +4,7 @@ import { ask, askText } from "../controls/ask";
 import { Failure, Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
+import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
@@ -137,11 +138,10 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
 }
 
 function Byline({ post }: { post: ForumPost }) {
-  const time = new Date(post.created_at * 1000);
   return (
     <p>
       <PersonName name={post.author_name} name_effect={post.author_effect || undefined} /> · {post.section_name} ·{" "}
-      <time dateTime={time.toISOString()}>{time.toLocaleString()}</time> · 👁 {post.view_count + 1} · ❤ {post.like_count}
+      <Time at={post.created_at}>{time => time.toLocaleString()}</Time> · 👁 {post.view_count + 1} · ❤ {post.like_count}
     </p>
   );
 }

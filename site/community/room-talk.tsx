@@ -1,6 +1,7 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { RoomMessage } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
+import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
 import { isAtEnd } from "../conversation/story-scroll";
@@ -124,12 +125,11 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
 });
 
 const Message = memo(function Message({ message, isOwn }: { message: RoomMessage; isOwn: boolean }) {
-  const time = new Date(message.created_at * 1000);
   return (
     <li className={`l-msg${isOwn ? " own" : ""}`}>
       <p className="l-msg-by">
         <b translate="no">{message.user_name}</b>
-        <time dateTime={time.toISOString()}>{shownTime(time)}</time>
+        <Time at={message.created_at}>{shownTime}</Time>
       </p>
       <Words {...message} />
     </li>

@@ -5,6 +5,7 @@ import { pictureAddress } from "../../src/kit/picture-address";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";
+import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { MessageCostLine } from "./chat-widgets";
 import { type DisplayTexts, matchCgImages } from "./display-text";
@@ -142,14 +143,11 @@ export function Tool({ title, disabled, onClick, children }: ToolParts) {
   );
 }
 
-function Hour({ time }: { time: number }) {
-  const date = new Date(time * 1000);
-  return (
-    <time dateTime={date.toISOString()} title={exactTime(date)}>
-      {hourOf(date)}
-    </time>
-  );
-}
+const Hour = ({ time }: { time: number }) => (
+  <Time at={time} title={exactTime}>
+    {hourOf}
+  </Time>
+);
 
 /** The entries of the world book that the reply was written with. */
 function WorldHits({ row: { world_hits }, hits: [isOpen, setOpen] }: Pick<ReplyParts, "row" | "hits">) {

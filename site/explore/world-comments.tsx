@@ -4,6 +4,7 @@ import type { CommentReply, WorldComment } from "../../contract/online";
 import { ask } from "../controls/ask";
 import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
+import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
@@ -112,21 +113,18 @@ export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }
 
 const nameOf = ({ is_anonymous, user_name }: CommentReply): string => (is_anonymous ? "匿名用户" : (user_name ?? ""));
 
-const Said = ({ comment, children }: { comment: CommentReply; children: ReactNode }) => {
-  const time = new Date(comment.created_at * 1000);
-  return (
-    <>
-      <p className="l-by">
-        <b translate="no">{nameOf(comment)}</b>
-        {children}
-        <time dateTime={time.toISOString()}>{time.toLocaleString()}</time>
-      </p>
-      <p className="l-said" translate="no">
-        {comment.content}
-      </p>
-    </>
-  );
-};
+const Said = ({ comment, children }: { comment: CommentReply; children: ReactNode }) => (
+  <>
+    <p className="l-by">
+      <b translate="no">{nameOf(comment)}</b>
+      {children}
+      <Time at={comment.created_at}>{time => time.toLocaleString()}</Time>
+    </p>
+    <p className="l-said" translate="no">
+      {comment.content}
+    </p>
+  </>
+);
 
 const ratings = [2, 4, 6, 8, 10];
 

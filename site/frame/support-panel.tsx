@@ -4,6 +4,7 @@ import { type SiteContact, type Ticket, ticketCategories } from "../../contract/
 import { Arriving } from "../controls/arriving";
 import { copy } from "../controls/copy";
 import type { SupportTab } from "../controls/support";
+import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { WordingContext } from "../controls/wording";
@@ -243,7 +244,7 @@ function TicketList({ memory: { page }, onMemory, setTab }: PanelParts) {
                       {ticket.content}
                     </span>
                     <small>
-                      <bdi>{ticket.id}</bdi> <Time at={ticket.created_at} />
+                      <bdi>{ticket.id}</bdi> <TicketTime at={ticket.created_at} />
                     </small>
                   </button>
                 </li>
@@ -299,7 +300,7 @@ function OneTicket({ known, onMemory }: PanelParts & { known: KnownTicket }) {
       <TicketNumber id={known.id} />
       <p className="ui-actions">
         <Status status={status} />
-        <Time at={created_at} />
+        <TicketTime at={created_at} />
       </p>
       <p className="l-ticket-words" translate="no">
         {content}
@@ -339,13 +340,9 @@ function Status({ status }: { status: string }) {
   );
 }
 
-function Time({ at }: { at: number | undefined }) {
+function TicketTime({ at }: { at: number | undefined }) {
   const { lang } = useLanguage();
-  if (!at) return null;
-  const date = new Date(at * 1000);
-  return (
-    <time dateTime={date.toISOString()}>{date.toLocaleString(lang, { dateStyle: "medium", timeStyle: "short" })}</time>
-  );
+  return <Time at={at}>{time => time.toLocaleString(lang, { dateStyle: "medium", timeStyle: "short" })}</Time>;
 }
 
 function Channels({ qq, wechat, email }: SiteContact) {

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import type { CreativeWork, PublicWork, WorkKind } from "../../contract/works";
+import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { normalizeUiLanguage, uiLanguages } from "../languages/languages";
@@ -82,17 +83,11 @@ function Title({ work }: { work: PublicWork }) {
           {author_name}
         </span>
         <span lang={language?.code}>{language?.native}</span>
-        <PublicationDate seconds={published_at} lang={lang} />
+        <Time at={published_at}>{time => time.toLocaleDateString(lang, { dateStyle: "medium" })}</Time>
       </div>
       {target && <Adaptation work={work} target={target} />}
     </header>
   );
-}
-
-function PublicationDate({ seconds, lang }: { seconds?: number; lang: string }) {
-  const date = new Date((seconds || Number.NaN) * 1000);
-  if (Number.isNaN(date.getTime())) return null;
-  return <time dateTime={date.toISOString()}>{date.toLocaleDateString(lang, { dateStyle: "medium" })}</time>;
 }
 
 /** Takes the work into the workshop as one of another kind, where its author allows it. */

@@ -4,6 +4,7 @@ import type { CreativeWork, WorkSources } from "../../contract/works";
 import { Arriving } from "../controls/arriving";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { Tick } from "../controls/tick";
+import { Time } from "../controls/time";
 import type { Loaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -119,7 +120,6 @@ const NothingFound = ({ isSearched }: { isSearched: boolean }) => (
 function Book({ work, token, onOpen }: { work: CreativeWork; token?: string; onOpen(): void }) {
   const { lang } = useLanguage();
   const { title, cover, status } = work;
-  const changedAt = new Date((work.updated_at || work.created_at) * 1000);
   return (
     <button type="button" className={`lip-book ${status === "published" ? "bound" : "loose"}`} onClick={onOpen}>
       <span className={cover ? "lip-cover" : "lip-cover bare"}>
@@ -133,7 +133,7 @@ function Book({ work, token, onOpen }: { work: CreativeWork; token?: string; onO
         {title}
       </b>
       <WorkStatusBadge work={work} />
-      <time dateTime={changedAt.toISOString()}>{changedAt.toLocaleDateString(lang)}</time>
+      <Time at={work.updated_at || work.created_at}>{time => time.toLocaleDateString(lang)}</Time>
     </button>
   );
 }
