@@ -104,9 +104,9 @@ function TitlePage({ id }: { id: string }) {
   const questions = cfg.suggested_questions ?? [];
   return (
     <main id="l-main" className="content" lang="zh-Hans" dir="ltr" style={worldStyleVars(app)}>
-      <nav className="l-crumb" aria-label="当前位置">
+      <nav className="l-crumb" aria-label="当前位置" dir={uiDirection(lang)}>
         <MobileNavButton />
-        <Link to={back} lang={lang} dir={uiDirection(lang)}>
+        <Link to={back} lang={lang}>
           <WorldIcon name="back" />
           {titleText("back", lang)}
         </Link>

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { CreativeWork, OutlineEntry, WorkKind, WorkSource, WorkStatus } from "../../contract/works";
 import { CosmicIcon } from "../controls/cosmic-icon";
+import { uiDirection } from "../languages/languages";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { kindRoutes } from "./creative-work";
@@ -149,14 +150,17 @@ export function IpMobileToolbar() {
 }
 
 /** Leads from the studio, where worlds are written, to where novels are. */
-export const NovelWorkshopEntry = () => (
-  <aside className="lip-studio-entry">
-    <div>
-      <h2>{workshopText("小说创意工坊")}</h2>
-      <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
-    </div>
-    <Link className="wr-btn" to="/workshop?kind=novel">
-      {workshopText("创作小说")}
-    </Link>
-  </aside>
-);
+export function NovelWorkshopEntry() {
+  const { lang } = useLanguage();
+  return (
+    <aside className="lip-studio-entry" lang={lang} dir={uiDirection(lang)}>
+      <div>
+        <h2>{workshopText("小说创意工坊")}</h2>
+        <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>
+      </div>
+      <Link className="wr-btn" to="/workshop?kind=novel">
+        {workshopText("创作小说")}
+      </Link>
+    </aside>
+  );
+}

@@ -245,8 +245,10 @@ const RowLine = memo(function RowLine({ index, title, length, isCurrent, isTicke
           {title}
         </b>
         <small>
-          {length}
-          {workshopText(" 字")}
+          <bdi>
+            {length}
+            {workshopText(" 字")}
+          </bdi>
         </small>
       </button>
     </li>
