@@ -1,4 +1,5 @@
 import { use, useRef, useState } from "react";
+import { useReturn } from "../requests/session";
 import { WordingContext } from "./wording";
 
 export interface Action<Args extends unknown[] = []> {
@@ -40,5 +41,8 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
     setState({ isBusy: false, notice, failure });
   }
 
-  return { ...state, run, clear: () => setState(({ isBusy }) => ({ ...rest, isBusy })) };
+  const clear = () => setState(({ isBusy }) => ({ ...rest, isBusy }));
+  // That one must sign in has been heeded.
+  useReturn(clear);
+  return { ...state, run, clear };
 }

@@ -1,5 +1,7 @@
 import { type KeyboardEvent, useEffect } from "react";
 import { usePart } from "../controls/store";
+import { useAction } from "../controls/use-action";
+import { beginConversation } from "./conversations";
 import { type PlaySession, setDraft } from "./play-session";
 import { sendTurn, stopReply } from "./play-turns";
 
@@ -19,6 +21,9 @@ export function DraftBox({ session }: { session: PlaySession }) {
   const draft = usePart(session, state => state.draft);
   const work = usePart(session, state => state.work);
   const isOpen = usePart(session, state => state.opening.state === "ready");
+  /** The last conversation was deleted, or the service knows it no more. What was typed goes into the next one. */
+  const isClosed = usePart(session, state => state.opening.state === "none" && !!state.config);
+  const beginning = useAction(() => beginConversation(session));
   useEffect(() => {
     if (isOpen && document.activeElement === document.body) focusDraft();
   }, [isOpen]);
@@ -62,9 +67,20 @@ export function DraftBox({ session }: { session: PlaySession }) {
             停止
           </button>
         )}
-        <button type="submit" className="wr-btn primary" disabled={!!work || !isOpen || !draft.trim()}>
-          {work ? "生成中…" : "发送"}
-        </button>
+        {isClosed ? (
+          <button
+            type="button"
+            className="wr-btn primary"
+            disabled={beginning.isBusy}
+            onClick={() => void beginning.run()}
+          >
+            新对话
+          </button>
+        ) : (
+          <button type="submit" className="wr-btn primary" disabled={!!work || !isOpen || !draft.trim()}>
+            {work ? "生成中…" : "发送"}
+          </button>
+        )}
       </div>
     </form>
   );

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect } from "react";
 import { change } from "../controls/store";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
-import { useSession } from "../requests/session";
+import { useReturn } from "../requests/session";
 import { beginVisit, meetOthers } from "./conversations";
 import type { PlaySession } from "./play-session";
 import { keep } from "./unsent-line";
@@ -13,16 +13,11 @@ export function useVisit(session: PlaySession, words = ""): void {
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(session, words), [session, words]);
   useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
-  const { needsSignIn } = useSession();
-  useEffect(() => {
-    if (!needsSignIn) return;
-    // The reader has signed in again, and goes on here.
-    return () => {
-      if (!session.visit) return;
-      change(session, { alert: "" });
-      void meetOthers(session);
-    };
-  }, [needsSignIn, session]);
+  useReturn(() => {
+    if (!session.visit) return;
+    change(session, { alert: "" });
+    void meetOthers(session);
+  });
   useEffect(() => {
     const leave = () => void keep(session.place, session.line);
     addEventListener("beforeunload", leave);
