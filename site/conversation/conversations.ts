@@ -336,19 +336,13 @@ export async function reloadMessages(session: PlaySession): Promise<MessageRow[]
   return answer.items;
 }
 
-/**
- * Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that calls this
- * by itself. It also brings what the end of a reply doesn't tell: who wrote it, and what the world remembered for it.
- */
+/** Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that looks. */
 export async function meetOthers(session: PlaySession): Promise<void> {
-  const { openId, opening, world } = session.state;
-  const isBusy = () => !!session.task || session.sending.has(openId) || !!session.state.editing;
-  if (!world || session.isGuest || isBusy() || opening.state === "loading") return;
+  if (!canMeet(session)) return;
   const holds = sameView(session);
   void loadModels(session);
   void loadPreferences(session);
-  const latest = openId ? getMessages(session, { turns: 1 }) : null;
-  latest?.catch(() => {});
+  const latest = askLatest(session);
   try {
     const conversations = await listConversations(session);
     if (!holds()) return;
@@ -357,9 +351,41 @@ export async function meetOthers(session: PlaySession): Promise<void> {
     if (holds() && isGone(error)) change(session, { world: null, alert: describeRequestError(error) });
     return;
   }
+  await meetLatest(session, latest);
+}
+
+/**
+ * Brings what the end of a reply doesn't tell: who wrote it, and what the world remembered for it. What others have done
+ * meanwhile can wait until the reader reads.
+ */
+export function lookAfterReply(session: PlaySession): void {
+  if (canMeet(session)) void meetLatest(session, askLatest(session));
+  setTimeout(() => void meetOthers(session), READING_MS);
+}
+
+const READING_MS = 1000;
+
+const canMeet = (session: PlaySession): boolean =>
+  !!session.visit &&
+  !!session.state.world &&
+  !session.isGuest &&
+  !isBusy(session) &&
+  session.state.opening.state !== "loading";
+
+const isBusy = ({ task, sending, state }: PlaySession): boolean =>
+  !!task || sending.has(state.openId) || !!state.editing;
+
+function askLatest(session: PlaySession): Promise<MessagesAnswer> | null {
+  const latest = session.state.openId ? getMessages(session, { turns: 1 }) : null;
+  latest?.catch(() => {});
+  return latest;
+}
+
+async function meetLatest(session: PlaySession, latest: Promise<MessagesAnswer> | null): Promise<void> {
+  const holds = sameView(session);
   try {
     const answer = await latest;
-    if (answer && holds() && !isBusy()) await meetMessages(session, answer);
+    if (answer && holds() && !isBusy(session)) await meetMessages(session, answer);
   } catch (error) {
     if (holds() && isGone(error)) close(session, describeRequestError(error));
   }

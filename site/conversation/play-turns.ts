@@ -11,7 +11,7 @@ import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError } from "../requests/site-api";
-import { meetOthers, reloadMessages } from "./conversations";
+import { lookAfterReply, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
@@ -84,7 +84,7 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   // What has been typed meanwhile comes after words that come back.
   setDraft(session, joined(isStored || again ? "" : words, session.state.draft));
   endWork(session, task);
-  void meetOthers(session);
+  lookAfterReply(session);
   const reply = isStored && session.state.messages.findLast(row => row.answer);
   if (!reply) return null;
   session.onReply?.(reply);
@@ -142,7 +142,7 @@ export async function refreshReply(
     note({ id, state: "done", text: refreshTexts[end.refresh_status] });
   }
   endWork(session, task);
-  void meetOthers(session);
+  lookAfterReply(session);
 }
 
 const refreshTexts: Record<RefreshStatus, string> = {

@@ -30,6 +30,8 @@ interface GuestLink {
   writing: number;
 }
 
+const PAUSE_MS = 250;
+
 type Native = Pick<
   DesktopBridge,
   "onReplicaRequest" | "onReplicaCancel" | "onReplicaClosed" | "replicaReply" | "tellReplica"
@@ -49,6 +51,16 @@ export function connectReplica(
   const running = new Map<string, AbortController>();
   /** Something has been stored since the main window's page was last drawn for a guest. */
   let hasNews = false;
+  let pause: ReturnType<typeof setTimeout> | undefined;
+
+  /** The same thread answers what a guest asks for right after it has written. */
+  function refreshSoon(): void {
+    clearTimeout(pause);
+    pause = setTimeout(() => {
+      hasNews = false;
+      refresh();
+    }, PAUSE_MS);
+  }
 
   function linkOf({ windowId, sessionInfo }: ReplicaRequest): GuestLink {
     const known = guests.get(windowId);
@@ -93,8 +105,7 @@ export function connectReplica(
       running.delete(id);
       if (isWriting) {
         link.writing--;
-        if (hasNews) refresh();
-        hasNews = false;
+        if (hasNews && link.writing === 0) refreshSoon();
       }
     }
   }
