@@ -1,7 +1,6 @@
 import { type Fields, isRecord, isWhole, textOf } from "../contract/loose-values";
 import type { DaySpending, Person, Profile, Prop, UserSettings } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
-import { readWords } from "./fields";
 import { dayOf, privilegesOf } from "./growth";
 import { pointsOf } from "./ledger";
 import { medalsOf, worksOf } from "./medals";
@@ -69,7 +68,7 @@ function changeProfile({ site, user }: UserCall, fields: Fields): void {
   const { name, bio, avatar, gender, is_minor } = fields;
   Object.assign(user, {
     ...(name !== undefined && { name: readName(name) }),
-    ...(bio !== undefined && { bio: textOf(bio).trim() && readWords(bio) }),
+    ...(bio !== undefined && { bio: readSignature(bio) }),
     ...(avatar !== undefined && { avatar: readAvatar(site, user, avatar) }),
     ...(isWhole(gender, 0, 2) && { gender: Number(gender) }),
     ...(typeof is_minor === "boolean" && { is_minor }),
@@ -77,9 +76,18 @@ function changeProfile({ site, user }: UserCall, fields: Fields): void {
 }
 
 function readName(value: unknown): string {
-  const name = readWords(value, 20);
-  if ([...name].length < 2) throw new Error("名字至少需要 2 个字符。");
+  const name = textOf(value).trim();
+  const { length } = [...name];
+  if (length < 2 || length > 20) throw new Error("名字需要 2 到 20 个字符。");
   return name;
+}
+
+const LONGEST_SIGNATURE = 200;
+
+function readSignature(value: unknown): string {
+  const text = textOf(value).trim();
+  if ([...text].length > LONGEST_SIGNATURE) throw new Error(`个性签名最多 ${LONGEST_SIGNATURE} 个字符。`);
+  return text;
 }
 
 /** Everybody sees it, so it is a picture that lies here. */

@@ -19,30 +19,34 @@ export function LogsTab({ user }: TabParts) {
   const logs = useLoaded(() => siteApi.get<{ items: PointsEntry[] }>("/user/points-logs"), user.id);
   return (
     <Arriving of={logs}>
-      {({ items }) => (
-        <div className="l-scroll">
-          <table className="l-table">
-            <thead>
-              <tr>
-                <th>时间</th>
-                <th>变动</th>
-                <th>来源</th>
-                <th>余额</th>
-              </tr>
-            </thead>
-            <tbody>
-              {items.map(({ id, created_at, delta, source, balance_after }) => (
-                <tr key={id}>
-                  <td>{timeOf(created_at)}</td>
-                  <Change delta={delta} />
-                  <td>{pointsReasonLabels.get(source) ?? source}</td>
-                  <td>{balance_after}</td>
+      {({ items }) =>
+        items.length === 0 ? (
+          <p className="empty">暂无积分记录</p>
+        ) : (
+          <div className="l-scroll">
+            <table className="l-table">
+              <thead>
+                <tr>
+                  <th>时间</th>
+                  <th>变动</th>
+                  <th>来源</th>
+                  <th>余额</th>
                 </tr>
-              ))}
-            </tbody>
-          </table>
-        </div>
-      )}
+              </thead>
+              <tbody>
+                {items.map(({ id, created_at, delta, source, balance_after }) => (
+                  <tr key={id}>
+                    <td>{timeOf(created_at)}</td>
+                    <Change delta={delta} />
+                    <td>{pointsReasonLabels.get(source) ?? source}</td>
+                    <td>{balance_after}</td>
+                  </tr>
+                ))}
+              </tbody>
+            </table>
+          </div>
+        )
+      }
     </Arriving>
   );
 }

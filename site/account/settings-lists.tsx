@@ -88,28 +88,32 @@ export function PointsPage({ user }: SettingsParts) {
     <>
       <h3>积分详情</h3>
       <Arriving of={logs}>
-        {items => (
-          <table className="l-table">
-            <thead>
-              <tr>
-                <th>来源</th>
-                <th>积分</th>
-                <th>时间</th>
-              </tr>
-            </thead>
-            <tbody>
-              {items.map(({ id, source, delta, created_at }) => (
-                <tr key={id}>
-                  <td title={pointsReasonLabels.get(source)} translate="no">
-                    {source}
-                  </td>
-                  <Change delta={delta} />
-                  <td>{timeOf(created_at)}</td>
+        {items =>
+          items.length === 0 ? (
+            <p className="empty">暂无积分记录</p>
+          ) : (
+            <table className="l-table">
+              <thead>
+                <tr>
+                  <th>来源</th>
+                  <th>积分</th>
+                  <th>时间</th>
                 </tr>
-              ))}
-            </tbody>
-          </table>
-        )}
+              </thead>
+              <tbody>
+                {items.map(({ id, source, delta, created_at }) => (
+                  <tr key={id}>
+                    <td title={pointsReasonLabels.get(source)} translate="no">
+                      {source}
+                    </td>
+                    <Change delta={delta} />
+                    <td>{timeOf(created_at)}</td>
+                  </tr>
+                ))}
+              </tbody>
+            </table>
+          )
+        }
       </Arriving>
     </>
   );

@@ -125,19 +125,19 @@ function tellRefusal(method: string, token: string): void {
   for (const listener of refusalListeners) listener({ token, isAction: method !== "GET" });
 }
 
-/** What a model does for a reader besides replying. A reply says itself what it has cost. */
+/** What changes a reader's points besides a reply, which says itself what it has cost. */
 const mayCost =
-  /^\/(?:tts|messages\/(?:edit|[^/]+\/(?:characters|illustrate|narrate))|conversations\/novel|studio\/ai-\w+|ip\/generation\/jobs(?:\/[^/]+\/cancel)?)$/;
+  /^\/(?:admin\/users\/points|tts|messages\/(?:edit|[^/]+\/(?:characters|illustrate|narrate))|conversations\/novel|studio\/ai-\w+|ip\/generation\/jobs(?:\/[^/]+\/cancel)?)$/;
 
 const spendingListeners = new Set<() => void>();
 
-/** Calls back when something may have cost the reader points. */
+/** Calls back when something may have cost the reader points, or has given them back. */
 export function onSpent(listener: () => void): () => void {
   spendingListeners.add(listener);
   return () => void spendingListeners.delete(listener);
 }
 
-function tellSpent(): void {
+export function tellSpent(): void {
   for (const listener of spendingListeners) listener();
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { describeRequestError } from "./site-api";
+import { describeRequestError, onSpent } from "./site-api";
 import { streamWithRecovery } from "./stream-recovery";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -71,10 +71,14 @@ test.each([
   expect(asked).toHaveLength(1 + times);
 });
 
-test("whoever leaves ends the waiting", async () => {
-  const asked = breakStream({ state: "running" });
+test("whoever leaves hears no more of the reply, but may have paid for it", async () => {
+  const running = { state: "running" };
+  const asked = breakStream(running, running, { state: "completed", status: 200, body: wholeAnswer });
+  const look = vi.fn();
+  const forget = onSpent(look);
   const leaving = new AbortController();
   setTimeout(() => leaving.abort(), 3000);
-  expect((await receive(leaving.signal)).failure).toBe("已取消");
-  expect(asked).toHaveLength(3);
+  expect(await receive(leaving.signal)).toEqual({ seen: ["start", "text"], failure: "已取消" });
+  expect([asked.length, look.mock.calls.length]).toEqual([4, 1]);
+  forget();
 });

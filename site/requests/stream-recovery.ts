@@ -1,6 +1,6 @@
 import type { Envelope, StreamEvent } from "../../contract/guest";
 import type { Operation } from "../../contract/online";
-import { LostAnswer, RequestFailure, readBlock, siteApi, streamPost } from "./site-api";
+import { LostAnswer, RequestFailure, readBlock, siteApi, streamPost, tellSpent } from "./site-api";
 
 /** How often the service is asked about a request that it doesn't know of. */
 const TRIES = 10;
@@ -20,6 +20,8 @@ export async function streamWithRecovery<Event extends StreamEvent>(
   signal?: AbortSignal,
 ): Promise<void> {
   let seen = 0;
+  // A reply that the page has turned away from may be written to its end all the same, and cost something.
+  signal?.addEventListener("abort", () => void findOutcome(body.request_id).then(tellSpent, () => {}));
   try {
     await streamPost<Event>(
       path,

@@ -3,7 +3,7 @@ import type { CreativeWork, GenerationAction, GenerationJob, Quote } from "../..
 import { ask } from "../controls/ask";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
-import { siteApi } from "../requests/site-api";
+import { siteApi, tellSpent } from "../requests/site-api";
 import { generationPayload } from "../works/creative-work";
 import { updateRow, workRows } from "../works/work-rows";
 import { isUnderWay } from "./desk-rows";
@@ -30,6 +30,9 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
   const jobs = useLoaded(
     async (before: GenerationJob[] | undefined) => {
       const { items } = await siteApi.get<{ items: GenerationJob[] }>("/ip/generation/jobs", { work_id: work.id });
+      // Who gets no result gets the points back.
+      if (before?.some(job => isUnderWay(job) && items.some(({ id, status }) => id === job.id && status === "failed")))
+        tellSpent();
       return before && isSameNews(before, items) ? before : items;
     },
     work.id,
