@@ -27,7 +27,7 @@ function Desk({ id }: { id: string }) {
   if (editor.value) return <WorkEditorView editor={editor.value} />;
   if (!editor.failure) return <p className="loading">加载中…</p>;
   return (
-    <main className="wr-empty">
+    <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{editor.failure}</p>
       <Link className="wr-btn" to="/studio">
         返回作品列表
