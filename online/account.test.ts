@@ -49,7 +49,7 @@ test("a profile takes only what is sent, and all of that or nothing", async () =
   const before = await profileOf(reader);
   await reader.put("/user/profile", { bio: "" });
   expect(await profileOf(reader)).toEqual({ ...before, bio: "" });
-  await expect(reader.put("/user/profile", { bio: "新的", name: " " })).rejects.toThrow("请填写内容。");
+  await expect(reader.put("/user/profile", { bio: "新的", name: " " })).rejects.toThrow("名字需要 2 到 20 个字符。");
   await expect(reader.put("/user/profile", { avatar: "https://elsewhere.example/x.png" })).rejects.toThrow("头像");
   expect(await profileOf(reader)).toMatchObject({ bio: "", name: before.name, avatar: before.avatar });
   const data_url =
