@@ -161,6 +161,8 @@ test("a profile shows somebody as everybody sees them", async () => {
   const before = await look();
   expect(before.apps.map(one => one.id)).not.toContain("paper-lantern");
   await reader.post("/user/follow", { target_id: "hexi" });
+  // In another tab the same button has still offered it.
+  await reader.post("/user/follow", { target_id: "hexi", seen: false });
   expect((await look()).profile).toMatchObject({ is_followed: true, fans: before.profile.fans + 1 });
   const { profile, medals } = await other.get<PublicProfile>("/user/public?id=nanzhi");
   expect([Object.keys(profile).includes("email"), medals.length]).toEqual([false, 3]);

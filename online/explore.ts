@@ -37,12 +37,13 @@ export const explore: Table = {
     },
     "POST /apps/comments": addComment,
     "POST /comments/delete": deleteComment,
-    "POST /apps/favorite": ({ site, user }, { app_id }) => toggle(findWorld(site, app_id).favourites.users, user.id),
-    "POST /apps/like": ({ site, user }, { app_id }) => toggle(findWorld(site, app_id).likes.users, user.id),
-    "POST /user/follow": ({ site, user }, { target_id }) => {
+    "POST /apps/favorite": ({ site, user }, { app_id, seen }) =>
+      toggle(findWorld(site, app_id).favourites.users, user.id, seen),
+    "POST /apps/like": ({ site, user }, { app_id, seen }) => toggle(findWorld(site, app_id).likes.users, user.id, seen),
+    "POST /user/follow": ({ site, user }, { target_id, seen }) => {
       const target = findPerson(site.people, target_id);
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
-      toggle(user.following, target.id);
+      toggle(user.following, target.id, seen);
     },
   },
 };

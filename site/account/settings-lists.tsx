@@ -16,8 +16,7 @@ const listOf = <Item,>(path: string) => siteApi.get<{ items: Item[] }>(path).the
 export function FollowingPage({ user }: SettingsParts) {
   const people = useLoaded(() => listOf<Person>("/user/following"), user.id);
   const leaving = useAction(async (target_id: string) => {
-    await siteApi.post("/user/follow", { target_id });
-    // Pressed once more, the same button would follow them again.
+    await siteApi.post("/user/follow", { target_id, seen: true });
     people.change(all => all.filter(({ id }) => id !== target_id));
     await people.reload();
   });

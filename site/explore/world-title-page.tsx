@@ -118,9 +118,9 @@ function TitlePage({ id }: { id: string }) {
           quota={quota}
           entrance={entrance}
           enterButton={enterButton}
-          onLike={() => act("/apps/like", { app_id: id })}
-          onFavorite={() => act("/apps/favorite", { app_id: id })}
-          onFollow={() => act("/user/follow", { target_id: app.creator?.id })}
+          onLike={() => act("/apps/like", { app_id: id, seen: app.is_like })}
+          onFavorite={() => act("/apps/favorite", { app_id: id, seen: app.is_favorite })}
+          onFollow={() => act("/user/follow", { target_id: app.creator?.id, seen: app.is_follow })}
           report={report}
         />
         <div className="l-title-body">
