@@ -79,12 +79,14 @@ test("one checks in once a day, and what that gives can be spent once", async ()
   expect(calendar).toMatchObject({ consecutive: 1, can_today: false, signed: [new Date().toISOString().slice(0, 10)] });
   expect(await me(other)).toMatchObject({ points: before.points + 20, stardust: 1 });
 
+  // Before the draw, which may bring some.
+  await expect(other.post("/user/stardust/exchange", { item: "retroactive_sign" })).rejects.toThrow("紫晶不足。");
+
   const { prizes: offered } = await other.get<{ prizes: Prize[] }>("/user/lottery/probability");
   const { prize } = await other.post<Draw>("/user/lottery/draw");
   expect(offered.map(one => one.key)).toContain(prize.key);
   site.site.props.get("new")?.set("lottery_ticket", 0);
   await expect(other.post("/user/lottery/draw")).rejects.toThrow("今天没有抽奖机会了。");
-  await expect(other.post("/user/stardust/exchange", { item: "retroactive_sign" })).rejects.toThrow("紫晶不足。");
   await expect(other.post("/user/stardust/exchange", { item: "constructor" })).rejects.toThrow();
 });
 
