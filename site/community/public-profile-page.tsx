@@ -50,7 +50,7 @@ function ProfileOf({ id }: { id: string }) {
               value={value}
               id={id}
               onFollow={async () => {
-                await siteApi.post("/user/follow", { target_id: id, seen: value.is_followed });
+                await siteApi.post("/user/follow", { target_id: id, seen: value.profile.is_followed });
                 await profile.reload();
               }}
             />
