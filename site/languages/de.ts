@@ -253,7 +253,7 @@ export const texts: LanguageTexts = {
     "Diese Welt betreten",
     "Betreten",
     "In den Favoriten",
-    "Zu den Favoriten",
+    "Zu Favoriten",
     "Gefällt mir",
     "Gefällt mir",
     "Autor gefolgt",
