@@ -154,7 +154,8 @@ export function createWorkEditor({ userId, onStored, onOutdated }: Surroundings)
       const { status, review_note, pending_revision_id, published_revision_id } = listed;
       const standing = { status, review_note, pending_revision_id, published_revision_id };
       if (Object.entries(standing).some(([name, value]) => work[name as keyof typeof standing] !== value))
-        set({ work: { ...work, ...standing } });
+        // A notice such as "submitted" no longer holds either.
+        set({ work: { ...work, ...standing }, notice: "" });
     } else if (listed.version > work.version && !unsaved && !busy) {
       const newest = await fetchWork(work.id).catch(() => undefined);
       if (newest && editor.state.work === work) set({ work: newest });
