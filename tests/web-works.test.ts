@@ -59,7 +59,17 @@ test("a manuscript is looked through before it is stored, and an administrator p
   await author.post(`/ip/works/${work?.id}/submit`, { version: 1, rights_confirmed: true });
   const office = await another(true);
   await office.visit("/workshop/reviews", "admin@example.com");
+  const opinion = office.page.getByLabel("审核意见");
+  const other = office.page.getByRole("button", { name: "青蛙议会" });
+  await other.click();
+  await opinion.fill("第二章还没有写完。");
+  // The answer comes when the next work is open.
+  site.order("POST /ip/reviews/:id", { delayMs: 1500, times: 1 });
+  await office.page.getByRole("button", { name: "退回修改" }).click();
   await office.page.getByRole("button", { name: "初来的人" }).click();
+  await opinion.fill("收下了。");
+  await other.waitFor({ state: "detached" });
+  expect(await opinion.inputValue()).toBe("收下了。");
   await office.page.getByText("盐是最后一班船带来的。").waitFor();
   await office.page.getByRole("button", { name: "审核通过" }).click();
   await office.page.getByRole("button", { name: "初来的人" }).waitFor({ state: "detached" });

@@ -20,6 +20,8 @@ const paths: Record<Tab, string> = { ip: "/ip/reviews", interactive: "/ip/intera
 
 const isWorld = (review: Review): review is WorldReview => "app" in review.snapshot;
 
+const workOf = (review: Review): string => (isWorld(review) ? review.snapshot.app.app_id : review.work_id);
+
 /** Where administrators read what waits to be published, and decide. */
 export function IpReviewConsole() {
   const { t } = useLanguage();
@@ -40,13 +42,16 @@ function Reviews() {
   const token = useMediaToken();
   const [tab, setTab] = useState<Tab>("ip");
   const [chosen, choose] = useState("");
-  const [note, setNote] = useState("");
+  // By work: its author may hand in another edition while somebody writes about this one.
+  const [notes, setNotes] = useState<ReadonlyMap<string, string>>(new Map());
   const queue = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
     return items.filter(one => !isWorld(one) || isInteractiveSource(one.snapshot.app));
   }, tab);
   const items = queue.value ?? [];
   const review = items.find(one => one.revision_id === chosen);
+  const note = (review && notes.get(workOf(review))) ?? "";
+  const write = (about: Review, text: string) => setNotes(notes => new Map(notes).set(workOf(about), text));
   const decide = useAction(async (action: ReviewAction) => {
     if (!review) return;
     try {
@@ -56,8 +61,9 @@ function Reviews() {
       void queue.reload();
       throw error;
     }
-    choose("");
-    setNote("");
+    // Another one may be open by now.
+    choose(chosen => (chosen === review.revision_id ? "" : chosen));
+    write(review, "");
     await queue.reload();
   });
 
@@ -94,10 +100,7 @@ function Reviews() {
             key={one.revision_id}
             type="button"
             aria-pressed={one === review}
-            onClick={() => {
-              choose(one.revision_id);
-              setNote("");
-            }}
+            onClick={() => choose(one.revision_id)}
           >
             <b dir="auto" translate="no">
               {one.title}
@@ -132,7 +135,7 @@ function Reviews() {
                 maxLength={MOST_REVIEW_LETTERS}
                 value={note}
                 translate="no"
-                onChange={({ target }) => setNote(target.value)}
+                onChange={({ target }) => write(review, target.value)}
               />
             </IpField>
             <button
