@@ -116,7 +116,7 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await second.getByRole("dialog").getByRole("textbox").fill("广告");
   await second.keyboard.press("Enter");
   await second.getByText("举报已提交，平台将在 24 小时内处理").waitFor();
-  expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", user_id: "new" });
+  expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", by: "new" });
   expect(await second.getByRole("button", { name: /删除帖子|编辑/ }).count()).toBe(0);
 
   await lookAgain(page);
