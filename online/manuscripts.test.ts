@@ -55,6 +55,12 @@ test("reads older Chinese files, Word files, and Markdown without its marks", as
   expect((await read("a.md", marked)).content.chapters[0]?.text).toBe("他说：不要 回头。\n\n灯");
 });
 
+test("a file that is one long line keeps nobody waiting", async () => {
+  const length = 200_000;
+  for (const text of [`# a${" ".repeat(length)}b`, "_a ".repeat(length / 3), "[".repeat(length)])
+    expect((await read("a.md", text)).content.chapters).toHaveLength(1);
+}, 5000);
+
 const refused: [what: string, name: string, data: Buffer, status: number | undefined][] = [
   ["another kind of file", "a.rtf", Buffer.from("x"), 415],
   ["a file that is too large", "a.txt", Buffer.alloc(2 * 1024 * 1024 + 1, "a"), 413],

@@ -40,6 +40,7 @@ function decode(bytes: Buffer, encoding: unknown): string {
 }
 
 const LONGEST_HEADING = 40;
+const LONGEST_MARKED = 500;
 const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两]+";
 const ENGLISH_NUMBER =
   "(?:\\d+|[ivxlc]+|(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\\w+teen|\\w+ty)(?:-\\w+)?)(?:\\.?$|[:.—–-]|\\s(?!.*[.,;]$))";
@@ -56,7 +57,7 @@ const headings: [level: number, line: RegExp][] = [
 ];
 
 function headingOf(line: string): { level: number; title: string } | undefined {
-  const marked = /^(#{1,6})\s+(.+?)\s*#*$/.exec(line);
+  const marked = line.length <= LONGEST_MARKED && /^(#{1,6})\s+(.+?)\s*#*$/.exec(line);
   if (marked) return { level: marked[1]?.length ?? 1, title: marked[2] ?? "" };
   if (line.length > LONGEST_HEADING) return undefined;
   const found = headings.find(([, pattern]) => pattern.test(line));
@@ -103,11 +104,12 @@ function paragraphs(lines: string[], isMarkdown: boolean): string {
   return isLineByLine ? body.replace(/\n+/g, "\n\n") : body.replace(/\n{3,}/g, "\n\n");
 }
 
+/** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */
 const withoutMarks = (line: string): string =>
   line
     .replace(/^(?:>\s?)+/, "")
     .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
-    .replace(/!\[[^\]]*\]\([^)]*\)/g, "")
-    .replace(/\[([^\]]+)\]\([^)]*\)/g, "$1")
-    .replace(/(\*\*|__|\*|_|~~|`)(?=\S)(.+?)(?<=\S)\1/g, "$2")
+    .replace(/!\[[^[\]]*\]\([^)[]*\)/g, "")
+    .replace(/\[([^[\]]+)\]\([^)[]*\)/g, "$1")
+    .replace(/(\*\*|__|\*|_|~~|`)(?=\S)((?:(?!\1).)+)(?<=\S)\1/g, "$2")
     .replace(/\\([\\`*_{}[\]()#+.!>~-])/g, "$1");
