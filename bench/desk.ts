@@ -39,7 +39,7 @@ async function createNovel(texts: string[]): Promise<string> {
   const answer = await fetch("/api/ip/workshop", {
     method: "POST",
     headers: { authorization: `Bearer ${localStorage.getItem("brightmoor_token")}` },
-    body: JSON.stringify({ kind: "novel", title: "守灯人", language: "zh-Hans", content }),
+    body: JSON.stringify({ kind: "novel", title: "守灯人", language: "zh-Hans", content, rights_confirmed: true }),
   });
   return (await answer.json()).data.work.id;
 }

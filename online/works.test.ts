@@ -30,8 +30,8 @@ const chapters = [
   { title: "渡口", text: "船到的时候，没有人下来。" },
   { title: "对岸", text: "他数了数灯。" },
 ];
-const begin = async (): Promise<CreativeWork> =>
-  (await author.post<Opened>("/ip/workshop", { kind: "novel", title: "青溪渡", content: { chapters } })).work;
+const novel = { kind: "novel", title: "青溪渡", content: { chapters }, rights_confirmed: true };
+const begin = async (): Promise<CreativeWork> => (await author.post<Opened>("/ip/workshop", novel)).work;
 const save = (work: CreativeWork, changes: Partial<CreativeWork>) =>
   author.put<Opened>(`/ip/works/${work.id}`, { ...work, ...changes });
 
@@ -42,6 +42,10 @@ test("a save that rests on an old state is refused, and one that changes nothing
   await expect(save(work, { title: "旧的" })).rejects.toMatchObject({ code: 409 });
   expect((await save(saved, {})).work.version).toBe(2);
   await expect(save(saved, { content: { chapters: "x" } as never })).rejects.toMatchObject({ code: 400 });
+});
+
+test("a manuscript is brought in by who may do so", async () => {
+  await expect(author.post("/ip/workshop", { ...novel, rights_confirmed: false })).rejects.toMatchObject({ code: 400 });
 });
 
 test("readers see what was approved, and nothing of how it was made", async () => {
@@ -204,8 +208,7 @@ test("a picture of a work opens for its author and administrators alone, until r
     return (await site.guest.fetch(`${kept.cover}${pass ? `?ip_access=${pass}` : ""}`)).status;
   };
   // Whoever names it in a work of their own opens nothing by it.
-  const theft = { kind: "novel", title: "借来的封面", content: { chapters } };
-  const { work: thief } = await other.post<Opened>("/ip/workshop", theft);
+  const { work: thief } = await other.post<Opened>("/ip/workshop", novel);
   await other.put(`/ip/works/${thief.id}`, { ...thief, cover: kept.cover });
   expect([await opens(), await opens(other), await opens(author), await opens(admin)]).toEqual([403, 403, 200, 200]);
 

@@ -141,6 +141,8 @@ function createWork({ site, user }: UserCall, fields: Fields): { work: CreativeW
   refuseBanned(user);
   if (fields.kind !== "novel") throw new Error("这里只能创作小说。");
   const { title, language, allow_derivatives, content } = readFields("novel", fields);
+  // Only a manuscript that is brought in has something to read from the start.
+  if (hasContent(content) && fields.rights_confirmed !== true) throw new Error("请先确认你拥有作品的权利。");
   return { work: ownView(addWork(site, user, { kind: "novel", title, language, allow_derivatives, content })) };
 }
 

@@ -20,7 +20,7 @@ let novels = 0;
 
 async function newNovel(text: string) {
   const title = `青溪渡（第 ${++novels} 稿）`;
-  const novel = { kind: "novel", title, content: { chapters: [{ title: "渡口", text }] } };
+  const novel = { kind: "novel", title, content: { chapters: [{ title: "渡口", text }] }, rights_confirmed: true };
   const { id } = (await author.post<{ work: CreativeWork }>("/ip/workshop", novel)).work;
   const stored = async () => (await author.get<{ work: CreativeWork }>(`/ip/works/${id}`)).work;
   return { id, title, path: `/workshop?kind=novel&work=${id}`, stored };
