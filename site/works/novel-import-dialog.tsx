@@ -160,7 +160,7 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
   return (
     <IpDialog title={say("import_file")} onClose={close} wide={!!preview}>
       <div className="dlg-body" aria-busy={isBusy}>
-        {!preview && <p>{say("intro")}</p>}
+        <p>{say("intro")}</p>
         <input
           ref={chooser}
           type="file"

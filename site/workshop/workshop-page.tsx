@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
+import { isRecord } from "../../contract/loose-values";
 import type { Capabilities, CreativeWork, WorkSources } from "../../contract/works";
 import { Failure } from "../controls/outcome";
 import { RedirectTo } from "../controls/redirect-to";
@@ -87,7 +88,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   const navigate = useNavigate();
   const works = useLoaded(fetchNovels, "");
   const sources = useLoaded(fetchSources, "");
-  const capabilities = useLoaded(() => siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities"), "", {
+  const capabilities = useLoaded(fetchCapabilities, "", {
     everyMs: CAPABILITIES_MS,
     isReadOnce: true,
   });
@@ -163,7 +164,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           token={capabilities.value?.media_token}
           busy={busy !== ""}
           onCreate={createNovel}
-          onOpen={({ id }) => void navigate(addressOf(id))}
+          // The address still names the one that couldn't be loaded.
+          onOpen={work => void (work.id === id ? editor.load(id) : navigate(addressOf(work.id)))}
           onImport={() => {
             editor.forgetError();
             void sources.reload();
@@ -212,6 +214,13 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
 
 const NO_CAPABILITIES = {};
 
+/** A service may say more of what it can make than yes or no. */
+async function fetchCapabilities(): Promise<Partial<Capabilities>> {
+  const answer = await siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities");
+  const can = (value: unknown) => value === true || (isRecord(value) && value.available === true);
+  return { ...answer, text: can(answer.text), image: can(answer.image) };
+}
+
 async function fetchNovels(): Promise<CreativeWork[]> {
   const { items } = await siteApi.get<{ items: CreativeWork[] }>("/ip/workshop");
   return items.filter(({ kind }) => kind === "novel");
@@ -259,9 +268,10 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   const unsaved = usePart(editor, state => state.unsaved);
   const busy = usePart(editor, state => state.busy);
   const [selected, select] = useState(0);
-  const [isPreviewing, setPreviewing] = useState(false);
+  /** The work whose preview is open: another one closes it. */
+  const [previewed, setPreviewed] = useState("");
   const cycle = useGenerationCycle(editor, work);
-  const preview = () => setPreviewing(true);
+  const preview = () => setPreviewed(work.id);
   const save = () =>
     void editor.runExclusive("save", async () => {
       await editor.saveIpWork();
@@ -301,8 +311,8 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
         />
       </DeskRoute>
       {!quote && !result && <Notices editor={editor} />}
-      {isPreviewing && (
-        <IpDialog title={t("ip.label.readonly")} wide onClose={() => setPreviewing(false)}>
+      {previewed === work.id && (
+        <IpDialog title={t("ip.label.readonly")} wide onClose={() => setPreviewed("")}>
           <div className="dlg-body">
             <WorkContent work={work} token={capabilities.media_token} />
           </div>
