@@ -107,4 +107,17 @@ test("an author's description stays in its place, and a comment that isn't sent 
   recover();
   await page.getByRole("button", { name: "发表" }).click();
   await page.getByText("评论（1）").waitFor();
+
+  // Whoever signs in again isn't told any more that they must.
+  const words = page.getByPlaceholder("友善评论，理性交流");
+  await words.fill("钟也停得好。");
+  site.site.people.tokens.clear();
+  await page.getByRole("button", { name: "发表" }).click();
+  await page.getByRole("alert").filter({ hasText: "请重新登录" }).waitFor();
+  await page.getByRole("dialog").getByLabel("邮箱 / 账号").fill("reader@example.com");
+  await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await page.getByRole("alert").count()).toBe(0);
+  expect(await words.inputValue()).toBe("钟也停得好。");
 });

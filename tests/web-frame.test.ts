@@ -23,6 +23,17 @@ test("a session that ends by itself is taken up again over the page, and no word
   site.models.reply("炉子还温着。");
   await words.press("Enter");
   await page.getByText("炉子还温着").waitFor();
+
+  // The conversation has gone as well.
+  await words.fill("把灰倒掉");
+  const reader = await site.signIn("reader@example.com");
+  const { items } = await reader.get<{ items: { id: string }[] }>("/apps/conversations?app_id=cloud-ledger");
+  for (const { id } of items)
+    await reader.post("/conversations/delete", { app_id: "cloud-ledger", conversation_id: id });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await page.locator(".wr-draft").getByRole("button", { name: "新对话" }).click();
+  await expect.poll(() => words.isEnabled()).toBe(true);
+  expect(await words.inputValue()).toBe("把灰倒掉");
 });
 
 test("a page follows whoever signs in beside it, and shows nothing of the reader before", async () => {

@@ -56,6 +56,30 @@ test("a reply comes to its end although the connection breaks on the way", async
   expect(await page.getByText("网络连接中断").count()).toBe(0);
 });
 
+test("whoever acts behind another window is told so, and keeps their words", async () => {
+  const { page, site, visit, another } = web;
+  const beside = await another();
+  await visit("/play/mist-harbor", "reader@example.com");
+  await beside.visit("/play/mist-harbor");
+  const acts = [
+    [beside.page, "往北堤走"],
+    [page, "往栈道走"],
+  ] as const;
+  for (const [window, words] of acts) {
+    const kept = window.waitForResponse(/conversations.unfinished/);
+    await window.getByPlaceholder("输入消息").fill(words);
+    await kept;
+  }
+  site.models.reply("灯暗了。");
+  await page.getByPlaceholder("输入消息").press("Enter");
+  await page.getByText("灯暗了").waitFor();
+  await beside.page.getByPlaceholder("输入消息").press("Enter");
+  await beside.page.getByRole("alert").waitFor();
+  await beside.page.waitForLoadState("networkidle");
+  expect(await beside.page.getByPlaceholder("输入消息").inputValue()).toBe("往北堤走");
+  await beside.page.close();
+});
+
 test("a button pressed twice works once", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子还温着。");

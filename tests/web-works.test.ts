@@ -27,6 +27,12 @@ test("a visitor finds a novel, reads on, and is in the same chapter the next day
   const nextDay = await another();
   await nextDay.visit("/stories/sixty-years");
   await nextDay.page.locator("article h2", { hasText: "船舷" }).waitFor();
+
+  // A work from the foot of the shelf begins at its top.
+  await nextDay.visit("/stories");
+  await nextDay.page.getByRole("link", { name: "末班车开往沙海" }).click();
+  await nextDay.page.locator("article h2").waitFor();
+  expect(await nextDay.page.evaluate(() => scrollY)).toBe(0);
 });
 
 test("a motion comic plays with its subtitles", async () => {

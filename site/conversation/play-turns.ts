@@ -80,7 +80,11 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   // The service has taken what it has played out of the save.
   if (isStored && session.line.kept.trim() === query) session.line.kept = "";
   if (isStored) change(session, { unfinished: "", info: again && !place.isCharacter ? "已重发到当前会话末尾" : "" });
-  else takeBack(session, task, failure || manner.broken);
+  else {
+    takeBack(session, task, failure || manner.broken);
+    // Another window may have sent what it had written over them in the save, which then knows neither.
+    session.line.kept = "";
+  }
   // What has been typed meanwhile comes after words that come back.
   setDraft(session, joined(isStored || again ? "" : words, session.state.draft));
   endWork(session, task);
