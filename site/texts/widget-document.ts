@@ -1,4 +1,5 @@
 import { frameGate } from "../../src/kit/frame-messages";
+import widgetSize from "../../src/kit/widget-size.js?raw";
 import widgetStorage from "../../src/kit/widget-storage.js?raw";
 import { widgetStyle } from "../../src/kit/widget-style";
 import widgetStart from "./widget-start.js?raw";
@@ -60,7 +61,7 @@ export function buildWidgetDocument(text: string, configuration: { channel: stri
     make(
       "script",
       {},
-      `(${widgetStart})(${JSON.stringify(configuration).replaceAll("<", "\\u003c")}, ${widgetStorage})`,
+      `(${widgetStart})(${JSON.stringify(configuration).replaceAll("<", "\\u003c")}, ${widgetStorage}, ${widgetSize})`,
     ),
   );
   if (css) page.head.append(make("style", {}, css));

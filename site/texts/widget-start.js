@@ -2,9 +2,10 @@
  * What every widget document begins with. It is sent as text and knows nothing of the application.
  * @param {{ channel: string, state: Record<string, string> }} configuration
  * @param {(kept: object, tell: (state: object) => void, refusal: string) => Storage} openStorage
+ * @param {(send: (action: string, content?: object) => void) => void} followSize
  */
 // biome-ignore lint/correctness/noUnusedVariables: the document around it makes the call.
-function startWidget({ channel, state }, openStorage) {
+function startWidget({ channel, state }, openStorage, followSize) {
   /** @type {Map<string, (isCopied: boolean) => void>} */
   const copies = new Map();
   let copyCount = 0;
@@ -85,16 +86,5 @@ function startWidget({ channel, state }, openStorage) {
     event.preventDefault();
     send("close");
   });
-  addEventListener("DOMContentLoaded", () => {
-    send("ready");
-    // The frame becomes as high as its page, within the room that there is.
-    const page = document.documentElement;
-    const sendSize = () => {
-      const isCut = page.scrollHeight > page.clientHeight;
-      send("size", { height: isCut ? page.scrollHeight : page.getBoundingClientRect().height });
-    };
-    const sizes = new ResizeObserver(sendSize);
-    sizes.observe(page);
-    if (document.body) sizes.observe(document.body);
-  });
+  followSize(send);
 }

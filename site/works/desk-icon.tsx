@@ -1,3 +1,5 @@
+import { LineIcon } from "./line-icon";
+
 /** Each is one line of the pen; a name that isn't here draws the canvas. */
 const drawings = {
   canvas: "M3 3h7v7H3zM14 3h7v7h-7zM3 14h7v7H3zM14 14h7v7h-7z",
@@ -14,20 +16,9 @@ const drawings = {
 };
 
 /** The small signs of the desk and of the workshop's home, in the colour of the text around them. */
-export function DeskIcon({ name = "canvas" }: { name?: string }) {
-  return (
-    <svg
-      width="18"
-      height="18"
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="1.5"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
-      <path d={Object.hasOwn(drawings, name) ? drawings[name as keyof typeof drawings] : drawings.canvas} />
-    </svg>
-  );
-}
+export const DeskIcon = ({ name = "canvas" }: { name?: string }) => (
+  <LineIcon
+    path={Object.hasOwn(drawings, name) ? drawings[name as keyof typeof drawings] : drawings.canvas}
+    size={18}
+  />
+);

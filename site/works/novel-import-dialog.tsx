@@ -1,12 +1,12 @@
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
-import { uiLanguages } from "../languages/languages";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { LostAnswer, RequestFailure, siteApi } from "../requests/site-api";
 import { IpDialog } from "./ip-dialog";
+import { LineIcon } from "./line-icon";
 import {
   checkImportFile,
   type ImportTextKey,
@@ -15,7 +15,7 @@ import {
   normalizeImportPreview,
   readFileBase64,
 } from "./novel-import";
-import { IpField } from "./work-pieces";
+import { IpField, LanguageOptions } from "./work-pieces";
 import "./novel-import-dialog.css";
 
 const EXCERPT = 10_000;
@@ -373,11 +373,7 @@ function Preview({ state, preview, name, isBusy, say, onChange, onReplace }: Pre
             disabled={isBusy}
             onChange={({ target }) => onChange({ language: target.value })}
           >
-            {uiLanguages.map(({ code, native, dir }) => (
-              <option key={code} value={code} lang={code} dir={dir}>
-                {native}
-              </option>
-            ))}
+            <LanguageOptions />
           </select>
         </IpField>
         {preview.warnings.length > 0 && (
@@ -406,17 +402,5 @@ function Preview({ state, preview, name, isBusy, say, onChange, onReplace }: Pre
 
 /** A page with an arrow that leads up into it. */
 const PageIcon = ({ size }: { size: number }) => (
-  <svg
-    width={size}
-    height={size}
-    viewBox="0 0 24 24"
-    fill="none"
-    stroke="currentColor"
-    strokeWidth="1.5"
-    strokeLinecap="round"
-    strokeLinejoin="round"
-    aria-hidden="true"
-  >
-    <path d="M14 3H6v18h12V7zM14 3v4h4M12 17v-6M9.5 13.3l2.5-2.5 2.5 2.5" />
-  </svg>
+  <LineIcon path="M14 3H6v18h12V7zM14 3v4h4M12 17v-6M9.5 13.3l2.5-2.5 2.5 2.5" size={size} />
 );

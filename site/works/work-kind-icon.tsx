@@ -1,3 +1,5 @@
+import { LineIcon } from "./line-icon";
+
 /** The kinds of works; anything else is the workshop in which they are made. */
 const drawings = {
   workshop: "M4 3h16v18H4zM4 8h16M9 8v13M14.5 18v-6M12 14.5 14.5 12 17 14.5",
@@ -7,21 +9,11 @@ const drawings = {
   motion_comic: "M3 4h18v16H3zM7 4v16M17 4v16M10.5 9.5v5l4-2.5z",
 };
 
-export function WorkKindIcon({ name = "workshop" }: { name?: string }) {
-  return (
-    <svg
-      className="l-cosmic-icon"
-      width="20"
-      height="20"
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="1.6"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
-      <path d={Object.hasOwn(drawings, name) ? drawings[name as keyof typeof drawings] : drawings.workshop} />
-    </svg>
-  );
-}
+export const WorkKindIcon = ({ name = "workshop" }: { name?: string }) => (
+  <LineIcon
+    path={Object.hasOwn(drawings, name) ? drawings[name as keyof typeof drawings] : drawings.workshop}
+    size={20}
+    strokeWidth={1.6}
+    className="l-cosmic-icon"
+  />
+);

@@ -4,10 +4,10 @@ import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFiel
 import { FileButton } from "../controls/file-button";
 import { usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
-import { uiLanguages, withColon } from "../languages/languages";
+import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { uploadMedia } from "../requests/uploads";
-import { IpField, LineageNote, WorkStatusBadge } from "../works/work-pieces";
+import { IpField, LanguageOptions, LineageNote, WorkStatusBadge } from "../works/work-pieces";
 import { JobList } from "./desk-assistant";
 import type { GenerationCycle } from "./generation-cycle";
 import { SetAsideDrafts } from "./set-aside-drafts";
@@ -156,11 +156,7 @@ function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
       </IpField>
       <IpField label={t("ip.field.language")}>
         <select value={work.language} disabled={locked} onChange={({ target }) => write({ language: target.value })}>
-          {uiLanguages.map(({ code, native, dir }) => (
-            <option key={code} value={code} lang={code} dir={dir}>
-              {native}
-            </option>
-          ))}
+          <LanguageOptions />
         </select>
       </IpField>
       <div className="lip-cover-field">

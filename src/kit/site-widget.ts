@@ -8,6 +8,7 @@ import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
 import { cutAtCode } from "./text-pieces";
 import widgetRuntime from "./widget-runtime.js?raw";
+import widgetSize from "./widget-size.js?raw";
 import widgetStorage from "./widget-storage.js?raw";
 import { widgetStyle } from "./widget-style";
 import { button, dialog } from "./world-ui";
@@ -80,7 +81,7 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
   page.head.prepend(
     add(page.head, "script", frameGate),
-    add(page.head, "script", `(${widgetRuntime})(${kept}, ${widgetStorage})`),
+    add(page.head, "script", `(${widgetRuntime})(${kept}, ${widgetStorage}, ${widgetSize})`),
     add(page.head, "style", widgetStyle),
   );
   // Where a page of frames was, there is no body left.

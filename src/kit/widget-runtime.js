@@ -2,9 +2,10 @@
  * What every widget document begins with. It is sent as text and knows nothing of the application.
  * @param {Record<string, string>} kept
  * @param {(kept: object, tell: (state: object) => void, refusal: string) => Storage} openStorage
+ * @param {(send: (action: string, content?: object) => void) => void} followSize
  */
 // biome-ignore lint/correctness/noUnusedVariables: the document around it makes the call.
-function startWidget(kept, openStorage) {
+function startWidget(kept, openStorage, followSize) {
   const send = (/** @type {string} */ action, /** @type {object} */ content = {}) =>
     parent.postMessage({ type: "ltxy-widget", action, ...content }, "*");
   const notify = (/** @type {unknown} */ text) => send("notice", { text: String(text) });
@@ -61,16 +62,5 @@ function startWidget(kept, openStorage) {
   addEventListener("keydown", event => {
     if (event.key === "Escape" && !event.isComposing) send("close");
   });
-  addEventListener("DOMContentLoaded", () => {
-    send("ready");
-    // The frame becomes as high as its page, within the room that there is.
-    const page = document.documentElement;
-    const sendSize = () => {
-      const isCut = page.scrollHeight > page.clientHeight;
-      send("size", { height: isCut ? page.scrollHeight : page.getBoundingClientRect().height });
-    };
-    const sizes = new ResizeObserver(sendSize);
-    sizes.observe(page);
-    if (document.body) sizes.observe(document.body);
-  });
+  followSize(send);
 }
