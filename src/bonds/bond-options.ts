@@ -1,7 +1,6 @@
 import type { Bond } from "../../contract/library";
-import { textOf } from "../../contract/loose-values";
 import { asDanger } from "../kit/dialogs";
-import { choices, selectField, tick } from "../kit/form-fields";
+import { choices, selectField, tick, trimmedEntry } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { spokenLanguage } from "../kit/text-language";
@@ -64,10 +63,10 @@ function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
     async form => {
       const avatar = await readAvatar(form.get("avatar"));
       await ctx.writes.change(bond, {
-        nickname: textOf(form.get("nickname")).trim(),
+        nickname: trimmedEntry(form, "nickname"),
         pinned: form.has("pinned"),
         speechMode: speechModes.find(([mode]) => mode === form.get("speechMode"))?.[0] ?? "auto",
-        synthesisVoice: textOf(form.get("synthesisVoice")).trim().slice(0, 160),
+        synthesisVoice: trimmedEntry(form, "synthesisVoice").slice(0, 160),
         ...(avatar && { avatar }),
       });
       refresh();

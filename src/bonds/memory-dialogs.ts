@@ -1,7 +1,7 @@
 import type { Bond, BondMemory } from "../../contract/library";
-import { textOf } from "../../contract/loose-values";
+import {} from "../../contract/loose-values";
 import { asDanger, keepEntries } from "../kit/dialogs";
-import { option, selectField, tick } from "../kit/form-fields";
+import { option, selectField, tick, trimmedEntry } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
@@ -24,8 +24,6 @@ import { appendPair, replyTo } from "./bond-replies";
 import { openBondCard } from "./card-studio";
 import { changeBond, deskOf, sourceSave } from "./desk";
 
-const read = (form: FormData, name: string): string => textOf(form.get(name)).trim();
-
 /** The passage in which the two met. */
 export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
   const { title, excerpt, encounter, turnId } = bond.origin;
@@ -47,7 +45,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
     "手写对话",
     html`${field("question", "你说", bond.draft, true)}${field("answer", `${bond.character.name}的回复`, bond.replyDraft, true)}`,
     async form => {
-      const pair: [string, string] = [read(form, "question"), read(form, "answer")];
+      const pair: [string, string] = [trimmedEntry(form, "question"), trimmedEntry(form, "answer")];
       // The draft goes only when it is the question that was sent.
       const rest = () => (bond.draft === shown ? "" : (bond.draft ?? ""));
       await appendPair(ctx, bond, pair, "handwritten", rest);
@@ -64,7 +62,7 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
     memory ? "更正共同记忆" : "添加共同记忆",
     field("text", "角色可以记住的事情", memory?.text, true),
     form => {
-      const text = read(form, "text");
+      const text = trimmedEntry(form, "text");
       return changeBond(ctx, bond, now =>
         memory ? correctMemory(now, memory.id, text) : addMemory(now, { text, pinned: false, source: "手动补充" }),
       );
@@ -108,7 +106,7 @@ export function keepFromChat(ctx: PageContext, bond: Bond, messageId: string): v
   const box = dialog(
     isPromise(message) ? "确认这次约定" : "从聊天建立记忆",
     field("text", "记忆内容", message.text, true),
-    form => changeBond(ctx, bond, now => keepMessage(now, message, read(form, "text"))),
+    form => changeBond(ctx, bond, now => keepMessage(now, message, trimmedEntry(form, "text"))),
     "保存记忆",
   );
   keepEntries(box, message);
@@ -123,7 +121,7 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
       <p class="l-muted">只选这条时间线亲眼见到的行为或听到的原话。</p>
       <blockquote class="bd-excerpt" translate="no">${plainProse(excerpt)}</blockquote>
       ${field("quote", "引用一段原文", "", true)}${field("trait", "你从中认识到的特点", "", true)}`,
-    form => changeBond(ctx, bond, now => keepTrait(now, read(form, "quote"), read(form, "trait"))),
+    form => changeBond(ctx, bond, now => keepTrait(now, trimmedEntry(form, "quote"), trimmedEntry(form, "trait"))),
     "确认记住",
   );
   showTexts(box);
@@ -155,7 +153,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
     async form => {
       const turn = later.find(({ id }) => id === form.get("turn"));
       if (!turn) return;
-      await ctx.writes.turn(writes => writes.change(bond, keepMeeting(bond, turn, read(form, "text"))));
+      await ctx.writes.turn(writes => writes.change(bond, keepMeeting(bond, turn, trimmedEntry(form, "text"))));
       deskOf(ctx.db).redraw?.();
     },
     "加入共同记忆",

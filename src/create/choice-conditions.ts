@@ -1,5 +1,5 @@
 import type { Choice, Flags } from "../../contract/library";
-import { textOf } from "../../contract/loose-values";
+import { entry } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import { dialog } from "../kit/world-ui";
 import { parseFlagText } from "../story/author-model";
@@ -46,7 +46,7 @@ export function editFlags(choiceNow: () => Choice, done: () => void): void {
       ${area("requires", "前置条件", 4)}${area("set", "选择后的变量", 3)}${area("add", "数值增减", 2)}
     </div>`,
     form => {
-      const read = (name: keyof Rules) => textOf(form.get(name));
+      const read = (name: keyof Rules) => entry(form, name);
       applyRulesText(choiceNow(), { requires: read("requires"), set: read("set"), add: read("add") });
       done();
     },

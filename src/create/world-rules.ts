@@ -1,7 +1,7 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
-import { choices, type Option, selectField, textField, tick } from "../kit/form-fields";
+import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
 import { html, type Markup, trusted } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
@@ -92,7 +92,6 @@ export function applyRules(book: Book, patch: Partial<Book>): void {
 /** The book as it is when the author confirms: it may have been replaced under an open dialog. */
 type BookNow = () => Book;
 
-const read = (form: FormData, name: string): string => textOf(form.get(name)).trim();
 const line = (name: string, label: string, value?: unknown): Markup => textField(name, label, { value, max: Infinity });
 const area = (name: string, label: string, value?: unknown, rows = 3): Markup =>
   textField(name, label, { value, rows, max: Infinity });
@@ -138,7 +137,7 @@ export async function rulesAction(
       return void open("叙事设置", narrationForm(book), readNarration);
     case "rules-batch":
       return void open("批量导入条目", area("json", "条目 JSON 数组", EXAMPLE, 8), (form, now) => ({
-        worldEntries: [...(now.worldEntries ?? []), ...readBatch(read(form, "json"))],
+        worldEntries: [...(now.worldEntries ?? []), ...readBatch(trimmedEntry(form, "json"))],
       }));
     case "rules-legacy":
       return convertLegacy(bookNow, done);
@@ -171,10 +170,10 @@ const openingsForm = ({ nodes, openings = [], openingMode = "fixed" }: Book): Ma
   })}`;
 
 const readOpenings = (form: FormData, { nodes }: Book): Partial<Book> => ({
-  openingMode: read(form, "mode") as Book["openingMode"],
+  openingMode: trimmedEntry(form, "mode") as Book["openingMode"],
   openings: nodes
     .filter(({ id }) => form.has(`use.${id}`))
-    .map(({ id }) => ({ nodeId: id, label: read(form, `label.${id}`) })),
+    .map(({ id }) => ({ nodeId: id, label: trimmedEntry(form, `label.${id}`) })),
 });
 
 const identityForm = (field?: IdentityField): Markup => html`
@@ -187,7 +186,7 @@ function readIdentity(form: FormData, { identityFields = [] }: Book, id: string)
   const at = identityFields.findIndex(one => one.id === id);
   const field = {
     ...(identityFields[at] ?? { id: uid("identity") }),
-    label: read(form, "label"),
+    label: trimmedEntry(form, "label"),
     options: lists(form.get("options")),
     required: form.has("required"),
   };
@@ -213,14 +212,14 @@ function readEntry(form: FormData, { worldEntries = [] }: Book, id: string): Par
   const at = worldEntries.findIndex(one => one.id === id);
   const entry: WorldEntry = {
     ...(worldEntries[at] ?? { id: uid("entry") }),
-    name: read(form, "name"),
+    name: trimmedEntry(form, "name"),
     aliases: lists(form.get("aliases")),
-    text: read(form, "text"),
-    hidden: read(form, "hidden"),
+    text: trimmedEntry(form, "text"),
+    hidden: trimmedEntry(form, "hidden"),
     keywords: lists(form.get("keywords")),
-    requires: parseFlagText(read(form, "requires")),
-    priority: Number(read(form, "priority")),
-    visibility: read(form, "visibility") as WorldEntry["visibility"],
+    requires: parseFlagText(trimmedEntry(form, "requires")),
+    priority: Number(trimmedEntry(form, "priority")),
+    visibility: trimmedEntry(form, "visibility") as WorldEntry["visibility"],
     refs: worldEntries.filter(one => form.has(`ref.${one.id}`)).map(one => one.id),
   };
   return { worldEntries: replaced(worldEntries, at, entry) };
@@ -231,7 +230,7 @@ const panelForm = (panel?: Panel): Markup => html`
   ${area("items", "每行填写「变量名 = 显示名称」", panel?.items.map(({ key, label }) => `${key} = ${label}`).join("\n"), 5)}`;
 
 function readPanel(form: FormData): Panel {
-  const rows = read(form, "items").split("\n");
+  const rows = trimmedEntry(form, "items").split("\n");
   const items = rows
     .filter(row => row.trim())
     .map(row => {
@@ -240,7 +239,7 @@ function readPanel(form: FormData): Panel {
       if (!key) throw new Error("每行需要变量名和显示名称。");
       return { key, label };
     });
-  return { title: read(form, "title"), items };
+  return { title: trimmedEntry(form, "title"), items };
 }
 
 function narrationForm({ narration = {}, theme, language, instructions }: Book): Markup {
@@ -255,16 +254,16 @@ function narrationForm({ narration = {}, theme, language, instructions }: Book):
 }
 
 const readNarration = (form: FormData, book: Book): Partial<Book> => ({
-  theme: read(form, "theme") as Book["theme"],
+  theme: trimmedEntry(form, "theme") as Book["theme"],
   // Nothing is stored that the author hasn't chosen.
-  ...((read(form, "language") || book.language !== undefined) && { language: read(form, "language") }),
-  instructions: read(form, "instructions"),
+  ...((trimmedEntry(form, "language") || book.language !== undefined) && { language: trimmedEntry(form, "language") }),
+  instructions: trimmedEntry(form, "instructions"),
   narration: {
-    mode: read(form, "mode") as Narration["mode"],
-    perspective: read(form, "perspective"),
-    style: read(form, "style"),
-    structure: read(form, "structure"),
-    memoryBudget: Number(read(form, "memoryBudget")),
+    mode: trimmedEntry(form, "mode") as Narration["mode"],
+    perspective: trimmedEntry(form, "perspective"),
+    style: trimmedEntry(form, "style"),
+    structure: trimmedEntry(form, "structure"),
+    memoryBudget: Number(trimmedEntry(form, "memoryBudget")),
   },
 });
 
@@ -320,7 +319,7 @@ function convertLegacy(bookNow: BookNow, done: () => void): void {
     "旧作资料转换",
     area("json", "旧作 JSON：支持 title、description、entries 和 messages", "", 7),
     async form => {
-      const { title, summary, entries } = readLegacy(read(form, "json"));
+      const { title, summary, entries } = readLegacy(trimmedEntry(form, "json"));
       const report = html`
         <p><span>来源：</span><span translate="no">${title}</span></p>
         <p>可加入 ${entries.length} 条资料。历史对话将标注为作者专用。原背包与人物记忆缺少可靠状态，保留为缺失。</p>`;

@@ -60,3 +60,6 @@ export const tick = (place: Place, label: unknown, isTicked: unknown = false, va
 export const entry = (form: FormData, name: string): string => String(form.get(name) ?? "");
 
 export const entries = (form: FormData, name: string): string[] => form.getAll(name).map(String);
+
+/** The same without the blanks around it. */
+export const trimmedEntry = (form: FormData, name: string): string => entry(form, name).trim();

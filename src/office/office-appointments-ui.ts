@@ -2,7 +2,7 @@ import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
 import { asDanger, keepEntries } from "../kit/dialogs";
 import { showFailure } from "../kit/failures";
-import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
+import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import { cardName } from "../story/people";
@@ -85,7 +85,7 @@ export function hireActs(page: OfficePage): Acts {
       </div>`;
       const box = popup(html`委派给 ${userText(cardName(bond))}`, body, "派发任务", async form => {
         const extraSources = entries(form, "source").flatMap(at => sources[Number(at)] ?? []);
-        const note = entry(form, "note").trim();
+        const note = trimmedEntry(form, "note");
         const { id: taskId } = await runs.dispatchCompanionTask(ctx, bond, entry(form, "prompt"), {
           jobId: post.id,
           extraSources: note ? [...extraSources, { name: "本次临时材料", text: note }] : extraSources,
@@ -172,7 +172,7 @@ export function configureAppointment(desk: Desk, bondId: string, workspaceId: st
         ${textField("text", "正文", { required: true, max: 120_000, rows: 5, face: "book" })}
       </div>`;
       popup("添加岗位资料", body, "添加", form => {
-        const [name, text] = [entry(form, "name").trim(), entry(form, "text").trim()];
+        const [name, text] = [trimmedEntry(form, "name"), trimmedEntry(form, "text")];
         if (!name || !text) throw new Error("请填写资料名称和正文。");
         add({ name, text });
       });

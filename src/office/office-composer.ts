@@ -10,7 +10,7 @@ import type {
 } from "../../contract/office";
 import { calendarDay } from "../kit/dates";
 import { keepEntries } from "../kit/dialogs";
-import { entries, entry, numberField, option, textField, tick } from "../kit/form-fields";
+import { entries, entry, numberField, option, textField, tick, trimmedEntry } from "../kit/form-fields";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { controls, pageActions } from "../kit/world-pagination";
 import { button, dotted } from "../kit/world-ui";
@@ -231,9 +231,9 @@ export function composerActs(page: OfficePage): Acts {
         })}
       </div>`;
       const box = popup("粘贴材料", body, "添加材料", async form => {
-        const text = entry(form, "text").trim();
+        const text = trimmedEntry(form, "text");
         if (!text) throw new Error("请输入材料正文");
-        await addSources(target, [{ name: entry(form, "name").trim() || "手动材料", text, path: "" }]);
+        await addSources(target, [{ name: trimmedEntry(form, "name") || "手动材料", text, path: "" }]);
       });
       keepEntries(box, target);
     },

@@ -11,7 +11,7 @@ import type {
 import { calendarDay } from "../kit/dates";
 import { keepEntries } from "../kit/dialogs";
 import { failureText } from "../kit/failures";
-import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
+import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
 import { html, type Markup, trusted } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import type { Desk } from "./office-desk";
@@ -179,9 +179,9 @@ export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: Des
     const chosen = new Set(entries(form, "step"));
     const kept = workers.filter(({ id }) => chosen.has(id));
     if (kept.length === 0) throw new Error("至少选择一个步骤");
-    const prompt = entry(form, "prompt").trim();
+    const prompt = trimmedEntry(form, "prompt");
     if (!prompt.includes("{{材料}}")) throw new Error("保留 {{材料}} 便于换用新样本");
-    const name = entry(form, "name").trim();
+    const name = trimmedEntry(form, "name");
     if (!name) throw new Error("请填写流程名称。");
     const { mode, workspaceId } = task;
     const earlier = store.flows.find(flow => flow.name === name && flow.workspaceId === workspaceId);
@@ -232,7 +232,7 @@ export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: 
     </div>
   </div>`;
   popup("设置定时任务", body, "启用定时任务", async form => {
-    const name = entry(form, "name").trim();
+    const name = trimmedEntry(form, "name");
     if (!name) throw new Error("请填写计划名称。");
     const period = entry(form, "period") as SchedulePeriod;
     const time = entry(form, "time");

@@ -11,7 +11,7 @@ import type {
   WrittenRevision,
 } from "../../contract/office";
 import { keepEntries } from "../kit/dialogs";
-import { entry, numberField, option, selectField, textField, tick } from "../kit/form-fields";
+import { entry, numberField, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
 import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
 import { redraw } from "../kit/world-redraw";
@@ -435,7 +435,7 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
     }
   </div>`;
   const box = popup("编辑交付草稿", body, "保存新版本", async form => {
-    const text = entry(form, "text").trim();
+    const text = trimmedEntry(form, "text");
     const isNew = text !== "" && text !== task.versions.at(-1)?.text;
     const versions: OfficeVersion[] = [
       ...task.versions,
@@ -445,7 +445,7 @@ function editVersion({ ctx, store, popup, render }: OfficePage, task: OfficeTask
       const { appointments } = store;
       const before = { versions: task.versions, appointmentRevision: task.appointmentRevision };
       if (post && entry(form, "scope") === "job") {
-        store.appointments = withRule(appointments ?? [], post, entry(form, "rule").trim());
+        store.appointments = withRule(appointments ?? [], post, trimmedEntry(form, "rule"));
         // The task goes on working by a post that it has changed itself.
         if (task.appointmentRevision === post.revision) task.appointmentRevision = post.revision + 1;
       }
@@ -575,7 +575,7 @@ function makeMedia(
   </div>`;
   const handle = new AbortController();
   const box = popup(words.title, body, "生成", async form => {
-    const [title, copy] = [entry(form, "title").trim(), entry(form, "copy").trim()];
+    const [title, copy] = [trimmedEntry(form, "title"), trimmedEntry(form, "copy")];
     if (!title || !copy) throw new Error("请填写素材名称和正文。");
     const progress = box.querySelector(".of-progress") as HTMLElement;
     progress.textContent = "正在生成…";
@@ -584,7 +584,7 @@ function makeMedia(
       const { dataUrl: url } = await ctx.api.generateMessageMedia(
         kind === "image"
           ? { signal, kind, prompt: copy }
-          : { signal, kind, text: copy, voice: entry(form, "voice").trim() || undefined },
+          : { signal, kind, text: copy, voice: trimmedEntry(form, "voice") || undefined },
       );
       if (signal.aborted) return;
       const item: TaskMedia = { id: crypto.randomUUID(), kind, title, version, time: Date.now(), url, copy };

@@ -1,6 +1,6 @@
 import type { MaterialPlugin, OfficeBot } from "../../contract/office";
 import { keepEntries } from "../kit/dialogs";
-import { entries, entry, option, selectField, textField, tick } from "../kit/form-fields";
+import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
 import { type Acts, html, type Markup } from "../kit/markup";
 import { button, dotted } from "../kit/world-ui";
 import type { BotChats } from "./office-chat";
@@ -170,7 +170,7 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
       enabled: form.has("enabled"),
     };
     const id = bot?.id ?? crypto.randomUUID();
-    const memory = { ...store.memory?.[key], [id]: entry(form, "memory").trim() };
+    const memory = { ...store.memory?.[key], [id]: trimmedEntry(form, "memory") };
     await change(store, { memory: { ...store.memory, [key]: memory } }, patch => {
       patch.bots = bot
         ? store.bots.map(one => (one.id === id ? { ...one, ...fields } : one))

@@ -1,7 +1,7 @@
 import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { keepEntries } from "../kit/dialogs";
-import { option, selectField } from "../kit/form-fields";
+import { option, selectField, trimmedEntry } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext, ReaderNav } from "../kit/page-context";
 import { plainProse, showTexts } from "../kit/reply-text";
@@ -22,15 +22,13 @@ export interface ReaderPlace {
 /** The save queue tells the user of a failure. The change stays, and goes out with the next save. */
 const keepChange = (ctx: PageContext, save: Save): void => void ctx.save(save).catch(() => {});
 
-const readText = (form: FormData, name: string): string => textOf(form.get(name)).trim();
-
 export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
   dialog(
     "设置检查点",
     field("name", "检查点名称", turn.title),
     async form => {
-      const name = readText(form, "name");
+      const name = trimmedEntry(form, "name");
       if (!name) throw new Error("请填写名称");
       save.checkpoints ??= [];
       await ctx.writes.insert(save.checkpoints, { id: uid(), turnId: turn.id, name });
@@ -68,7 +66,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
       keep(form);
       refuseWhilePlaying(save);
       const seen = standsAt(save, turn) ? turn.id : undefined;
-      extend(save, readText(form, "action"), readText(form, "result"), "handwritten", seen);
+      extend(save, trimmedEntry(form, "action"), trimmedEntry(form, "result"), "handwritten", seen);
       delete save.responseDraft;
       delete save.handwritten;
       keepChange(ctx, save);
@@ -93,7 +91,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
       ${field("description", "从这次相遇得知的人物特点", "", true, false)}
       <label class="ui-tick"><input type="checkbox" required><span>我已核实该人物在此回合实际出场。</span></label>`,
     form => {
-      const text = (name: string) => readText(form, name);
+      const text = (name: string) => trimmedEntry(form, name);
       registerPerson(save, turn.id, text("name"), text("quote"), text("description"));
       keepChange(ctx, save);
       nav.redraw();
@@ -121,7 +119,7 @@ export function branchHere(place: ReaderPlace, turnId: string): void {
     "从此回合建立分支",
     field("name", "新分支名称", `${place.save.name} · 分支`),
     form => {
-      const name = readText(form, "name");
+      const name = trimmedEntry(form, "name");
       if (!name) throw new Error("请填写名称");
       return enterBranch(place, turnId, name);
     },
@@ -154,8 +152,8 @@ export function replayTurn(place: ReaderPlace, turnId: string): void {
       }
       <p class="l-muted">会从行动发生前的回合分支，原走向可以继续回看。</p>`,
     form => {
-      const name = readText(form, "name");
-      const action = readText(form, "action");
+      const name = trimmedEntry(form, "name");
+      const action = trimmedEntry(form, "action");
       if (!name || (isFree && !action)) throw new Error("请填写名称和行动");
       return enterBranch(place, prior.id, name, action, choices.length ? Number(form.get("choice")) : undefined);
     },

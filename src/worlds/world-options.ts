@@ -2,7 +2,7 @@ import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } f
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { WorkConfig } from "../../contract/site-config";
 import { keepEntries } from "../kit/dialogs";
-import { choices, type Option, selectField } from "../kit/form-fields";
+import { choices, entry, type Option, selectField } from "../kit/form-fields";
 import { html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
@@ -114,7 +114,7 @@ export function readOptions(ctx: PageContext, save: Save, redraw: () => void): H
       </div>
       ${config && parameterFields(save, config)}`,
     async form => {
-      const text = (name: string) => textOf(form.get(name));
+      const text = (name: string) => entry(form, name);
       Object.assign(reading, {
         size: Number(text("size")),
         line: Number(text("line")),
