@@ -5,7 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { TitleChip } from "../controls/person";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import type { TabParts } from "./user-centre-page";
+import type { TabParts } from "./tab-parts";
 
 /** What each ten levels bring, the lowest first. */
 const privileges = [

@@ -9,7 +9,7 @@ import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
-import type { TabParts } from "./user-centre-page";
+import type { TabParts } from "./tab-parts";
 
 /** Models that the reader brings along. Their keys go to the service once, and never come back. */
 export function OwnModelsTab({ user }: TabParts) {

@@ -6,7 +6,7 @@ import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { pointsReasonLabels, propLabels } from "./account-labels";
-import type { TabParts } from "./user-centre-page";
+import type { TabParts } from "./tab-parts";
 
 export const timeOf = (seconds: number): string => new Date(seconds * 1000).toLocaleString();
 

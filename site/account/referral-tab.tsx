@@ -6,7 +6,7 @@ import { TitleChip } from "../controls/person";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import type { TabParts } from "./user-centre-page";
+import type { TabParts } from "./tab-parts";
 
 export function ReferralTab({ user }: TabParts) {
   const referral = useLoaded(() => siteApi.get<Partial<Referral>>("/user/referral"), user.id);

@@ -12,7 +12,7 @@ import { legacyUiLanguages, normalizeUiLanguage } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
 import { notificationTypes, userPreferences } from "./account-labels";
-import type { SettingsParts } from "./settings-modal";
+import type { SettingsParts } from "./tab-parts";
 
 const useSettings = (userId: string): Loaded<UserSettings> =>
   useLoaded(() => siteApi.get<UserSettings>("/user/settings"), userId);

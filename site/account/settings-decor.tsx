@@ -8,7 +8,7 @@ import { TitleChip } from "../controls/person";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import type { SettingsParts } from "./settings-modal";
+import type { SettingsParts } from "./tab-parts";
 
 type Worn = Partial<Record<"title" | "frame" | "name_effect", string>>;
 

@@ -9,7 +9,7 @@ import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 import { pointsReasonLabels, propLabels } from "./account-labels";
 import { Change, timeOf } from "./record-tabs";
-import type { SettingsParts } from "./settings-modal";
+import type { SettingsParts } from "./tab-parts";
 
 const listOf = <Item,>(path: string) => siteApi.get<{ items: Item[] }>(path).then(({ items }) => items);
 

@@ -1,26 +1,18 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useNavigate } from "react-router";
-import type { Profile, SiteUser } from "../../contract/online";
+import type { SiteUser } from "../../contract/online";
 import { DialogBox } from "../controls/dialog";
 import { useOwnProfile } from "../controls/own-profile";
-import type { Loaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { settingsTabs } from "./account-labels";
-import { type ProfileForm, useProfileForm } from "./profile-form";
+import { useProfileForm } from "./profile-form";
 import { LanguagePage, NoticesPage, OwnModelsPage, PreferencesPage } from "./settings-choices";
 import { DecorPage } from "./settings-decor";
 import { BlacklistPage, FansPage, FollowingPage, OrdersPage, PointsPage, PropsPage } from "./settings-lists";
 import { AccountPage, LevelPage, ProfilePage, WalletPage } from "./settings-self";
+import type { SettingsParts } from "./tab-parts";
 import "./account.css";
 import "./settings.css";
-
-export interface SettingsParts {
-  user: SiteUser;
-  profile: Loaded<Profile>;
-  form: ProfileForm;
-  /** Closes the dialog and opens a page. */
-  leaveFor(path: string, state?: object): void;
-}
 
 type Tab = (typeof settingsTabs)[number]["key"];
 

@@ -7,7 +7,7 @@ import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { NameField, OwnPortrait, PortraitUpload, ProfileOutcome, SignatureField } from "./profile-form";
-import type { SettingsParts } from "./settings-modal";
+import type { SettingsParts } from "./tab-parts";
 
 /** Who the reader is, how far they have come, and what they have. */
 

@@ -10,13 +10,8 @@ import { GrowthTab } from "./growth-tab";
 import { OwnModelsTab } from "./own-models-tab";
 import { LogsTab, MedalsTab, NotificationsTab, PropsTab } from "./record-tabs";
 import { ReferralTab } from "./referral-tab";
+import type { TabParts } from "./tab-parts";
 import "./account.css";
-
-export interface TabParts {
-  user: SiteUser;
-  /** How many things lie in the reader's bag, for the figures at the top. */
-  onPropCount(count: number): void;
-}
 
 type Tab = (typeof userCentreTabs)[number]["key"];
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { SiteContact, SiteLook, Ticket, TicketCategory } from "../../contract/online";
+import type { SiteContact, SiteLook } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab } from "../controls/support";
@@ -8,22 +8,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { WorldIcon } from "../worlds/world-icon";
-
-/** Of a ticket that was just sent, perhaps only the number is known. */
-export type KnownTicket = Pick<Ticket, "id" | "status"> & Partial<Ticket>;
-
-/** What is there again when the panel is opened once more. */
-export interface SupportMemory {
-  category: TicketCategory;
-  content: string;
-  contact: string;
-  /** The ticket that was sent last. */
-  receipt?: KnownTicket;
-  /** The one that is being read. */
-  ticket?: KnownTicket;
-  /** Of the list of tickets, from 1. */
-  page: number;
-}
+import type { SupportMemory } from "./support-panel";
 
 interface MascotParts {
   ui: Pick<SiteLook, "mascot">;

@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, use, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
-import { type SiteContact, type Ticket, ticketCategories } from "../../contract/online";
+import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { copy } from "../controls/copy";
 import type { SupportTab } from "../controls/support";
@@ -11,8 +11,23 @@ import { WordingContext } from "../controls/wording";
 import { useLanguage } from "../languages/use-language";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import type { KnownTicket, SupportMemory } from "./support-mascot";
 import "./support-panel.css";
+
+/** Of a ticket that was just sent, perhaps only the number is known. */
+export type KnownTicket = Pick<Ticket, "id" | "status"> & Partial<Ticket>;
+
+/** What is there again when the panel is opened once more. */
+export interface SupportMemory {
+  category: TicketCategory;
+  content: string;
+  contact: string;
+  /** The ticket that was sent last. */
+  receipt?: KnownTicket;
+  /** The one that is being read. */
+  ticket?: KnownTicket;
+  /** Of the list of tickets, from 1. */
+  page: number;
+}
 
 interface PanelParts {
   tab: SupportTab;

@@ -22,6 +22,7 @@ import {
   type CreativeWork,
   type GenerationAction,
   generationActions,
+  type PublicWork,
   type QuoteRequest,
   type WorkContent,
   type WorkFields,
@@ -141,3 +142,7 @@ export function ipMediaUrl(address: unknown, token = ""): string {
 /** Under this key a tab keeps what isn't saved of a work. */
 export const ipDraftKey = (userId: string, workId: string): string =>
   `ltxy-ip-draft-v1:${encodeURIComponent(userId)}:${encodeURIComponent(workId)}`;
+
+/** As much of a work as is needed to show it. */
+export type ShownWork = Pick<CreativeWork, "id" | "kind" | "content"> &
+  Partial<Pick<PublicWork, "language" | "revision_id"> & Pick<CreativeWork, "published_revision_id">>;

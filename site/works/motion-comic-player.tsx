@@ -1,9 +1,9 @@
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from "react";
 import type { Scene } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
+import type { ShownWork } from "./creative-work";
 import { ipMediaUrl } from "./creative-work";
 import { showWithin } from "./show-within";
-import type { ShownWork } from "./work-content";
 import { WorkPicture } from "./work-picture";
 
 interface Props {

@@ -2,9 +2,9 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import type { Chapter } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
+import type { ShownWork } from "./creative-work";
 import { readingChapterIndex, saveReadingPosition } from "./reading-position";
 import { showWithin } from "./show-within";
-import type { ShownWork } from "./work-content";
 
 interface Props {
   work: ShownWork;

@@ -1,13 +1,9 @@
-import type { CreativeWork, PublicWork } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
+import type { ShownWork } from "./creative-work";
 import { MotionComicPlayer } from "./motion-comic-player";
 import { NovelReader } from "./novel-reader";
 import { WorkPicture } from "./work-picture";
 import "./work-content.css";
-
-/** As much of a work as is needed to show it. */
-export type ShownWork = Pick<CreativeWork, "id" | "kind" | "content"> &
-  Partial<Pick<PublicWork, "language" | "revision_id"> & Pick<CreativeWork, "published_revision_id">>;
 
 interface Props {
   work: ShownWork;
