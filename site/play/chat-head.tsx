@@ -72,7 +72,7 @@ export function ChatHead(parts: HeadParts) {
           aria-pressed={isFull}
           title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
           onClick={() => {
-            screen.set(!isFull).catch((error: Error) => change(session, { alert: error.message }));
+            screen.set(!isFull).catch(() => change(session, { alert: "暂时无法切换全屏。" }));
           }}
         >
           {isFull ? "退出全屏" : "纯净模式"}
@@ -119,6 +119,14 @@ function Music({ session, config }: Pick<HeadParts, "session" | "config">) {
     for (const kind of ["pointerdown", "keydown"]) document.addEventListener(kind, beginOnce, touched);
     return () => touched.abort();
   }, [beginsAlone]);
+
+  async function play(): Promise<void> {
+    await sound.current?.play().catch(({ name }: Error) => {
+      // Silenced before it began, it hasn't failed.
+      if (name !== "AbortError") change(session, { alert: "背景音乐暂时无法播放。" });
+    });
+  }
+
   return (
     <>
       <button
@@ -126,10 +134,7 @@ function Music({ session, config }: Pick<HeadParts, "session" | "config">) {
         type="button"
         className="wr-btn text"
         aria-pressed={isPlaying}
-        onClick={() => {
-          if (isPlaying) sound.current?.pause();
-          else void sound.current?.play().catch((error: Error) => change(session, { alert: error.message }));
-        }}
+        onClick={() => (isPlaying ? sound.current?.pause() : void play())}
       >
         {isPlaying ? "🔊 音乐开" : "🔇 音乐"}
       </button>

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { hearFrame } from "../../src/kit/frame-messages";
+import { describeRequestError } from "../requests/site-api";
 
 interface Props {
   /** The complete document. It runs by itself, and reaches the page only by messages. */
@@ -36,7 +37,9 @@ export function OwnFrame({ html, title, frame, onMessage = () => {}, onLoad }: P
     const leaving = new AbortController();
     addressOf(html, leaving.signal).then(
       address => !leaving.signal.aborted && setShown({ address, loads: 0 }),
-      (error: Error) => !leaving.signal.aborted && setShown({ failure: error.message || "本地组件加载失败" }),
+      (error: Error) =>
+        !leaving.signal.aborted &&
+        setShown({ failure: error.message ? describeRequestError(error) : "本地组件加载失败" }),
     );
     return () => leaving.abort();
   }, [html]);

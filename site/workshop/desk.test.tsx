@@ -38,7 +38,13 @@ function Page({ of, ...props }: Partial<DeskProps> & { of: CreativeWork }) {
   shown = work;
   return (
     <DeskRoute
-      {...{ work, selected, onSelect, busy: false, locked: false, dirty: true, capabilities: { text: true } }}
+      work={work}
+      selected={selected}
+      onSelect={onSelect}
+      busy={false}
+      locked={false}
+      dirty
+      capabilities={{ text: true }}
       {...calls}
       onChange={changes => setWork(now => ({ ...now, ...changes }))}
       {...props}
