@@ -23,8 +23,9 @@
  *     <ActionButton action={() => siteApi.post("/forum/like", { id })}>喜欢</ActionButton>
  *
  * `useWriting` is for what is written and sent, `useKept` for what the page finds again when one comes back, `useSession`
- * for who reads. Everything begins anew for another reader; a dialog that stands outside the page needs an `OfReader`
- * around it. What only one home of the page has is in `useHost`. All of them lie in `controls` and `requests`.
+ * for who reads, `Time` for a moment. Everything begins anew for another reader; a dialog that stands outside the page
+ * needs an `OfReader` around it. What only one home of the page has is in `useHost`. All of them lie in `controls` and
+ * `requests`.
  *
  * Whoever must sign in first is led there and back: `Outcome`, `Arriving` and `ActionButton` make a link of "请先登录", and
  * `signInPath` gives its address. When a session ends by itself, the frame opens the sign-in over the page, which stays as
