@@ -5,6 +5,7 @@ import { uiLanguageCodes } from "../languages/languages";
 import { loadLanguage, workshopText } from "../languages/site-texts";
 import { changedWorkFields, editableWorkFields, ipMediaUrl, isInteractiveSource } from "./creative-work";
 import { readingChapterIndex, saveReadingPosition } from "./reading-position";
+import { smallNovel } from "./test-work";
 import {
   canvasPosition,
   duplicateOrRemoveRows,
@@ -15,30 +16,16 @@ import {
   updateRow,
 } from "./work-rows";
 
-const novel = (...titles: string[]): CreativeWork => ({
-  id: "n1",
-  kind: "novel",
-  title: "退潮以后",
-  summary: "",
-  cover: "",
-  language: "zh-Hans",
-  allow_derivatives: false,
-  version: 3,
-  draft_version: 3,
-  status: "draft",
-  review_note: "",
-  pending_revision_id: null,
-  published_revision_id: null,
-  created_at: 1,
-  updated_at: 1,
-  content: {
-    chapters: titles.map(title => ({ title, text: `${title}的正文` })),
-    production: {
-      chapter_briefs: Object.fromEntries(titles.map((title, index) => [String(index), `写${title}`])),
-      positions: { "0": { x: 5, y: 6 } },
+const novel = (...titles: string[]): CreativeWork =>
+  smallNovel({
+    content: {
+      chapters: titles.map(title => ({ title, text: `${title}的正文` })),
+      production: {
+        chapter_briefs: Object.fromEntries(titles.map((title, index) => [String(index), `写${title}`])),
+        positions: { "0": { x: 5, y: 6 } },
+      },
     },
-  },
-});
+  });
 
 const order = ({ chapters = [], production }: CreativeWork["content"]) =>
   chapters.map(({ title }, index) => `${title}:${production?.chapter_briefs?.[index]}`).join(" ");

@@ -5,30 +5,20 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { CreativeWork, GenerationJob, PlanStep } from "../../contract/works";
 import { createScreen } from "../controls/rendering";
 import { LanguageProvider } from "../languages/use-language";
+import { smallNovel } from "../works/test-work";
 import { DeskRoute } from "./desk-frame";
 import type { DeskProps } from "./desk-props";
 
-const novel = (id: string, titles: string): CreativeWork => ({
-  id,
-  kind: "novel",
-  title: id,
-  summary: "三十年没离开过灯塔的人。",
-  cover: "",
-  language: "zh-Hans",
-  allow_derivatives: false,
-  version: 3,
-  draft_version: 3,
-  status: "draft",
-  review_note: "",
-  pending_revision_id: null,
-  published_revision_id: null,
-  created_at: 1,
-  updated_at: 1,
-  content: {
-    chapters: [...titles].map(title => ({ title, text: `${title}。` })),
-    production: { chapter_briefs: { "0": "写他数灯" } },
-  },
-});
+const novel = (id: string, titles: string): CreativeWork =>
+  smallNovel({
+    id,
+    title: id,
+    summary: "三十年没离开过灯塔的人。",
+    content: {
+      chapters: [...titles].map(title => ({ title, text: `${title}。` })),
+      production: { chapter_briefs: { "0": "写他数灯" } },
+    },
+  });
 
 /** Keeps the work as the workshop's page does. */
 function Page({ of, ...props }: Partial<DeskProps> & { of: CreativeWork }) {
