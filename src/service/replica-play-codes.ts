@@ -38,9 +38,10 @@ export function writeCode(save: Save): ConversationCode {
     };
     const json = compactJson({ app: webId(save.book), name: save.name, msgs, ltxy });
     // No sign takes less than a byte, so the encoding is spared where it can't fit.
-    if ((json.length / 3) * 4 > MOST_CHARACTERS) return undefined;
-    const code = encodeBase64(new TextEncoder().encode(json)).replace(/=+$/, "");
-    return code.length > MOST_CHARACTERS ? undefined : code.replaceAll("+", "-").replaceAll("/", "_");
+    if (lengthOf(json.length) > MOST_CHARACTERS) return undefined;
+    const bytes = new TextEncoder().encode(json);
+    if (lengthOf(bytes.length) > MOST_CHARACTERS) return undefined;
+    return encodeBase64(bytes).replace(/=+$/, "").replaceAll("+", "-").replaceAll("/", "_");
   };
   // With many pictures the text would be larger than a text can be.
   const whole = save.turns.reduce((sum, turn) => sum + mediaLength(turn), 0) < MOST_CHARACTERS && encode(save.turns);
@@ -49,6 +50,9 @@ export function writeCode(save: Save): ConversationCode {
   if (!code) throw new Error("这段会话太长，存档码放不下。请从较早的回合建立分支，再导出那个分支。");
   return { code, without_media: true };
 }
+
+/** How many characters a code of so many bytes has. */
+const lengthOf = (bytes: number): number => Math.ceil((bytes * 4) / 3);
 
 const mediaLength = ({ replyMedia = [], replicaImages = [] }: Turn): number =>
   [...replyMedia.map(item => item.url), ...replicaImages].reduce((sum, url) => sum + url.length, 0);
