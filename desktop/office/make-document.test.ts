@@ -51,8 +51,8 @@ test.each(decks)("slides for %s", async (_what, text, slides) => {
 
 test("what no table or presentation can be made of holds nobody up", async () => {
   const stuck = `|${" ".repeat(199_000)}雾`;
-  const started = performance.now();
+  const started = process.cpuUsage();
   expect(tableRows(stuck)).toEqual([["雾"]]);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
   await expect(makeDocument("pptx", "# 潮\n".repeat(40_000), "")).rejects.toThrow("请导出为 DOCX。");
 });

@@ -34,12 +34,12 @@ const hostile: [name: string, text: string][] = [
   ["one endless line", "雾很大，灯还亮着。".repeat(222_223)],
 ];
 test.each(hostile)("a reply of %s is drawn piece by piece", (_name, text) => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   const place = document.body.appendChild(document.createElement("div"));
   place.innerHTML = formatReply(takeStates(text).text).markup.toString();
   expect(place.querySelectorAll(":not(.wr-piece)").length).toBeLessThan(5000);
   expect(place.querySelectorAll(".wr-piece").length).toBeGreaterThan(9);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(5000);
   place.remove();
 });
 

@@ -42,7 +42,7 @@ test("a search without an end in sight is refused", () => {
 
 test("a text full of opened tags is read in time", () => {
   const text = "<a-".repeat(200_000) + "<script".repeat(50_000) + "<!--".repeat(50_000);
-  const start = performance.now();
+  const start = process.cpuUsage();
   found(text, "灯");
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
 });

@@ -16,7 +16,7 @@ const texts: [markup: string, text: string][] = [
 test.each(texts)("%j reads %j", (markup, text) => expect(markupText(markup)).toBe(text));
 
 test("a long text is read once, however odd it is", () => {
-  const began = performance.now();
+  const began = process.cpuUsage();
   for (const odd of ["<svg>", "<b ", "<p title='", "&amp", "</p>"]) markupText(odd.repeat(100_000));
-  expect(performance.now() - began).toBeLessThan(2000);
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(2000);
 });

@@ -307,9 +307,9 @@ const hostile: [what: string, text: () => unknown, message: string][] = [
 for (const [what, text, message] of hostile)
   test(`a file of ${what} is refused in time`, async () => {
     const input = text();
-    const start = performance.now();
+    const start = process.cpuUsage();
     await expect(unpackWorld(input)).rejects.toThrow(new Error(message));
-    expect(performance.now() - start).toBeLessThan(3000);
+    expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000);
   });
 
 test("a file is measured in bytes", async () => {

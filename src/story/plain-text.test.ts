@@ -12,12 +12,12 @@ test("a tag is no longer than the longest", () => {
 });
 
 test("unclosed tags are read in one pass", () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const piece of ["<script", "<", "</p", "<br ", "</script "]) {
     const text = piece.repeat(400_000 / piece.length);
     withoutTags(withoutElements(text, ["script", "style"]), 600);
   }
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(500);
 });
 
 test("a cut leaves no half character", () => {

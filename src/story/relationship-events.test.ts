@@ -105,8 +105,8 @@ test("a scene's characters are met once", () => {
 });
 
 test("hostile texts take no longer than honest ones", () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const piece of ["<script", "</p", "<br ", "救下你", "清晨 ", "与", "1.", "，李四救下你", " "])
     read(piece.repeat(100_000 / piece.length));
-  expect(performance.now() - start).toBeLessThan(1500);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1500);
 });

@@ -44,12 +44,12 @@ test.each([
 
 test("a configuration of millions of brackets is refused at once, wherever they stand", () => {
   const nested = "[".repeat(10_000_000) + "]".repeat(10_000_000);
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(() => importSiteConfig(`{"config":{},"note":${nested}}`)).toThrow("请输入有效的网站配置 JSON。");
   expect(() => importCardConfig(`{"config":{},"char_card":true,"note":${nested}}`)).toThrow(
     "请选择网站导出的角色卡配置。",
   );
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
 });
 
 test("identity fields follow their form, and others stay", () => {

@@ -82,9 +82,9 @@ describe("lore", () => {
     const keywords = Array.from({ length: 250 }, (_, index) => `雾很浓，海面${index}`);
     const world_book = Array(2000).fill({ content: "设定", keywords, scan_depth: 100, trigger_scope: "ai" });
     const story = smallSave(Array(100).fill("雾很浓，海面上的灯光时明时暗。".repeat(100))).turns;
-    const start = performance.now();
+    const start = process.cpuUsage();
     expect(siteLore({ world_book }, "", story)).toEqual([]);
-    expect(performance.now() - start).toBeLessThan(5000);
+    expect(process.cpuUsage(start).user / 1000).toBeLessThan(5000);
   });
 
   test("with probabilities is drawn by chance, one row a turn", () => {
