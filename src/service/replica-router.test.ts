@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { DesktopBridge, ReplicaReply, ReplicaRequest } from "../../contract/bridge";
 import { playRouteId } from "../../contract/guest";
 import type { Settings } from "../../contract/library";
@@ -79,7 +79,8 @@ function connect(service = testService()) {
     nameOf: (text: string) => (text === cover ? name : undefined),
     textOf: () => undefined,
   };
-  connectReplica(service.ctx as unknown as PageContext, native, () => {}, texts);
+  const refresh = vi.fn();
+  const tell = connectReplica(service.ctx as unknown as PageContext, native, refresh, texts);
   const ask = async (req: Partial<ReplicaRequest["req"]>, sessionInfo: ReplicaRequest["sessionInfo"] = {}) => {
     const id = String(replies.length);
     listeners.request?.({
@@ -91,7 +92,7 @@ function connect(service = testService()) {
     await expect.poll(() => replies.some(reply => reply.id === id && !("event" in reply))).toBe(true);
     return replies.filter(reply => reply.id === id).at(-1);
   };
-  return { ask, listeners, replies };
+  return { ask, listeners, replies, refresh, tell };
 }
 
 test("a stored picture crosses as a path and comes back as itself", async () => {
@@ -104,6 +105,22 @@ test("a stored picture crosses as a path and comes back as itself", async () => 
   expect(service.db.drafts[0]?.book).toMatchObject({ title: "潮声", cover });
   const unknown = await ask({ method: "PUT", path: "/my/apps/harbour", body: { cover: path.replace("ff", "ee") } });
   expect(unknown?.error).toContain("已经不在资料库中");
+});
+
+test("the main window is drawn anew once for all that a guest writes in one go", async () => {
+  const { ask, refresh, tell } = connect();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    for (const font_size of [4, 5]) {
+      tell([{ kind: "settings", id: "usage" }]);
+      await ask({ method: "PUT", path: "/user/settings", body: { font_size } });
+    }
+    expect(refresh).not.toHaveBeenCalled();
+    vi.runAllTimers();
+    expect(refresh).toHaveBeenCalledOnce();
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("refusals carry their number, and no word of the channel that they came through", async () => {

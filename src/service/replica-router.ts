@@ -31,6 +31,8 @@ interface GuestLink {
 }
 
 const PAUSE_MS = 250;
+/** While a reply is being written, whose end brings news too. */
+const LONG_PAUSE_MS = 2000;
 
 type Native = Pick<
   DesktopBridge,
@@ -54,12 +56,12 @@ export function connectReplica(
   let pause: ReturnType<typeof setTimeout> | undefined;
 
   /** The same thread answers what a guest asks for right after it has written. */
-  function refreshSoon(): void {
+  function refreshAfter(pauseMs: number): void {
     clearTimeout(pause);
     pause = setTimeout(() => {
       hasNews = false;
       refresh();
-    }, PAUSE_MS);
+    }, pauseMs);
   }
 
   function linkOf({ windowId, sessionInfo }: ReplicaRequest): GuestLink {
@@ -105,7 +107,7 @@ export function connectReplica(
       running.delete(id);
       if (isWriting) {
         link.writing--;
-        if (hasNews && link.writing === 0) refreshSoon();
+        if (hasNews) refreshAfter(link.writing > 0 ? LONG_PAUSE_MS : PAUSE_MS);
       }
     }
   }
