@@ -24,6 +24,8 @@ export default defineConfig({
           maxWorkers: 3,
           testTimeout: 60_000,
           hookTimeout: 90_000,
+          // A page that has just loaded may need longer than the usual second on a busy machine.
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -54,8 +54,9 @@ test("a genre that can't be looked up says so, and is found as soon as it can", 
   expect(await library.locator(".l-world-card").count()).toBe(0);
   recover();
   await library.getByRole("button", { name: "重新加载" }).click();
-  await library.getByText("武侠 /").first().waitFor();
-  expect(await library.getByText("科幻 /").count()).toBe(0);
+  // The shelf that was there before stays until the new one has come.
+  await expect.poll(() => library.getByText("科幻 /").count()).toBe(0);
+  expect(await library.getByText("武侠 /").count()).toBeGreaterThan(0);
 });
 
 test("what is typed is searched only when it is sent", async () => {
