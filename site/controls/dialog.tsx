@@ -1,4 +1,5 @@
 import { type AriaAttributes, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import { obeyEscape } from "../../src/kit/dialogs";
 import "./dialog.css";
 
 interface BoxParts {
@@ -56,11 +57,18 @@ export function DialogBox({
   const isPressedBeside = useRef(false);
   useLayoutEffect(() => {
     const dialog = box.current;
-    dialog?.showModal();
-    const close = beginsAtClose && dialog?.querySelector<HTMLElement>("header button:last-child");
-    if (dialog) (close || firstPlace(dialog)).focus();
-    // Taken from the page while it is open, it would leave the focus nowhere.
-    return () => dialog?.close();
+    if (!dialog) return;
+    dialog.showModal();
+    const close = beginsAtClose && dialog.querySelector<HTMLElement>("header button:last-child");
+    (close || firstPlace(dialog)).focus();
+    // The browser itself would close a dialog that is at work when the key is pressed a few times.
+    const closeByKey = (event: globalThis.KeyboardEvent) => obeyEscape(dialog, event);
+    addEventListener("keydown", closeByKey);
+    return () => {
+      removeEventListener("keydown", closeByKey);
+      // Taken from the page while it is open, it would leave the focus nowhere.
+      dialog.close();
+    };
   }, [beginsAtClose]);
   return (
     <dialog
