@@ -157,5 +157,13 @@ test("a list that is asked for again and again waits for a slow answer", async (
   await pass(3000);
   await page.come(1, "早，阿满");
   expect(page.text()).toBe("早，阿满");
+
+  // Nobody looks at it for a while.
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  await pass(9000);
+  expect(page.asked).toHaveLength(2);
+  hidden.mockRestore();
+  await page.after(() => document.dispatchEvent(new Event("visibilitychange")));
+  expect(page.asked).toHaveLength(3);
   vi.useRealTimers();
 });

@@ -25,7 +25,10 @@ export interface Loaded<Value> {
 interface Wishes<Value> {
   /** Which part of it, such as a page's number or an order. The old part stays until the new one is there. */
   part?: string | number;
-  /** The value is asked for again so often while the window can be seen, perhaps only as long as it says so itself. */
+  /**
+   * The value is asked for again so often while the window can be seen, and at once when that came due while it couldn't;
+   * perhaps only as long as the value says so itself.
+   */
   everyMs?: number | ((value: Value) => number | undefined);
   /** In the application, the value is asked for again when such a record has changed. */
   shows?(told: Told): boolean;
@@ -64,8 +67,18 @@ export function useLoaded<Value>(
   const pause = typeof everyMs === "function" ? value !== undefined && everyMs(value) : everyMs;
   useEffect(() => {
     if (!pause) return undefined;
-    const timer = setInterval(() => document.hidden || loader.isAsking || loader.reload(), pause);
-    return () => clearInterval(timer);
+    let isDue = false;
+    const ask = () => {
+      isDue = document.hidden;
+      if (!isDue && !loader.isAsking) void loader.reload();
+    };
+    const catchUp = () => isDue && ask();
+    const timer = setInterval(ask, pause);
+    document.addEventListener("visibilitychange", catchUp);
+    return () => {
+      clearInterval(timer);
+      document.removeEventListener("visibilitychange", catchUp);
+    };
   }, [loader, pause]);
 
   return {
