@@ -1,5 +1,6 @@
 import type { Draft, Library, Save, Turn } from "../contract/library";
-import { unixSeconds, webId } from "../src/service/replica-play-data";
+import { unixSeconds } from "../contract/unix-time";
+import { webId } from "../src/service/replica-play-data";
 import { playRecordOf } from "../src/service/replica-play-records";
 import { freshSave } from "../src/service/replica-play-saves";
 import { shelfEntry } from "../src/service/replica-studio-drafts";

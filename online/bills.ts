@@ -1,3 +1,4 @@
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { today } from "./growth";
 import { bookPoints, type ModelCall } from "./ledger";
@@ -122,7 +123,7 @@ export function settle(site: Site, user: User, { pays, calls }: Bill, appId: str
   return {
     user_id: user.id,
     app_id: appId,
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
     input_cost,
     output_cost,
     workflow_cost,

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ForumPost, Notice, OpenedPost, Person, PublicProfile, RoomLists, RoomMessage } from "../contract/online";
 import type { UploadAnswer } from "../contract/studio";
+import { unixNow } from "../contract/unix-time";
 import { type RunningSite, startSite, type Visitor } from "./start";
 
 let site: RunningSite;
@@ -38,7 +39,7 @@ test("somebody answers once they have typed it, but nobody speaks for a reader",
   await other.post("/rooms/messages", { room_id, content: "你那边的灯还亮着吗？", images: [] });
   expect(await read(other, room_id)).toHaveLength(1);
   const room = site.site.rooms.find(one => one.id === room_id);
-  if (room?.awaited) room.awaited.created_at = Math.floor(Date.now() / 1000);
+  if (room?.awaited) room.awaited.created_at = unixNow();
   expect((await read(other, room_id)).at(-1)).toMatchObject({
     user_name: "沈砚",
     content: expect.stringContaining("灯"),

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { type Fields, isWhole, textOf } from "../contract/loose-values";
 import type { CommentReply, Experience, WorldComment, WorldSummary } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { tagGroups } from "../src/service/replica-studio-views";
 import { ServiceRefusal } from "../src/service/service-request";
 import { genres } from "./content/worlds";
@@ -33,7 +34,7 @@ export const explore: Table = {
     "POST /experiences/events": ({ site, user }, { entity_id }) => {
       const world = findWorld(site, entity_id);
       const chosen = site.experiences.get(user.id) ?? new Map<string, number>();
-      site.experiences.set(user.id, chosen.set(world.id, Math.floor(Date.now() / 1000)));
+      site.experiences.set(user.id, chosen.set(world.id, unixNow()));
     },
     "POST /apps/comments": addComment,
     "POST /comments/delete": deleteComment,
@@ -213,7 +214,7 @@ function addComment({ site, user }: UserCall, fields: Fields): void {
     content,
     rating,
     is_anonymous: fields.is_anonymous === true,
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
     ...(parent && { parent_id: parent.id }),
   };
   site.comments.push(comment);

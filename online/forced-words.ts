@@ -1,4 +1,5 @@
 import { textOf } from "../contract/loose-values";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { User } from "./people";
 import type { Site } from "./site";
@@ -7,6 +8,6 @@ import type { Site } from "./site";
 export function refuseForcedWords({ forcedWords, violations }: Site, user: User, ...texts: unknown[]): void {
   const written = texts.map(textOf).join("\n").toLowerCase();
   if (!forcedWords.some(word => written.includes(word.toLowerCase()))) return;
-  violations.push({ user_id: user.id, at: Math.floor(Date.now() / 1000) });
+  violations.push({ user_id: user.id, at: unixNow() });
   throw new ServiceRefusal("消息含有强制违规词，已被拦截。", 400);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { type Fields, textOf } from "../contract/loose-values";
 import type { ForumPost, OpenedPost } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { posts as content, type Section, sections } from "./content/posts";
 import { pageOf, readWords } from "./fields";
@@ -140,7 +141,7 @@ function addPost({ site, user }: UserCall, fields: Fields): { id: string } {
     section,
     author_id: user.id,
     revision: 1,
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
     views: 0,
     likes: 0,
     is_highlighted: false,

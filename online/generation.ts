@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ModelMessage } from "../contract/bridge";
 import { type Fields, isRecord, isRecords, numberOf, textOf } from "../contract/loose-values";
+import { unixNow } from "../contract/unix-time";
 import {
   type Capabilities,
   type Chapter,
@@ -330,7 +331,7 @@ export function applyJob(
   if (version !== work.version || job.version !== work.version) job.status = "conflict";
   refuseOldVersion(work, version);
   refuseOldVersion(work, job.version);
-  Object.assign(job, { status: "succeeded", applied_at: Math.floor(Date.now() / 1000) });
+  Object.assign(job, { status: "succeeded", applied_at: unixNow() });
   const { chapters = [], production = {} } = job.result.content;
   const content: WorkContent = { ...work.content, production: { ...work.content.production, ...production } };
   if (chapters.length > 0) content.chapters = work.content.chapters?.map((old, place) => chapters[place] ?? old);

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { PointsEntry, PointsSource } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { User } from "./people";
 
@@ -35,7 +36,7 @@ export function noteModelCall(
 ): ModelCall {
   const noted = {
     id: randomUUID(),
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
     app_id: "",
     prompt_tokens: 0,
     completion_tokens: 0,
@@ -57,7 +58,7 @@ export function bookPoints(ledger: Ledger, user: User, delta: number, source: Po
   user.points += delta;
   const entry = {
     id: randomUUID(),
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
     delta,
     source,
     balance_after: user.points,

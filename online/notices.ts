@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Notice, NoticeKind } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import type { User } from "./people";
 
 /** By user, newest first. */
@@ -13,7 +14,7 @@ export function notify(
   { title, content = "", by }: { title: string; content?: string; by?: User },
 ): void {
   if (!to || to === by || !wants(to, kind)) return;
-  const notice = { id: randomUUID(), title, content, is_read: false, created_at: Math.floor(Date.now() / 1000) };
+  const notice = { id: randomUUID(), title, content, is_read: false, created_at: unixNow() };
   notices.set(to.id, [notice, ...noticesOf(notices, to)]);
 }
 

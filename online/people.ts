@@ -4,6 +4,7 @@ import type { BanDays } from "../contract/administration";
 import { textOf } from "../contract/loose-values";
 import { levelOfExp } from "../contract/member-levels";
 import type { Person, SiteUser, UserSettings } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { PersonContent } from "./content/people";
 
@@ -192,7 +193,7 @@ export async function register(
   // Somebody else may have taken it meanwhile.
   if (findByEmail(people, email)) throw taken();
   const user: User = {
-    ...newUser(randomUUID(), name, email, Math.floor(Date.now() / 1000)),
+    ...newUser(randomUUID(), name, email, unixNow()),
     password: hashed,
     ...(invited_by && people.users.has(invited_by) && { invited_by }),
   };
@@ -205,7 +206,7 @@ export const isBanned = ({ ban }: User): boolean => !!ban && (ban.until === unde
 
 export function ban(by: User, user: User, days: BanDays): void {
   if (user === by) throw new ServiceRefusal("不能选择自己。", 400);
-  user.ban = days === 0 ? {} : { until: Math.floor(Date.now() / 1000) + days * 86_400 };
+  user.ban = days === 0 ? {} : { until: unixNow() + days * 86_400 };
 }
 
 /** Who is banned can look on, but neither sign in nor send or post anything. */

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ReportEntry, ReportedArchive, ReportKind, Violator } from "../contract/administration";
 import type { ArchiveItem, Save } from "../contract/library";
 import { type Fields, numberOf, textOf } from "../contract/loose-values";
+import { unixNow } from "../contract/unix-time";
 import { messageRows } from "../src/service/replica-play-data";
 import { ServiceRefusal } from "../src/service/service-request";
 import { earlierArchives } from "./beginnings";
@@ -70,7 +71,7 @@ function addReport({ site, user }: UserCall, fields: Fields): void {
     by: user.id,
     reason: readWords(fields.reason, 200),
     detail: textOf(fields.detail).trim().slice(0, 2000),
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
     status: "pending",
   });
 }
@@ -201,7 +202,7 @@ const BAN_LINE = 10;
 const WEEK_SECONDS = 7 * 86_400;
 
 export function noteViolation({ violations }: Site, userId: string): void {
-  violations.push({ user_id: userId, at: Math.floor(Date.now() / 1000) });
+  violations.push({ user_id: userId, at: unixNow() });
 }
 
 const violationsOf = ({ violations }: Site, userId: string) =>

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Book } from "../contract/library";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { submissions } from "./content/submissions";
 import { notify } from "./notices";
@@ -23,7 +24,7 @@ export interface Revision {
 
 /** Takes an edition into the queue. It takes the place of an earlier one that still waits. */
 export function handIn({ revisions }: Site, author: User, book: Book, version: number): Revision {
-  const now = Math.floor(Date.now() / 1000);
+  const now = unixNow();
   const revision: Revision = {
     id: randomUUID(),
     author_id: author.id,

@@ -1,5 +1,6 @@
 import { type Fields, textOf } from "../contract/loose-values";
 import type { RoomLists, RoomMessage } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { answerTo } from "./company";
 import { rooms as content } from "./content/rooms";
@@ -145,7 +146,7 @@ function say({ site, user }: UserCall, fields: Fields): void {
     user_id: user.id,
     content: textOf(fields.content),
     images,
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
   };
   hearOut(site, room);
   keep(site, room, message);

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { type Fields, textOf } from "../contract/loose-values";
 import { type SignedIn, type Ticket, ticketCategories } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { pageOf, readWords } from "./fields";
 import { noteVisit, welcome } from "./growth";
@@ -78,7 +79,7 @@ function addTicket({ site, user }: UserCall, fields: Fields): { feedback: Ticket
     contact: textOf(fields.contact).trim().slice(0, 120),
     status: "pending",
     reply: "",
-    created_at: Math.floor(Date.now() / 1000),
+    created_at: unixNow(),
   };
   site.tickets.unshift(ticket);
   return { feedback: ticketView(ticket) };

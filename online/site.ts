@@ -1,4 +1,5 @@
 import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
 import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
 import { addEarlierRecords } from "./checkin";
@@ -101,7 +102,7 @@ export interface StoredTicket extends Ticket {
 
 /** `service` is where the site's own models are asked. */
 export async function createSite(service: { baseUrl: string; key: string }): Promise<Site> {
-  const startedAt = Math.floor(Date.now() / 1000);
+  const startedAt = unixNow();
   const media = createMedia();
   const worlds = createWorlds(startedAt);
   const at = (hoursAgo: number) => startedAt - Math.round(hoursAgo * 3600);

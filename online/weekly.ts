@@ -1,6 +1,7 @@
 import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../contract/administration";
 import { type Fields, textOf } from "../contract/loose-values";
 import type { WorldSummary } from "../contract/online";
+import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { readWords } from "./fields";
 import type { Call, Table, UserCall } from "./service";
@@ -81,7 +82,7 @@ function savePicks({ site, user }: UserCall, fields: Fields): Pick<WeeklyRecord,
   if (app_ids.length > MOST_PICKS) throw new Error(`每周推荐最多 ${MOST_PICKS} 部，请先移除一个`);
   const note = textOf(fields.note).trim() && readWords(fields.note, 200);
   // Two within one second are two all the same.
-  const updated_at = Math.max(Math.floor(Date.now() / 1000), (before?.updated_at ?? 0) + 1);
+  const updated_at = Math.max(unixNow(), (before?.updated_at ?? 0) + 1);
   site.weekly.set(week, { app_ids, note, updated_at, updated_by: user.name });
   return { week, app_ids };
 }

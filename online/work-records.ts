@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { numberOf, textOf } from "../contract/loose-values";
+import { unixNow } from "../contract/unix-time";
 import type { CreativeWork, WorkFields, WorkKind, WorkSource } from "../contract/works";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Quotes, StoredJob } from "./generation";
@@ -42,8 +43,6 @@ export interface WorkRevision extends Omit<WorkFields, "version"> {
   published_at: number;
 }
 
-const now = (): number => Math.floor(Date.now() / 1000);
-
 export const worksOf = ({ works }: Site, user: User): StoredWork[] =>
   [...works.drafts.values()].filter(work => work.owner_id === user.id);
 
@@ -62,7 +61,7 @@ export type NewWork = Pick<CreativeWork, "kind" | "title" | "language" | "conten
   Partial<Pick<CreativeWork, "summary" | "cover" | "allow_derivatives" | "source">>;
 
 export function addWork({ works }: Site, user: User, work: NewWork): StoredWork {
-  const at = now();
+  const at = unixNow();
   const stored: StoredWork = {
     id: randomUUID(),
     owner_id: user.id,
@@ -86,7 +85,7 @@ export function addWork({ works }: Site, user: User, work: NewWork): StoredWork 
 /** A change that is stored. What was public stays so. */
 export function changeWork(work: StoredWork, fields: Partial<WorkFields>): void {
   const version = work.version + 1;
-  Object.assign(work, fields, { version, draft_version: version, updated_at: now() });
+  Object.assign(work, fields, { version, draft_version: version, updated_at: unixNow() });
   if (work.status === "published") work.status = "draft";
 }
 
@@ -107,7 +106,7 @@ export function handInWork({ works }: Pick<Site, "works">, work: StoredWork): Wo
     content,
     ...(source && { source }),
     status: "pending",
-    created_at: now(),
+    created_at: unixNow(),
     published_at: 0,
   };
   works.revisions.set(revision.id, revision);
@@ -123,7 +122,7 @@ export function decideOnWork(
 ): void {
   revision.status = isApproved ? "approved" : "rejected";
   const work = works.drafts.get(revision.work_id);
-  if (isApproved) revision.published_at = now();
+  if (isApproved) revision.published_at = unixNow();
   if (!work) return;
   work.pending_revision_id = null;
   work.review_note = note;

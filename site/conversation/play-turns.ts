@@ -7,6 +7,7 @@ import type {
   RefreshStatus,
   TurnEnd,
 } from "../../contract/play";
+import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
@@ -229,13 +230,11 @@ function turnFields(session: PlaySession): ChatTurnRequest {
   };
 }
 
-const now = (): number => Math.floor(Date.now() / 1000);
-
 const pendingRow = (conversationId: string, query: string, images: string[]): MessageRow => ({
   id: PENDING,
   conversation_id: conversationId,
   parent_id: null,
-  created_at: now(),
+  created_at: unixNow(),
   query,
   answer: "",
   inputs: {},
@@ -253,7 +252,7 @@ const pendingRow = (conversationId: string, query: string, images: string[]): Me
 /** The stored reply takes the place of what came in. */
 function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void {
   const { messages, config } = session.state;
-  const reply = { ...pending, id: end.message_id, query: "", answer: end.answer, images: [], created_at: now() };
+  const reply = { ...pending, id: end.message_id, query: "", answer: end.answer, images: [], created_at: unixNow() };
   change(session, {
     messages: commitTurn(messages, pending, reply, end),
     config: withSuggestions(config, end),

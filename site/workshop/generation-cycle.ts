@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { unixNow } from "../../contract/unix-time";
 import type { CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
 import { ask } from "../controls/ask";
 import { useLoaded } from "../controls/use-loaded";
@@ -90,7 +91,7 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
             version: before.version,
           });
           editor.takeResult(before, answer.work ?? (await fetchWork(before.id)));
-          replace(answer.job ?? { ...job, applied_at: Math.floor(Date.now() / 1000) });
+          replace(answer.job ?? { ...job, applied_at: unixNow() });
           showJob("");
         } catch (error) {
           void jobs.reload();

@@ -2,6 +2,7 @@ import type { Book, ReplyMedia, Save, Turn } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import type { Conversation, MessageRow, PlayConfig, WorldApp } from "../../contract/play";
 import type { FormField, WorkConfig } from "../../contract/site-config";
+import { unixSeconds } from "../../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
 import { siteConfig } from "../story/site-story";
 import { availableChoices, choicesAt, nodeAt, openingOf, readableOpening } from "../story/world-engine";
@@ -131,9 +132,6 @@ export function conversationView(save: Save, previewVersion?: number): Conversat
     ...(previewVersion !== undefined && { preview: "draft", preview_version: previewVersion }),
   };
 }
-
-/** 0 for a time that can't be read. */
-export const unixSeconds = (time: string): number => Math.floor(Date.parse(time) / 1000) || 0;
 
 type MessageKind = "query" | "answer";
 

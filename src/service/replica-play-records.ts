@@ -2,9 +2,10 @@ import { cloneTree } from "../../contract/clone-tree";
 import type { ArchiveItem, Book, PlayRecord, Save } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { ArchiveEntry, MessageRow } from "../../contract/play";
+import { unixSeconds } from "../../contract/unix-time";
 import { startOf } from "../story/plain-text";
 import { dropUnfinishedTalk, stamp, uid } from "../story/world-engine";
-import { messageRows, unixSeconds, webId } from "./replica-play-data";
+import { messageRows, webId } from "./replica-play-data";
 import { isGenerating } from "./replica-play-jobs";
 import type { ServiceContext } from "./service-request";
 

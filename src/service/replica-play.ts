@@ -12,6 +12,7 @@ import type {
   SearchAnswer,
   WorldAnswer,
 } from "../../contract/play";
+import { unixSeconds } from "../../contract/unix-time";
 import { inviteFrom } from "../library/invitations";
 import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
@@ -41,7 +42,6 @@ import {
   picturePlacement,
   replyText,
   statementOf,
-  unixSeconds,
   validBookId,
 } from "./replica-play-data";
 import { branchConversation, deleteMessage, editMessage } from "./replica-play-edits";

@@ -5,6 +5,7 @@ import type { Book, Draft, StudioRecord } from "../../contract/library";
 import { isLongText, replaceTexts } from "../../contract/long-texts";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
+import { unixNow } from "../../contract/unix-time";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
 import { isBundledVideo, libraryPath } from "../story/author-model";
@@ -28,8 +29,6 @@ import {
 } from "./replica-studio-views";
 
 type Context = Pick<PageContext, "db" | "writes">;
-
-export const now = (): number => Math.floor(Date.now() / 1000);
 
 /** By its own id, else by that of its book. */
 export const replicaDraft = ({ db }: Pick<Context, "db">, id: string): Draft | undefined =>
@@ -59,7 +58,7 @@ export async function openDraft({ db }: Pick<Context, "db">, writes: Writes, id:
     ...entry,
     book: cloneTree(edition),
     updatedAt: stamp(),
-    replicaStudio: { createdAt: now(), ...entry.replicaStudio },
+    replicaStudio: { createdAt: unixNow(), ...entry.replicaStudio },
   };
   await putFirst(db.drafts, made, writes);
   return made;
@@ -126,7 +125,7 @@ export function makeDraft(body: Fields): Draft {
     source_audience: startOf(textOf(body.audience) || "通用", 60),
     ...textsIn(body, ["char_avatar", "char_voice_id"]),
   };
-  return { ...draft, mode, replicaStudio: { createdAt: now(), version: 1, publishedVersion: null } };
+  return { ...draft, mode, replicaStudio: { createdAt: unixNow(), version: 1, publishedVersion: null } };
 }
 
 const textsIn = (body: Fields, keys: string[]): Fields =>

@@ -2,12 +2,12 @@ import { isBase64, readDataAddress } from "../../contract/data-address";
 import type { Book, Settings } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import type { LibraryImage, PlayDay, StudioVoice, UploadAnswer } from "../../contract/studio";
+import { unixNow } from "../../contract/unix-time";
 import type { PageContext } from "../kit/page-context";
 import { systemVoices } from "../kit/system-voices";
 import { uid } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { latestBooks } from "../story/world-engine";
-import { now } from "./replica-studio-drafts";
 import { isImageReference, webPath } from "./replica-studio-views";
 
 type Context = Pick<PageContext, "db" | "writes">;
@@ -117,7 +117,7 @@ export async function upload({ db, writes }: Context, body: Fields, mustBeImage:
       url,
       prompt: name,
       size: `${Math.ceil(size / 1024)} KiB`,
-      created_at: now(),
+      created_at: unixNow(),
     };
     await writes.turn(async writes => {
       const uploads = uploadsIn(db.settings);

@@ -3,6 +3,7 @@ import type { Book, Draft, Library, StudioJob } from "../../contract/library";
 import { validBook } from "../../contract/library-check";
 import type { Fields } from "../../contract/loose-values";
 import { type PublishAnswer, SHORTEST_PROMPT } from "../../contract/studio";
+import { unixNow, unixSeconds } from "../../contract/unix-time";
 import { failureText } from "../kit/failures";
 import type { PageContext, Writes } from "../kit/page-context";
 import { commitBook } from "../library/publishing";
@@ -10,8 +11,7 @@ import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
 import { latestBooks, openingOf } from "../story/world-engine";
-import { unixSeconds } from "./replica-play-data";
-import { now, replicaDraft } from "./replica-studio-drafts";
+import { replicaDraft } from "./replica-studio-drafts";
 import { studioDraftView } from "./replica-studio-views";
 
 type Context = Pick<PageContext, "db" | "writes">;
@@ -31,7 +31,7 @@ export async function publish(
     throw new Error("提示词至少 20 字才能发布。");
   if (app.status !== "draft") throw new Error("该版本已经发布或预约，请先更新草稿。");
   const at = Number(body.scheduled_at || 0);
-  if (!Number.isSafeInteger(at) || at < 0 || (at > 0 && at <= now()))
+  if (!Number.isSafeInteger(at) || at < 0 || (at > 0 && at <= unixNow()))
     throw new Error("预约发布时间必须是未来的有效时间。");
 
   const job = makeJob(draft, version, at);
@@ -185,7 +185,7 @@ export async function flushSchedules(ctx: Context, writes: Writes): Promise<void
   let hasPublished = false;
   for (const draft of [...db.drafts]) {
     const job = draft.replicaStudio?.scheduled;
-    if (!job || dueTime(db, job) > now()) continue;
+    if (!job || dueTime(db, job) > unixNow()) continue;
     try {
       checkFinished(job.book);
       await release(ctx, writes, draft, job);
@@ -193,7 +193,7 @@ export async function flushSchedules(ctx: Context, writes: Writes): Promise<void
       hasPublished = true;
     } catch (error) {
       const failures = (retries.get(job.id)?.failures ?? 0) + 1;
-      retries.set(job.id, { failures, at: now() + FIRST_RETRY_S * 2 ** (failures - 1) });
+      retries.set(job.id, { failures, at: unixNow() + FIRST_RETRY_S * 2 ** (failures - 1) });
       problems.push(new Error(`《${draft.book.title}》没有按时发布：${failureText(error)}`, { cause: error }));
     }
   }

@@ -11,6 +11,7 @@ import {
   type StudioTag,
   type TagGroup,
 } from "../../contract/studio";
+import { unixSeconds } from "../../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
@@ -19,7 +20,7 @@ import { storySettings } from "../story/site-config-draft";
 import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
 import { latestBooks } from "../story/world-engine";
-import { identityForm, unixSeconds } from "./replica-play-data";
+import { identityForm } from "./replica-play-data";
 
 // What the studio's pages see of a draft. It is made anew with each request, and nothing of it is stored.
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Draft } from "../../contract/library";
 import type { CatalogueWork, DraftView, PublishAnswer } from "../../contract/studio";
+import { unixNow } from "../../contract/unix-time";
 import { smallBook, smallSave } from "../story/fixtures";
 import { publishEdition } from "./replica-studio-publish";
 import { testService } from "./test-service";
@@ -192,9 +193,8 @@ test("a half-wired story is neither published nor booked, and keeps nobody else 
 test("booked works come onto the shelf at their time, and one that can't is tried less and less often", async () => {
   const service = testService();
   const works = [await newWork(service), await newWork(service)];
-  const now = () => Math.floor(Date.now() / 1000);
   for (const { id } of works) {
-    const answer = await service.ask<PublishAnswer>(`POST /my/apps/${id}/publish`, { scheduled_at: now() + 100 });
+    const answer = await service.ask<PublishAnswer>(`POST /my/apps/${id}/publish`, { scheduled_at: unixNow() + 100 });
     expect(answer.status).toBe("approved_scheduled");
   }
   const job = service.db.drafts[0]?.replicaStudio?.scheduled;

@@ -2,6 +2,7 @@ import { cloneTree } from "../../contract/clone-tree";
 import { idOfRoute } from "../../contract/guest";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, WorldPackage } from "../../contract/studio";
+import { unixNow } from "../../contract/unix-time";
 import { portableWorld } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { packWorld, uid } from "../story/package-world";
@@ -11,7 +12,6 @@ import { assistFill, assistInChat } from "./replica-studio-assist";
 import {
   ensureStudioDraft,
   makeDraft,
-  now,
   openDraft,
   putFirst,
   shelfEntry,
@@ -167,7 +167,7 @@ const addMod = (ctx: ServiceContext, id: string, body: Fields): Promise<object> 
       is_public: !!body.is_public,
       creator_id: "local",
       creator_name: "本地创作者",
-      created_at: now(),
+      created_at: unixNow(),
     };
     const { draft_version, published_version } = studioDraftView(ctx, draft).app;
     const { replicaStudio } = draft;

@@ -2,6 +2,7 @@ import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../../contract/library";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { SaveMemory } from "../../contract/play";
+import { unixNow } from "../../contract/unix-time";
 import { peopleIn } from "./people";
 import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
@@ -18,7 +19,7 @@ export function manualMemory(save: Save, data: MemoryRecord): SaveMemory {
   const memory = memoryOf(save);
   const given = Object.entries(data).filter(([, value]) => value !== null && value !== undefined);
   const edited = readMemory(save, { ...memory, ...Object.fromEntries(given) });
-  return { ...edited, revision: memory.revision + 1, updated_at: now() };
+  return { ...edited, revision: memory.revision + 1, updated_at: unixNow() };
 }
 
 /** The memory without what was noted by itself, which may speak of a text that has changed. What the player wrote stays. */
@@ -49,7 +50,7 @@ export function memoryPrompt(save: Save): string {
 
 /** The memory with the facts of a turn, whether the save has the turn already or gets it in the same write. */
 export function recordedMemory(save: Save, turn: Turn, source: MemoryRecord = memoryOf(save)): SaveMemory {
-  const memory = { ...readMemory(save, source), revision: memoryOf(save).revision + 1, updated_at: now() };
+  const memory = { ...readMemory(save, source), revision: memoryOf(save).revision + 1, updated_at: unixNow() };
   const title = excerptOf(turn.title, 60);
   const action = excerptOf(turn.action, 120);
   const text = excerptOf(turn.text, 170);
@@ -83,7 +84,7 @@ export function branchMemory(save: Save): void {
     summary: endOf(lines.slice(-20).join("\n"), SUMMARY_UNITS),
     world: "",
     revision: 0,
-    updated_at: now(),
+    updated_at: unixNow(),
   };
   delete save.replicaMemoryAnchor;
 }
@@ -141,8 +142,6 @@ function readMemory(save: Save, stored: unknown): SaveMemory {
 }
 
 const readSwitch = (value: unknown): Switch => (value === 1 || value === "1" || value === true ? 1 : 0);
-
-const now = (): number => Math.floor(Date.now() / 1000);
 
 /** Numbers go on from the last numbered line, also after lines were dropped or edited by hand. */
 function addLine(summary: string, latest: string): string {
