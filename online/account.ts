@@ -1,13 +1,13 @@
 import { type Fields, isRecord, isWhole, textOf } from "../contract/loose-values";
 import type { DaySpending, Person, Profile, Prop, UserSettings } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { Table, UserCall } from "./call";
 import { dayOf, privilegesOf } from "./growth";
 import { pointsOf } from "./ledger";
 import { medalsOf, worksOf } from "./medals";
 import { isPicture } from "./media";
 import { findPerson, personView, refuseBanned, type User } from "./people";
 import { giveRealName } from "./real-names";
-import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 
 /** A reader's own records and preferences. */

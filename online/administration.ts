@@ -8,6 +8,7 @@ import {
 } from "../contract/administration";
 import { type Fields, isWhole, textOf } from "../contract/loose-values";
 import { ServiceRefusal } from "../src/service/service-request";
+import { notFound, type Table, type UserCall } from "./call";
 import { voices } from "./content/voices";
 import { pageOf, readWords } from "./fields";
 import { bookPoints } from "./ledger";
@@ -17,7 +18,6 @@ import { notify } from "./notices";
 import { ban, findPerson, isBanned, levelOf, type User } from "./people";
 import { decideRealName, realNameCases } from "./real-names";
 import { seaSound } from "./sea-sound";
-import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { lookOf, saveLook } from "./site-look";
 

@@ -3,11 +3,11 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { Checkin, CheckinCalendar, Draw, PointsEntry } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import { changeProps, propsOf } from "./bills";
+import type { Table, UserCall } from "./call";
 import { type AccountContent, accounts, type Gift, prizes } from "./content/account";
 import { dayOf, today } from "./growth";
 import { bookPoints } from "./ledger";
 import { refuseBanned, type User } from "./people";
-import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 
 /** Coming every day, the wheel that one may then turn, and the shop for stardust. */

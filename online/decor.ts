@@ -2,10 +2,10 @@ import type { Fields } from "../contract/loose-values";
 import { memberLevelTitles, nameEffects } from "../contract/member-titles";
 import type { Decor, Milestone, Ornament, Referral } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { Table, UserCall } from "./call";
 import { FOR_AN_INVITED_FRIEND, tierOf } from "./growth";
 import { invitedBy, medalWall, wearMedal } from "./medals";
 import type { User } from "./people";
-import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 
 /** What readers wear on the site, and what it takes: their level, the friends they have invited, what they have done. */

@@ -4,13 +4,13 @@ import type { CommentReply, Experience, WorldComment, WorldSummary } from "../co
 import { unixNow } from "../contract/unix-time";
 import { tagGroups } from "../src/service/replica-studio-views";
 import { ServiceRefusal } from "../src/service/service-request";
-import { genres } from "./content/worlds";
+import { type Call, notFound, type Table, type UserCall } from "./call";
+import { genres } from "./content/world";
 import { pageOf, readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { handOn, libraryOf, studioOf } from "./libraries";
 import { notify } from "./notices";
 import { findPerson, refuseBanned, type User } from "./people";
-import { type Call, notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { favouritesOf, findWorld, isNamed, likesOf, type Span, toggle, type World, worldSummary } from "./worlds";
 

@@ -3,13 +3,13 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { ForumPost, OpenedPost } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
+import { type Call, notFound, type Table, type UserCall } from "./call";
 import { posts as content, type Section, sections } from "./content/posts";
 import { pageOf, readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { dayOf, privilegesOf, today } from "./growth";
 import { notify } from "./notices";
 import { refuseBanned, type User } from "./people";
-import { type Call, notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 
 /** What readers write for everybody, and what others say to it. */

@@ -15,12 +15,12 @@ import type { GuestSession, ServiceContext } from "../src/service/service-reques
 import { createModelCalls } from "../src/shell/model-calls";
 import { latestBooks } from "../src/story/world-engine";
 import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
-import { genres } from "./content/worlds";
+import { type Call, notFound } from "./call";
+import { genres } from "./content/world";
 import { type ModelCall, noteModelCall } from "./ledger";
 import { connectionsFor, keyOf, speechUnits } from "./models";
 import type { User } from "./people";
 import { handIn, revisionOf } from "./reviews";
-import { type Call, notFound } from "./service";
 import type { Site } from "./site";
 
 /**

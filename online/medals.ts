@@ -1,11 +1,11 @@
 import type { Fields } from "../contract/loose-values";
 import type { Medal, MedalWall } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { UserCall } from "./call";
 import { longestStreak } from "./checkin";
 import { type Measure, type MedalContent, medals } from "./content/medals";
 import { libraryOf } from "./libraries";
 import { levelOf, type User } from "./people";
-import type { UserCall } from "./service";
 import type { Site } from "./site";
 
 const measures: Record<Measure, (site: Site, user: User) => number> = {

@@ -3,10 +3,10 @@ import type { FoundModel, KeptModel } from "../contract/administration";
 import { type Fields, isRecords, textOf } from "../contract/loose-values";
 import { normaliseBaseUrl } from "../contract/model-address";
 import { ServiceRefusal } from "../src/service/service-request";
+import { notFound, type Table, type UserCall } from "./call";
 import { readWords } from "./fields";
 import type { ModelService, StoredModel } from "./models";
 import { kindOf, readModels } from "./own-models";
-import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 
 /** The models that the site offers, and what they cost. */

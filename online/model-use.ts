@@ -1,11 +1,11 @@
 import type { CallEntry, ModelUse } from "../contract/administration";
 import type { Fields } from "../contract/loose-values";
+import type { Table, UserCall } from "./call";
 import { calls as content } from "./content/calls";
 import { models } from "./content/models";
 import { pageOf } from "./fields";
 import type { ModelCall } from "./ledger";
 import { unitOf } from "./models";
-import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 
 /** What the site's models were asked, and what that cost. */

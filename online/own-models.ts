@@ -5,8 +5,8 @@ import type { ApiConfiguration, ModelHealth, ModelList } from "../contract/onlin
 import { createModelGateway, serviceError } from "../desktop/models";
 import { exchange, readJson, send, valueAt } from "../desktop/service-call";
 import { failureText } from "../src/kit/failures";
+import { notFound, type Table, type UserCall } from "./call";
 import { configurationsOf, type StoredConfiguration } from "./models";
-import { notFound, type Table, type UserCall } from "./service";
 
 /** Models that readers bring along. What is asked of one goes to the address that was typed, and nowhere else. */
 export const ownModels: Table = {

@@ -10,7 +10,7 @@ import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
 import { mediumReply } from "../desktop/guest/medium-reply";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { findMessage } from "../src/service/replica-play-data";
-import type { Table } from "./service";
+import type { Table } from "./call";
 import type { Site } from "./site";
 import { findPrivateFile } from "./work-media";
 

@@ -15,12 +15,12 @@ import {
   type ReplyCost,
   settle,
 } from "./bills";
+import { type Call, notFound, type Table, type UserCall } from "./call";
 import { refuseForcedWords } from "./forced-words";
 import { notePlayed } from "./growth";
 import { handOn, libraryOf, type Place, placeOf } from "./libraries";
 import { checkChoice, offeredModels } from "./models";
 import { levelOf, refuseBanned, type User } from "./people";
-import { type Call, notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { authorOf, countPlay, favouritesOf, ratingOf, type World } from "./worlds";
 

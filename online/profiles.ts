@@ -1,9 +1,9 @@
 import { type Fields, textOf } from "../contract/loose-values";
 import type { PublicProfile, WorldSummary } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { Table, UserCall } from "./call";
 import { medalsOf, worksOf } from "./medals";
 import { findPerson, levelOf, personView, type User } from "./people";
-import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 import { type World, worldSummary } from "./worlds";
 

@@ -2,10 +2,10 @@ import { createCipheriv, randomBytes } from "node:crypto";
 import type { RealNameCase } from "../contract/administration";
 import { type Fields, textOf } from "../contract/loose-values";
 import { ServiceRefusal } from "../src/service/service-request";
+import { notFound } from "./call";
 import { realNames } from "./content/real-names";
 import { notify } from "./notices";
 import type { User } from "./people";
-import { notFound } from "./service";
 import type { Site } from "./site";
 
 /** Who somebody says they are, for the site's keepers to confirm. */

@@ -6,13 +6,13 @@ import { unixNow } from "../contract/unix-time";
 import { messageRows } from "../src/service/replica-play-data";
 import { ServiceRefusal } from "../src/service/service-request";
 import { earlierArchives } from "./beginnings";
+import { notFound, type Table, type UserCall } from "./call";
 import { reports as content } from "./content/reports";
 import { violations } from "./content/violations";
 import { pageOf, readWords } from "./fields";
 import { findPost } from "./forum";
 import { libraryOf } from "./libraries";
 import { ban, findPerson, isBanned } from "./people";
-import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { findWorld } from "./worlds";
 

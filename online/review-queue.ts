@@ -2,9 +2,9 @@ import type { InspectedWork, ReviewEntry } from "../contract/administration";
 import { type Fields, textOf } from "../contract/loose-values";
 import { shelfEntry } from "../src/service/replica-studio-drafts";
 import { studioDraftView } from "../src/service/replica-studio-views";
+import { notFound, type Table, type UserCall } from "./call";
 import { pageOf, readWords } from "./fields";
 import { decide, type Revision } from "./reviews";
-import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { likesOf } from "./worlds";
 

@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import type { Book } from "../contract/library";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
+import { notFound } from "./call";
 import { submissions } from "./content/submissions";
 import { notify } from "./notices";
 import type { User } from "./people";
-import { notFound } from "./service";
 import type { Site } from "./site";
 import { newWorld, type World, type Worlds, worldOf } from "./worlds";
 

@@ -2,13 +2,13 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { RoomLists, RoomMessage } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
+import { notFound, type Table, type UserCall } from "./call";
 import { answerTo } from "./company";
 import { rooms as content } from "./content/rooms";
 import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { isPicture } from "./media";
 import { findPerson, refuseBanned, type User } from "./people";
-import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 
 /** Where readers talk with each other: rooms for everybody, and those of two. */

@@ -26,6 +26,7 @@
 //
 // What stands ready for every table:
 //
+//     call.ts        what a table is made of, and `notFound()`
 //     people.ts      findPerson(people, id), refuseBanned(user) before anything is written, userView, personView
 //     fields.ts      readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
 //     ledger.ts      spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
@@ -41,50 +42,16 @@
 //
 // A repeated `request_id` is answered from what it led to before, and `/operations/<request_id>` tells of it; no table has
 // to do anything for that. What is to go on when its reader leaves, such as a job, is started and not awaited.
-import type { StreamEvent } from "../contract/guest";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import { failure } from "../desktop/guest/envelope";
 import { readBody } from "../desktop/guest/request-body";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { failureText } from "../src/kit/failures";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { Answer, Table, UserCall } from "./call";
 import { findOutcome, keepOutcome, type Outcome, replyWith, run } from "./outcomes";
-import { refuseBanned, type User, userOfToken } from "./people";
+import { refuseBanned, userOfToken } from "./people";
 import type { Site } from "./site";
-
-/** A request, as the functions of a table get it. */
-export interface Call {
-  site: Site;
-  /** Absent for a guest. */
-  user?: User;
-  method: string;
-  /** Decoded, without the leading "/api". */
-  path: string;
-  /** As they came, for whoever hands the request on. */
-  query: Record<string, string>;
-  body: Fields;
-  /** Sends one step of a streamed answer. What is refused before the first step is an ordinary refusal. */
-  onEvent(event: StreamEvent): void;
-  /** Aborted when nobody waits for the answer any more. What is to be stored goes on all the same. */
-  left: AbortSignal;
-}
-
-export interface UserCall extends Call {
-  user: User;
-}
-
-type Answer<Who extends Call> = (call: Who, fields: Fields) => unknown;
-/** "METHOD /path" to what answers it. A segment with a colon stands for any, and is handed over under its name. */
-type Routes<Who extends Call> = Record<string, Answer<Who>>;
-
-export interface Table {
-  everybody?: Routes<Call>;
-  /** Guests are refused. */
-  users?: Routes<UserCall>;
-  administrators?: Routes<UserCall>;
-  /** What lies outside "/api", by how its path begins. Such an address is asked without a token; nothing is a 404. */
-  files?: Record<string, (site: Site, url: URL) => SchemeReply | undefined>;
-}
 
 interface Route {
   /** As it stands in its table. */
@@ -97,8 +64,7 @@ interface Route {
 
 const MAX_BODY_BYTES = 44 * 1024 * 1024;
 
-export const notFound = (): ServiceRefusal => new ServiceRefusal("没有找到这项内容，它可能已被删除。", 404);
-export const signInFirst = (): ServiceRefusal => new ServiceRefusal("请先登录。", 401);
+const signInFirst = (): ServiceRefusal => new ServiceRefusal("请先登录。", 401);
 
 /** Answers every request under "/api". */
 export function createApi(site: Site, tables: Table[]): (request: SchemeRequest) => Promise<SchemeReply> {

@@ -3,12 +3,12 @@ import { type Fields, textOf } from "../contract/loose-values";
 import { type SignedIn, type Ticket, ticketCategories } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
+import { type Call, notFound, type Table, type UserCall } from "./call";
 import { pageOf, readWords } from "./fields";
 import { noteVisit, welcome } from "./growth";
 import { noticesOf } from "./notices";
 import { findOperation } from "./outcomes";
 import { refuseBanned, register, signIn, userView } from "./people";
-import { type Call, notFound, type Table, type UserCall } from "./service";
 import type { StoredTicket } from "./site";
 
 /** Signing in, what stands around every page, and help. */

@@ -3,12 +3,12 @@ import type { MediaModelKind, ModelConnection } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import { createModelGateway, type ModelGateway } from "../desktop/models";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { UserCall } from "./call";
 import { readWords } from "./fields";
 import { bookPoints, noteModelCall } from "./ledger";
 import { addressOf } from "./media";
 import { configurationsOf, keyOf, speechUnits } from "./models";
 import { refuseBanned, type User } from "./people";
-import type { UserCall } from "./service";
 import type { Site } from "./site";
 
 /** What speaks: a model of the site, or one that the reader has brought along and pays elsewhere. */

@@ -3,13 +3,13 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { CatalogueWork, DraftView, PlayDay, PublishAnswer, StudioApp, UploadAnswer } from "../contract/studio";
 import { replicaDraft } from "../src/service/replica-studio-drafts";
 import { interests } from "../src/service/replica-studio-media";
+import type { Table, UserCall } from "./call";
 import { handOn, studioOf } from "./libraries";
 import { addressOf, readUpload } from "./media";
 import { checkChoice } from "./models";
 import { refuseBanned } from "./people";
 import { paid } from "./play";
 import { revisionOf, withdrawWorld } from "./reviews";
-import type { Table, UserCall } from "./service";
 import type { Site } from "./site";
 
 /** Writing worlds. The application's own local service does it, over the author's own works. */

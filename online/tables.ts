@@ -1,5 +1,6 @@
 import { account } from "./account";
 import { administration } from "./administration";
+import type { Table } from "./call";
 import { checkin } from "./checkin";
 import { decor } from "./decor";
 import { explore } from "./explore";
@@ -12,7 +13,6 @@ import { profiles } from "./profiles";
 import { reports } from "./reports";
 import { reviewQueue } from "./review-queue";
 import { rooms } from "./rooms";
-import type { Table } from "./service";
 import { session } from "./session";
 import { studio } from "./studio";
 import { talk } from "./talk";

@@ -1,4 +1,4 @@
-import type { Table } from "./service";
+import type { Table } from "./call";
 import { quoteSpeech, speak, speechModels, transcribe } from "./speech";
 
 /** Characters to talk with, aloud too. Their conversations are those of every world (`play.ts`). */

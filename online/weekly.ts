@@ -3,8 +3,8 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { WorldSummary } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { Call, Table, UserCall } from "./call";
 import { readWords } from "./fields";
-import type { Call, Table, UserCall } from "./service";
 import type { Site } from "./site";
 import { worldSummary } from "./worlds";
 

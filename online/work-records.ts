@@ -3,9 +3,9 @@ import { numberOf, textOf } from "../contract/loose-values";
 import { unixNow } from "../contract/unix-time";
 import type { CreativeWork, WorkFields, WorkKind, WorkSource } from "../contract/works";
 import { ServiceRefusal } from "../src/service/service-request";
+import { notFound } from "./call";
 import type { Quotes, StoredJob } from "./generation";
 import type { User } from "./people";
-import { notFound } from "./service";
 import type { Site } from "./site";
 import type { WorkMedia } from "./work-media";
 
@@ -61,26 +61,27 @@ export type NewWork = Pick<CreativeWork, "kind" | "title" | "language" | "conten
   Partial<Pick<CreativeWork, "summary" | "cover" | "allow_derivatives" | "source">>;
 
 export function addWork({ works }: Site, user: User, work: NewWork): StoredWork {
-  const at = unixNow();
-  const stored: StoredWork = {
-    id: randomUUID(),
-    owner_id: user.id,
-    summary: "",
-    cover: "",
-    allow_derivatives: false,
-    ...work,
-    version: 1,
-    draft_version: 1,
-    status: "draft",
-    review_note: "",
-    pending_revision_id: null,
-    published_revision_id: null,
-    created_at: at,
-    updated_at: at,
-  };
+  const stored = newWork(randomUUID(), user.id, work, unixNow());
   works.drafts.set(stored.id, stored);
   return stored;
 }
+
+export const newWork = (id: string, owner_id: string, work: NewWork, at: number): StoredWork => ({
+  id,
+  owner_id,
+  summary: "",
+  cover: "",
+  allow_derivatives: false,
+  ...work,
+  version: 1,
+  draft_version: 1,
+  status: "draft",
+  review_note: "",
+  pending_revision_id: null,
+  published_revision_id: null,
+  created_at: at,
+  updated_at: at,
+});
 
 /** A change that is stored. What was public stays so. */
 export function changeWork(work: StoredWork, fields: Partial<WorkFields>): void {

@@ -1,12 +1,13 @@
 import type { Scene, WorkContent, WorkKind } from "../contract/works";
 import { type ComicContent, comics, type MotionComicContent, motionComics } from "./content/comics";
-import { type NovelContent, novels } from "./content/novels";
+import type { NovelContent } from "./content/novel";
+import { novels } from "./content/novels";
 import { type DraftContent, drafts, kindOf } from "./content/workshop";
 import type { StoredJob } from "./generation";
 import { addressOf, type Media } from "./media";
 import { seaSound } from "./sea-sound";
 import { createWorkMedia, keepPrivate } from "./work-media";
-import { decideOnWork, handInWork, type StoredWork, type Works } from "./work-records";
+import { decideOnWork, handInWork, newWork, type StoredWork, type Works } from "./work-records";
 
 type About = Omit<NovelContent, "chapters">;
 
@@ -22,7 +23,7 @@ export function createWorks(startedAt: number, media: Media): Works {
   const at = (daysAgo: number) => startedAt - Math.round(daysAgo * 86_400);
 
   function publish(kind: WorkKind, content: WorkContent, about: About): void {
-    const work = newWork(kind, content, about, at(about.daysAgo));
+    const work = firstWork(kind, content, about, at(about.daysAgo));
     works.drafts.set(work.id, work);
     const revision = handInWork({ works }, work);
     decideOnWork({ works }, revision, true, "");
@@ -40,7 +41,7 @@ export function createWorks(startedAt: number, media: Media): Works {
   for (const draft of drafts) {
     const { chapters, pages, character_notes, production, version, note = "", source, status } = draft;
     const rows = pages ? { pages: pagesOf(pages) } : { chapters: chaptersOf(chapters ?? []) };
-    const work = newWork(kindOf(draft), { ...rows, character_notes, production }, draft, at(draft.daysAgo));
+    const work = firstWork(kindOf(draft), { ...rows, character_notes, production }, draft, at(draft.daysAgo));
     Object.assign(work, { version, draft_version: version, status, source });
     works.drafts.set(work.id, work);
     // A private picture is one of the covers, seen by its author alone.
@@ -58,30 +59,12 @@ export function createWorks(startedAt: number, media: Media): Works {
   return works;
 }
 
-const newWork = (
+const firstWork = (
   kind: WorkKind,
   content: WorkContent,
-  { id, author, title, summary, cover = "", language = "zh-Hans", allowDerivatives = false }: About,
+  { id, author, title, summary, cover = "", language = "zh-Hans", allowDerivatives: allow_derivatives = false }: About,
   at: number,
-): StoredWork => ({
-  id,
-  owner_id: author,
-  kind,
-  title,
-  summary,
-  cover,
-  language,
-  allow_derivatives: allowDerivatives,
-  content,
-  version: 1,
-  draft_version: 1,
-  status: "draft",
-  review_note: "",
-  pending_revision_id: null,
-  published_revision_id: null,
-  created_at: at,
-  updated_at: at,
-});
+): StoredWork => newWork(id, author, { kind, title, summary, cover, language, allow_derivatives, content }, at);
 
 const chaptersOf = (chapters: NovelContent["chapters"]) => chapters.map(([title, text]) => ({ title, text }));
 

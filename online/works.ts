@@ -19,13 +19,13 @@ import {
 } from "../contract/works";
 import { ServiceRefusal } from "../src/service/service-request";
 import { siteConfig } from "../src/story/site-story";
+import { notFound, type Table, type UserCall } from "./call";
 import { pageOf, readWords } from "./fields";
 import { applyJob, cancelJob, capabilitiesFor, jobsOf, makeQuote, startJob } from "./generation";
 import { readManuscript } from "./manuscripts";
 import { notify } from "./notices";
 import { refuseBanned } from "./people";
 import { decide, type Revision } from "./reviews";
-import { notFound, type Table, type UserCall } from "./service";
 import type { Site } from "./site";
 import { hideMedia } from "./work-media";
 import {

@@ -5,11 +5,12 @@ import type { FormField, WorkConfig } from "../contract/site-config";
 import { appView } from "../src/service/replica-play-data";
 import { isCharacterCard } from "../src/story/book-kind";
 import { siteConfig } from "../src/story/site-story";
+import { notFound } from "./call";
 import { type CharacterContent, characters } from "./content/characters";
 import { people } from "./content/people";
-import { type SceneContent, type WorldContent, worlds } from "./content/worlds";
+import type { SceneContent, WorldContent } from "./content/world";
+import { worlds } from "./content/worlds";
 import type { User } from "./people";
-import { notFound } from "./service";
 import type { Site } from "./site";
 
 /** A published world, or a character to talk with, which is played like one. */

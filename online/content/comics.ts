@@ -1,5 +1,5 @@
 import type { CameraMove } from "../../contract/works";
-import type { NovelContent } from "./novels";
+import type { NovelContent } from "./novel";
 
 type About = Omit<NovelContent, "chapters">;
 

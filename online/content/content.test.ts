@@ -10,7 +10,8 @@ import { submissions } from "./submissions";
 import { violations } from "./violations";
 import { voices } from "./voices";
 import { weekly } from "./weekly";
-import { genres, worlds } from "./worlds";
+import { genres } from "./world";
+import { worlds } from "./worlds";
 
 const sorted = (names: Iterable<string>) => [...new Set(names)].sort();
 

@@ -1,4 +1,4 @@
-import type { WorldContent } from "./worlds";
+import type { WorldContent } from "./world";
 
 /** Worlds that wait for their review, the latest first. `daysAgo` tells since when. */
 export const submissions: WorldContent[] = [

@@ -1,6 +1,6 @@
 import type { GenerationJob, Production, WorkKind, WorkSource, WorkStatus } from "../../contract/works";
 import type { ComicContent } from "./comics";
-import type { NovelContent } from "./novels";
+import type { NovelContent } from "./novel";
 
 /**
  * Works that aren't public: what authors write in the workshop, and what waits for its review. `version` counts what was

@@ -1,4 +1,4 @@
-import type { NovelContent } from "../novels";
+import type { NovelContent } from "../novel";
 
 /** On mountains, in deserts, and in other tongues. */
 export const farAway: NovelContent[] = [

@@ -1,4 +1,4 @@
-import type { NovelContent } from "../novels";
+import type { NovelContent } from "../novel";
 
 /** By the sea. */
 export const lighthouse: NovelContent[] = [

@@ -1,4 +1,4 @@
-import type { NovelContent } from "../novels";
+import type { NovelContent } from "../novel";
 
 /** Sixty years at a ferry, each named as the old calendar names it. */
 export const sixtyYears: NovelContent = {

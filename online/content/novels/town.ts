@@ -1,4 +1,4 @@
-import type { NovelContent } from "../novels";
+import type { NovelContent } from "../novel";
 
 /** In streets and houses. */
 export const town: NovelContent[] = [

@@ -1,4 +1,4 @@
-import type { WorldContent } from "../worlds";
+import type { WorldContent } from "../world";
 
 export const cultivations: WorldContent[] = [
   {

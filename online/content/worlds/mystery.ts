@@ -1,5 +1,5 @@
 import { seedBooks } from "../../../src/story/seed";
-import type { WorldContent } from "../worlds";
+import type { WorldContent } from "../world";
 
 export const mysteries: WorldContent[] = [
   {
