@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type {
   ApiConfiguration,
   Checkin,
@@ -16,17 +16,12 @@ import type {
 import type { UploadAnswer } from "../contract/studio";
 import { startModelService } from "../tests/model-service";
 import { prizes } from "./content/account";
-import { type RunningSite, startSite, type Visitor } from "./start";
+import { startSite, type Visitor } from "./start";
 
-let site: RunningSite;
-let reader: Visitor;
-let other: Visitor;
-beforeAll(async () => {
-  site = await startSite();
-  reader = await site.signIn("reader@example.com");
-  other = await site.signIn("new@example.com");
-});
+const site = await startSite();
 afterAll(() => site.close());
+const reader = await site.signIn("reader@example.com");
+const other = await site.signIn("new@example.com");
 
 const me = async (visitor: Visitor) => (await visitor.get<{ user: SiteUser }>("/auth/me")).user;
 const profileOf = async (visitor: Visitor) => (await visitor.get<{ profile: Profile }>("/user/profile")).profile;

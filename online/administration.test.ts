@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type {
   KeptModel,
   KeptTicket,
@@ -13,17 +13,12 @@ import type { Announcement, Notice, SiteModel, SiteUser, WorldSummary } from "..
 import type { Conversation } from "../contract/play";
 import type { WorkSources } from "../contract/works";
 import { startModelService } from "../tests/model-service";
-import { type RunningSite, startSite, type Visitor } from "./start";
+import { startSite, type Visitor } from "./start";
 
-let site: RunningSite;
-let admin: Visitor;
-let reader: Visitor;
-beforeAll(async () => {
-  site = await startSite();
-  admin = await site.signIn("admin@example.com");
-  reader = await site.signIn("reader@example.com");
-});
+const site = await startSite();
 afterAll(() => site.close());
+const admin = await site.signIn("admin@example.com");
+const reader = await site.signIn("reader@example.com");
 
 const turn = async (visitor: Visitor, query: string, more: object = {}) => {
   const { id } = await visitor.post<Conversation>("/apps/conversations", { app_id: "night-baker" });

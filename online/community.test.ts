@@ -1,20 +1,14 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { ForumPost, Notice, OpenedPost, Person, PublicProfile, RoomLists, RoomMessage } from "../contract/online";
 import type { UploadAnswer } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
-import { type RunningSite, startSite, type Visitor } from "./start";
+import { startSite, type Visitor } from "./start";
 
-let site: RunningSite;
-let reader: Visitor;
-let other: Visitor;
-let admin: Visitor;
-beforeAll(async () => {
-  site = await startSite();
-  reader = await site.signIn("reader@example.com");
-  other = await site.signIn("new@example.com");
-  admin = await site.signIn("admin@example.com");
-});
+const site = await startSite();
 afterAll(() => site.close());
+const reader = await site.signIn("reader@example.com");
+const other = await site.signIn("new@example.com");
+const admin = await site.signIn("admin@example.com");
 
 const read = async (visitor: Visitor, room_id: string, after_id = "0") =>
   (await visitor.get<{ items: RoomMessage[] }>(`/rooms/messages?room_id=${room_id}&after_id=${after_id}`)).items;

@@ -1,20 +1,15 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { StreamEvent } from "../contract/guest";
 import type { Experience, Notice, SignedIn, SiteUser } from "../contract/online";
 import type { Conversation, MessagesAnswer } from "../contract/play";
 import type { CatalogueWork, DraftView } from "../contract/studio";
 import { decide } from "./reviews";
-import { type RunningSite, startSite, type Visitor } from "./start";
+import { startSite, type Visitor } from "./start";
 
-let site: RunningSite;
-let reader: Visitor;
-let other: Visitor;
-beforeAll(async () => {
-  site = await startSite();
-  reader = await site.signIn("reader@example.com");
-  other = await site.signIn("new@example.com");
-});
+const site = await startSite();
 afterAll(() => site.close());
+const reader = await site.signIn("reader@example.com");
+const other = await site.signIn("new@example.com");
 
 const begin = (visitor: Visitor, app_id: string) => visitor.post<Conversation>("/apps/conversations", { app_id });
 const messages = (visitor: Visitor, conversation_id: string) =>

@@ -1,19 +1,14 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { Conversation, MessagesAnswer } from "../contract/play";
 import type { UploadAnswer } from "../contract/studio";
 import { startModelService } from "../tests/model-service";
-import { type RunningSite, startSite, type Visitor } from "./start";
+import { startSite } from "./start";
 import { tables } from "./tables";
 
-let site: RunningSite;
-let reader: Visitor;
-let other: Visitor;
-beforeAll(async () => {
-  site = await startSite();
-  reader = await site.signIn("reader@example.com");
-  other = await site.signIn("new@example.com");
-});
+const site = await startSite();
 afterAll(() => site.close());
+const reader = await site.signIn("reader@example.com");
+const other = await site.signIn("new@example.com");
 
 const linesFor = (who: "everybody" | "users" | "administrators") =>
   tables.flatMap(table => Object.keys(table[who] ?? {}));

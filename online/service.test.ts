@@ -1,16 +1,11 @@
 import { request } from "node:http";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { type RunningSite, startSite, type Visitor } from "./start";
+import { afterAll, expect, test } from "vitest";
+import { startSite } from "./start";
 
-let site: RunningSite;
-let reader: Visitor;
-let admin: Visitor;
-beforeAll(async () => {
-  site = await startSite();
-  reader = await site.signIn("reader@example.com");
-  admin = await site.signIn("admin@example.com");
-});
+const site = await startSite();
 afterAll(() => site.close());
+const reader = await site.signIn("reader@example.com");
+const admin = await site.signIn("admin@example.com");
 
 const refusals: [what: string, path: string, init: RequestInit, status: number, msg: string][] = [
   ["a guest who asks for what needs a user", "/api/auth/me", {}, 401, "请先登录。"],
