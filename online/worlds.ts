@@ -228,8 +228,10 @@ const marked = ({ users, earlier }: Marks): number => users.size + earlier;
 export const likesOf = (world: World): number => marked(world.likes);
 export const favouritesOf = (world: World): number => marked(world.favourites);
 
-/** Sets a mark that wasn't there, and takes away one that was. */
-/** `seen` is what the page showed, if it says so. Where another page has been quicker, it stays as it was wished. */
+/**
+ * Sets a mark that wasn't there, and takes away one that was. `seen` is what the page showed, if it says so. Where another
+ * page has been quicker, it stays as it was wished.
+ */
 export function toggle(users: Set<string>, id: string, seen?: unknown): void {
   if (typeof seen === "boolean" && seen !== users.has(id)) return;
   if (!users.delete(id)) users.add(id);

@@ -36,6 +36,8 @@ interface Wishes<Value> {
   isReadOnce?: boolean;
   /** A name of its own, by which the reader finds it at once when they come back to the page. */
   keptAs?: string;
+  /** Says that it didn't come when nobody says why. */
+  unexplained?: string;
 }
 
 type Key = string | number | null;
@@ -48,13 +50,15 @@ type Key = string | number | null;
 export function useLoaded<Value>(
   load: (before: Value | undefined) => Promise<Value>,
   key: Key,
-  { part = "", everyMs, shows, isReadOnce, keptAs }: Wishes<Value> = {},
+  { part = "", everyMs, shows, isReadOnce, keptAs, unexplained }: Wishes<Value> = {},
 ): Loaded<Value> {
   const { describe } = use(WordingContext);
   const host = useHost();
   const loader = useKept(keptAs, createLoader<Value>);
   useLayoutEffect(() => {
-    Object.assign(loader, { load, describe, shows });
+    const explain = (error: unknown) =>
+      unexplained && error instanceof Error && !error.message ? unexplained : describe(error);
+    Object.assign(loader, { load, describe: explain, shows });
   });
   // Before the first picture, which would hold up the request.
   useLayoutEffect(() => loader.begin(key, part), [loader, key, part]);

@@ -23,10 +23,7 @@ const MOST = 3;
 export function useHomeStrips() {
   const checkin = useCheckin();
   const recent = useLoaded(
-    async () => {
-      const { items = [] } = await siteApi.get<{ items?: Experience[] }>("/experiences/recent");
-      return items.filter(({ mode }) => Object.hasOwn(modes, mode)).slice(0, MOST);
-    },
+    async () => (await siteApi.get<{ items?: Experience[] }>("/experiences/recent")).items ?? [],
     "recent",
     { keptAs: "explore.recent" },
   );
@@ -98,14 +95,17 @@ export const ContinueStrip = ({ items }: { items: Experience[] }) => (
   <section className="l-continue">
     <h2>继续上次的体验</h2>
     <div>
-      {items.map(({ id, mode, url, title, detail }) => (
-        <Link key={id} to={url} onClick={() => postExperienceEvent(mode, "resume", id)}>
-          <small>{modes[mode]}</small>
-          <b translate="no">{title}</b>
-          <span translate="no">{detail}</span>
-          <WorldIcon name="arrow" />
-        </Link>
-      ))}
+      {items
+        .filter(({ mode }) => Object.hasOwn(modes, mode))
+        .slice(0, MOST)
+        .map(({ id, mode, url, title, detail }) => (
+          <Link key={id} to={url} onClick={() => postExperienceEvent(mode, "resume", id)}>
+            <small>{modes[mode]}</small>
+            <b translate="no">{title}</b>
+            <span translate="no">{detail}</span>
+            <WorldIcon name="arrow" />
+          </Link>
+        ))}
     </div>
   </section>
 );

@@ -65,9 +65,7 @@ function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSea
 
   function clear(): void {
     setTyped("");
-    // Where nothing was searched, there is nothing to show anew.
-    if (query) onSearch("");
-    else search.current?.focus();
+    onSearch("");
   }
 
   return (

@@ -24,6 +24,7 @@ export function useWorldLibrary(view: ExploreView, isClosed: boolean): Loaded<Li
   const library = useLoaded(() => loadExploreWorlds(view, tags), isClosed ? null : "worlds", {
     part: JSON.stringify([ranking, query, genre, page]),
     keptAs: "explore.worlds",
+    unexplained: "作品暂未加载，请重新搜索或刷新页面",
   });
   // The first genre that is chosen needn't wait for them. Until they have come, it says why not.
   useEffect(() => void tags.read().catch(() => {}), [tags]);

@@ -123,6 +123,9 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
           <dt>{text("saves")}</dt>
         </div>
       </dl>
+      <div className="l-threshold">
+        <WorldIcon name="portal" size={18} />
+      </div>
     </header>
   );
 }

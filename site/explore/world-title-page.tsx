@@ -49,7 +49,9 @@ function TitlePage({ id }: { id: string }) {
   const enterButton = useRef<HTMLAnchorElement>(null);
   const [tab, setTab] = useState<"comments" | "mods">("comments");
 
-  const world = useLoaded(() => siteApi.get<SiteWorldAnswer>(`/apps/${path}`), id);
+  const world = useLoaded(() => siteApi.get<SiteWorldAnswer>(`/apps/${path}`), id, {
+    unexplained: "世界暂时无法打开，请刷新重试",
+  });
   const info = useLoaded(() => siteApi.get<FreeReplies>("/apps/free-chat-info", { app_id: id }), id);
   const comments = useListOf<WorldComment>("/apps/comments", id, { page: 1, order: "like" });
   const mods = useListOf<Mod>("/apps/mods", id);
@@ -61,10 +63,17 @@ function TitlePage({ id }: { id: string }) {
 
   const reload = () => Promise.all([world, info, comments, mods, similar].map(one => one.reload()));
 
-  /** What only somebody who has signed in can do. */
-  async function act(path: string, body: object): Promise<void> {
+  /** Shows at once what the reader has done. The rest of the page follows. */
+  async function mark(path: string, flag: "is_like" | "is_favorite", seen: boolean): Promise<void> {
     if (!user) return void navigate(signIn);
-    await siteApi.post(path, body);
+    await siteApi.post(path, { app_id: id, seen });
+    world.change(known => ({ ...known, app: { ...known.app, [flag]: !seen } }));
+    void reload();
+  }
+
+  async function follow({ creator, is_follow }: SiteWorldAnswer["app"]): Promise<void> {
+    if (!user) return void navigate(signIn);
+    await siteApi.post("/user/follow", { target_id: creator?.id, seen: is_follow });
     await reload();
   }
 
@@ -118,9 +127,9 @@ function TitlePage({ id }: { id: string }) {
           quota={quota}
           entrance={entrance}
           enterButton={enterButton}
-          onLike={() => act("/apps/like", { app_id: id, seen: app.is_like })}
-          onFavorite={() => act("/apps/favorite", { app_id: id, seen: app.is_favorite })}
-          onFollow={() => act("/user/follow", { target_id: app.creator?.id, seen: app.is_follow })}
+          onLike={() => mark("/apps/like", "is_like", app.is_like)}
+          onFavorite={() => mark("/apps/favorite", "is_favorite", app.is_favorite)}
+          onFollow={() => follow(app)}
           report={report}
         />
         <div className="l-title-body">
@@ -155,7 +164,13 @@ function TitlePage({ id }: { id: string }) {
           </Tab>
         </div>
         <div hidden={tab !== "comments"}>
-          <WorldComments world={id} comments={comments.value} isSignedIn={!!user} signIn={signIn} onChanged={reload} />
+          <WorldComments
+            world={id}
+            comments={comments.isLoading ? undefined : comments.items}
+            isSignedIn={!!user}
+            signIn={signIn}
+            onChanged={reload}
+          />
         </div>
         {tab === "mods" && <Mods mods={mods.items} />}
       </section>

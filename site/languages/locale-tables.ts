@@ -31,8 +31,9 @@ const localeAliases = [
  */
 export function buildLocaleTables(code: string, texts: LanguageTexts, english = texts): Locale {
   const read = (table: string, keys: readonly string[], list: readonly string[] = []) => {
-    if (list.length !== keys.length || !list.every(text => text.trim()))
-      throw new Error(`Locale resource mismatch: ${code}/${table}`);
+    const gap = keys.find((_, index) => !list[index]?.trim());
+    if (gap && table === "titlePage") throw new Error(`Incomplete world title-page translation: ${gap}`);
+    if (gap || list.length !== keys.length) throw new Error(`Locale resource mismatch: ${code}/${table}`);
     return keys.map((key, index) => [key, list[index] ?? ""] as const);
   };
   const { dictionary: groups, ...tables } = textKeys;
