@@ -106,7 +106,8 @@ function pause(call: VoiceCall, error: Error): void {
   nextStep(call);
   change(call, { phase: "paused" });
   const isRefused = error.message.includes("Permission");
-  const reason = microphoneFaults[isRefused ? "NotAllowedError" : error.name] ?? (error.message || "未知错误");
+  const reason =
+    microphoneFaults[isRefused ? "NotAllowedError" : error.name] ?? (error.message || error.name || "未知错误");
   call.parts.tell(`无法访问麦克风：${reason}`);
 }
 
@@ -124,6 +125,8 @@ function record(call: VoiceCall, stream: MediaStream, token: number): void {
     change(call, { phase: "recording" });
   } catch (error) {
     call.parts.tell(`录音启动失败：${(error as Error).message}`);
+    // The hold button has closed the detector.
+    if (call.stream) void listen(call);
   }
 }
 

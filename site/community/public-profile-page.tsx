@@ -86,7 +86,7 @@ function ProfileHead({ value: { profile, apps, medals }, id, onFollow }: HeadPar
   const figure = new Intl.NumberFormat();
   return (
     <header>
-      <Avatar avatar={isPicture ? avatar : (Array.from(name)[0] ?? "?")} frame={frame_key} size={104} />
+      <Avatar avatar={isPicture ? avatar : (Array.from(name)[0] ?? "?")} frame={frame_key} size={78} />
       <div>
         <div className="l-profile-name">
           <MobileNavButton />

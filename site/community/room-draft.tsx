@@ -95,7 +95,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
               disabled={!writing}
               onClick={dictation.toggle}
             >
-              {dictation.isOn ? "🎙" : "🎤"}
+              {dictation.isOn ? "🎙️" : "🎤"}
             </button>
           )}
           <button type="submit" className="wr-btn primary" disabled={!isReady}>

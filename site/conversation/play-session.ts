@@ -261,9 +261,10 @@ export function modelFields(session: PlaySession): Pick<ChatTurnRequest, "model"
   const { ownModel, place, state } = session;
   if (ownModel) return { model: ownModel.model, provider: "byok", byok_id: ownModel.id };
   const chosen = chosenModel(state);
-  if (!chosen) return {};
-  if (!place.isCharacter) return { model: chosen.id };
-  return { provider: /^minimax/i.test(chosen.model) ? "minimax" : "deepseek", model: chosen.model };
+  if (!place.isCharacter) return chosen ? { model: chosen.id } : {};
+  // The choice holds without the list too.
+  const { model } = chosen ?? state;
+  return { provider: /^minimax/i.test(model) ? "minimax" : "deepseek", model };
 }
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
