@@ -236,9 +236,11 @@ async function fetchSources(): Promise<WorkSources> {
   };
 }
 
-/** The one changed last comes first. */
-export const upsertWork = (works: CreativeWork[], work: CreativeWork): CreativeWork[] =>
-  [work, ...works.filter(({ id }) => id !== work.id)].sort((a, b) => (b.updated_at ?? 0) - (a.updated_at ?? 0));
+/** The one changed last comes first. A comic may be opened by its address, but isn't among the novels. */
+const upsertWork = (works: CreativeWork[], work: CreativeWork): CreativeWork[] =>
+  [work, ...works.filter(({ id }) => id !== work.id)]
+    .filter(({ kind }) => kind === "novel")
+    .sort((a, b) => (b.updated_at ?? 0) - (a.updated_at ?? 0));
 
 /** What isn't saved stays in this browser, however the page ends. */
 function keepDraftsOf(editor: WorkEditor): () => void {
