@@ -35,13 +35,12 @@ export function useVoices(
     [voice, call, session, openId],
   );
   useEffect(() => {
-    const touched = new AbortController();
-    const unlock = () => {
-      touched.abort();
-      void unlockPlayback(voice);
-    };
-    for (const type of ["pointerdown", "keydown"]) document.addEventListener(type, unlock, touched);
-    return () => touched.abort();
+    const leaving = new AbortController();
+    const unlock = () => void unlockPlayback(voice);
+    // With each line that is sent, as some browsers want it anew. A finger that is only laid down counts for nothing there.
+    document.addEventListener("click", unlock, leaving);
+    document.addEventListener("keydown", ({ key }) => key === "Enter" && unlock(), leaving);
+    return () => leaving.abort();
   }, [voice]);
   return { voice, call };
 }
