@@ -52,7 +52,7 @@ test("a world goes from its author's desk to other readers, and none of its word
   await desk.getByText("已保存 ✓").waitFor();
   expect(await note.isVisible()).toBe(true);
   await handIn({ action: "approve", note: "" });
-  await desk.getByText("已发布", { exact: true }).waitFor();
+  await desk.getByText("published", { exact: true }).waitFor();
   expect([await note.count(), await caught(desk)]).toEqual([0, []]);
 
   const { page, visit: go } = await another(true);

@@ -61,10 +61,10 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     <main ref={page} id="l-main" className="l-studio-catalog" lang="zh-Hans" dir="ltr">
       <PageTitleRow>我的创作</PageTitleRow>
       <div className="st-begin">
-        {beginnings.map(({ title, note, onlineNote, choices }) => (
+        {beginnings.map(({ title, note, choices }) => (
           <section key={title}>
             <h2>{title}</h2>
-            <p>{application ? note : onlineNote}</p>
+            <p>{note}</p>
             <div className="st-choices">
               {choices.map(({ name, mode, isCard, icon, copy }) => (
                 <button
@@ -123,7 +123,6 @@ const beginnings = [
   {
     title: "互动作品创作",
     note: "简易创作和高级创作的作品发布到本机汐屿轮回书架。",
-    onlineNote: "简易创作和高级创作的作品通过审核后，所有读者都能在汐屿轮回中打开。",
     choices: [
       {
         name: "简易创作",
@@ -144,7 +143,6 @@ const beginnings = [
   {
     title: "独立角色卡 · vozi",
     note: "角色卡发布到vozi，可从角色卡书架开启会话。",
-    onlineNote: "角色卡通过审核后，读者可从vozi开启会话。",
     choices: [
       {
         name: "制作角色卡",

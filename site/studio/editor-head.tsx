@@ -6,7 +6,6 @@ import { type Application, useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
-import { workStatusBadges } from "./studio-choices";
 import { hasChanges, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";
 import { exportWorkConfig, importWorkConfigFile } from "./work-files";
 
@@ -39,7 +38,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
       <h1 ref={title} tabIndex={-1} translate="no">
         {name}
       </h1>
-      <span className="of-status">{application ? status : (workStatusBadges.get(status) ?? status)}</span>
+      <span className="of-status">{status}</span>
       <div className="ui-actions">
         <Menu onPreview={onPreview} />
         {application && hasNodes && (

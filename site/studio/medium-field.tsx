@@ -33,7 +33,7 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
 export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);
 
 export const WebNote = ({ address }: { address: string }) =>
-  isWebAddress(address) && <p className="l-muted">这里不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>;
+  isWebAddress(address) && <p className="l-muted">本机窗口不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>;
 
 export const pictureFiles = pictureTypes.join();
 

@@ -4,24 +4,20 @@ import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
 import { useAction } from "../controls/use-action";
-import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
-import { useDestination } from "./destination";
 import { useEditor, useWork } from "./editor-context";
 import { publishWork } from "./work-editor";
 
 /** Where readers will find the work. */
 export function PublishDestinationNote() {
   const isCard = useWork(({ app }) => !!app.char_card);
-  const { note } = useDestination();
-  const { application } = useHost();
   return (
     <aside className="st-bound" aria-label="发布去向">
       <WorldIcon name={isCard ? "chat" : "compass"} />
       <b>发布去向：{isCard ? "vozi" : "汐屿轮回"}</b>
-      <span>{note}</span>
-      {application && <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>}
+      <span>{isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。"}</span>
+      <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>
     </aside>
   );
 }
@@ -73,8 +69,7 @@ const Check = ({ name, isOpen = false, children }: { name: string; isOpen?: bool
 
 export function PublishDialog({ onClose }: { onClose(): void }) {
   const editor = useEditor();
-  const name = useWork(({ app }) => app.name);
-  const { outcome, booking } = useDestination();
+  const { name, char_card } = useWork(state => state.app);
   const error = useWork(state => state.error);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
   const [isBooked, setBooked] = useState(false);
@@ -93,11 +88,15 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
     >
       <div className="dlg-body">
-        <p>{outcome}</p>
+        <p>
+          {char_card
+            ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
+            : "发布后，这部作品将出现在本机汐屿轮回的书架。"}
+        </p>
         <Review />
         <label className="ui-tick st-when">
           <input type="checkbox" checked={isBooked} onChange={event => setBooked(event.target.checked)} />
-          {booking}
+          定时发布（到点自动上架）
         </label>
         {isBooked && (
           <label className="ui-field">

@@ -8,7 +8,6 @@ import { siteApi } from "../requests/site-api";
 import { AssistWords, TakeBack } from "./assist-card";
 import { BasicTab } from "./basic-tab";
 import { DebugPreview } from "./debug-preview";
-import { useDestination } from "./destination";
 import { EditorContext, useEditor, useWork } from "./editor-context";
 import { EditorHead } from "./editor-head";
 import { FieldTalk } from "./field-talk";
@@ -194,10 +193,9 @@ function Tabs({ tab, onTab }: { tab: Tab; onTab(tab: Tab): void }) {
 }
 
 function WorkState() {
-  const { progress } = useDestination();
   const deed = useWork(({ replaced }) => replaced.at(-1)?.deed);
   const text = useWork(state => {
-    if (state.isPublishing) return progress;
+    if (state.isPublishing) return "正在发布到本机…";
     if (state.isSaving) return "正在保存…";
     return hasChanges(state) ? "有未保存修改；预览前会先保存，离开时可保留本机草稿。" : "当前内容已保存。";
   });
@@ -240,14 +238,13 @@ function Messages() {
 
 function Foot({ onPreview, onPublish }: { onPreview(): void; onPublish(): void }) {
   const isBusy = useWork(({ isSaving, isPublishing }) => isSaving || isPublishing);
-  const { button } = useDestination();
   return (
     <div className="st-foot">
       <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
         草稿预览
       </button>
       <button type="button" className="wr-btn" onClick={onPublish}>
-        {button}
+        发布到本机
       </button>
     </div>
   );
