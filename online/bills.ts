@@ -45,12 +45,6 @@ function freeRepliesOf({ freeReplies }: Site, userId: string): FreeReplies {
   return fresh;
 }
 
-/** Remembers what a reply has cost. */
-export function keepCost(site: Site, messageId: string, cost: ReplyCost): void {
-  site.replies.set(messageId, cost);
-  if (cost.reply_free) countFree(site, cost.user_id, cost.app_id);
-}
-
 export function countFree(site: Site, userId: string, appId: string, count = 1): void {
   const { worlds } = freeRepliesOf(site, userId);
   worlds.set(appId, (worlds.get(appId) ?? 0) + count);
@@ -58,7 +52,8 @@ export function countFree(site: Site, userId: string, appId: string, count = 1):
 
 /** What becomes of the cost of one request. */
 export interface Bill {
-  pays: "points" | "card" | "nothing";
+  /** "own" is a model that the reader has brought along. */
+  pays: "points" | "card" | "free" | "own";
   calls: { call: ModelCall; purpose: CallPurpose; input: number; output: number }[];
 }
 
@@ -67,33 +62,32 @@ interface Wish {
   /** Of a reply that is written anew. */
   refreshMode?: unknown;
   hasOwnModel: boolean;
-  /** Of a conversation. Only these can be free. */
-  isReply?: boolean;
   /** Its author lets a model take steps before each reply, which are never free. */
   hasWorkflow?: boolean;
 }
 
-/** Refuses who can't pay before anything is written. */
-export function openBill(
-  site: Site,
-  user: User,
-  { appId, refreshMode, hasOwnModel, isReply, hasWorkflow }: Wish,
-): Bill {
-  const needPoints = () => {
-    if (user.points < 1) throw new ServiceRefusal("积分不足。", 400);
-  };
-  if (hasOwnModel) return { pays: "nothing", calls: [] };
-  if (hasWorkflow) needPoints();
+export function needPoints(user: User): void {
+  if (user.points < 1) throw new ServiceRefusal("积分不足。", 400);
+}
+
+/** Refuses who can't pay for a reply before anything is written. */
+export function openBill(site: Site, user: User, { appId, refreshMode, hasOwnModel, hasWorkflow }: Wish): Bill {
+  if (hasOwnModel) return { pays: "own", calls: [] };
+  if (hasWorkflow) needPoints(user);
   if (refreshMode === "card") {
-    if (levelOf(user) < REFRESHES_FREELY && propsOf(site, user, "refresh_card") < 1)
-      throw new ServiceRefusal("刷新卡不足。", 400);
+    if (!covers(site, user, "card", appId)) throw new ServiceRefusal("刷新卡不足。", 400);
     return { pays: "card", calls: [] };
   }
-  const { used_app, used_total } = freeRepliesUsed(site, user, appId);
-  if (isReply && refreshMode !== "points" && used_app < FREE_IN_WORLD && used_total < FREE_IN_ALL)
-    return { pays: "nothing", calls: [] };
-  needPoints();
+  if (refreshMode !== "points" && covers(site, user, "free", appId)) return { pays: "free", calls: [] };
+  needPoints(user);
   return { pays: "points", calls: [] };
+}
+
+/** Whether a reply can be had without points. */
+function covers(site: Site, user: User, pays: Bill["pays"], appId: string): boolean {
+  if (pays === "card") return levelOf(user) >= REFRESHES_FREELY || propsOf(site, user, "refresh_card") > 0;
+  const { used_app, used_total } = freeRepliesUsed(site, user, appId);
+  return pays === "own" || (pays === "free" && used_app < FREE_IN_WORLD && used_total < FREE_IN_ALL);
 }
 
 /** Notes what a model call costs. What keeps the memory costs the reader nothing. */
@@ -105,20 +99,24 @@ export function noteCall(site: Site, bill: Bill, call: ModelCall, purpose: CallP
   bill.calls.push({ call, purpose, input: input * model.price, output: output * model.price });
 }
 
-/** Books what a request has cost, once what it made is stored. */
+/**
+ * Books what a request has cost, once what it made is stored. What another reply has used up meanwhile, a card or the last
+ * free one, leaves the points.
+ */
 export function settle(site: Site, user: User, { pays, calls }: Bill, appId: string, hasWorkflow = false): ReplyCost {
   const steps = hasWorkflow ? calls.filter(one => one.purpose === "step") : [];
   const main = calls.filter(one => !steps.includes(one));
   const sum = (rows: Bill["calls"], side: "input" | "output") =>
     Math.ceil(rows.reduce((total, one) => total + one[side], 0));
-  const isPaid = pays === "points";
+  const isPaid = !covers(site, user, pays, appId);
   const input_cost = isPaid ? sum(main, "input") : 0;
   const output_cost = isPaid ? sum(main, "output") : 0;
   const workflow_cost = sum(steps, "input") + sum(steps, "output");
   const total_cost = input_cost + output_cost + workflow_cost;
   const [last] = calls.slice(-1);
   if (last) last.call.points_cost = total_cost;
-  if (pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
+  if (!isPaid && pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
+  if (!isPaid && pays === "free") countFree(site, user.id, appId);
   bookPoints(site.ledger, user, -total_cost, "chat_cost");
   return {
     user_id: user.id,

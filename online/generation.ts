@@ -239,7 +239,9 @@ async function write(site: Site, user: User, job: StoredJob, order: Order): Prom
   const { action, index, model, questions, chapters } = order;
   const written: string[] = [];
   let last: { points_cost: number } | undefined;
-  const { api } = contextOf(site, user, libraryOf(site, user, "works"), order.work_id, call => (last = call));
+  const { api } = contextOf(site, user, libraryOf(site, user, "works"), order.work_id, {
+    onCall: call => (last = call),
+  });
   for (const messages of questions) {
     if (job.stop.signal.aborted) return {};
     let isCut = false;

@@ -150,6 +150,8 @@ export type CallPurpose = "reply" | "step" | "memory" | "writing";
 interface Asking {
   onEvent?(event: StreamEvent): void;
   signal?: AbortSignal;
+  /** What it throws refuses a call of a model. Without a connection's id it is one of the site's. */
+  beforeCall?(connectionId?: string): void;
   /** Told of each call of a model that has succeeded. */
   onCall?(call: ModelCall, purpose: CallPurpose): void;
 }
@@ -158,7 +160,7 @@ interface Asking {
 export async function handOn(
   { site, user, method, path, query, body }: Call & { user: User },
   { holding, session, bookId }: Place,
-  { onEvent = () => {}, signal = new AbortController().signal, onCall }: Asking = {},
+  { onEvent = () => {}, signal = new AbortController().signal, ...calls }: Asking = {},
 ): Promise<unknown> {
   const media = site.guestMedia;
   const request = {
@@ -169,28 +171,16 @@ export async function handOn(
     signal,
     onEvent: (event: StreamEvent) => onEvent(media.send(event).value),
   };
-  const ctx = contextOf(site, user, holding, bookId, onCall);
+  const ctx = contextOf(site, user, holding, bookId, calls);
   return media.send(await dispatch(ctx, request, session)).value;
 }
-
-/**
- * Models for what belongs to no conversation, such as a chapter. `connectionId` is the id of one of the site's models or of
- * the reader's own. Each call is noted in the ledger; its price is its caller's affair.
- */
-export const modelsFor = (
-  site: Site,
-  user: User,
-  workId: string,
-  onCall?: Asking["onCall"],
-): Pick<ServiceContext["api"], "chat" | "generateMessageMedia"> =>
-  contextOf(site, user, libraryOf(site, user, "works"), workId, onCall).api;
 
 export function contextOf(
   site: Site,
   user: User,
   holding: Holding,
   bookId: string,
-  onCall: Asking["onCall"] = () => {},
+  { beforeCall, onCall }: Pick<Asking, "beforeCall" | "onCall"> = {},
 ): ServiceContext {
   const { db, writes, gateway } = holding;
   const save = saveOf(db);
@@ -208,7 +198,7 @@ export function contextOf(
         provider: connection?.provider ?? "",
         ...used,
       });
-      onCall(call, purpose);
+      onCall?.(call, purpose);
     };
     return createModelCalls({
       db,
@@ -249,7 +239,8 @@ export function contextOf(
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
     api: {
-      chat(request) {
+      async chat(request) {
+        beforeCall?.(request.connectionId);
         const purpose =
           request.purpose === "memory"
             ? "memory"
@@ -260,7 +251,10 @@ export function contextOf(
                 : "step";
         return callsFor(purpose).chat(request);
       },
-      generateMessageMedia: wish => callsFor("reply").generateMessageMedia(wish),
+      async generateMessageMedia(wish) {
+        beforeCall?.();
+        return callsFor("reply").generateMessageMedia(wish);
+      },
       saveText: async () => null,
     },
   };

@@ -54,6 +54,43 @@ test("a reader plays a world with a model, and pays once the free replies are us
   });
 });
 
+test("one card pays for one reply, and a reader's own model for nothing but its own", async () => {
+  const points = async () => (await other.get<{ user: SiteUser }>("/auth/me")).user.points;
+  const turns = await Promise.all(
+    [1, 2].map(async () => {
+      const { id: conversation_id } = await begin(other, "ferryman");
+      const turn = { app_id: "ferryman", conversation_id, query: "开船吧。" };
+      const { message_id = "" } = ((await say(other, turn)).at(-1)?.data ?? {}) as { message_id?: string };
+      return { ...turn, regenerate: true, refresh_mode: "card", message_id };
+    }),
+  );
+  site.site.props.set("new", new Map([["refresh_card", 1]]));
+  const ends = await Promise.all(turns.map(async turn => (await say(other, turn)).at(-1)?.data));
+  expect(ends.map(end => (end as { reply_free: boolean }).reply_free).sort()).toEqual([false, true]);
+  expect(await other.get("/apps/free-chat-info?app_id=ferryman")).toMatchObject({ used_app: 2, refresh_cards: 0 });
+
+  await other.post("/user/byok", { base_url: "http://127.0.0.1:9/v1", model: "own" });
+  const { items } = await other.get<{ items: { id: string }[] }>("/user/byok");
+  const { app_id, conversation_id, message_id } = turns[0] ?? {};
+  const picture = {
+    app_id,
+    conversation_id,
+    prompt: "渡口",
+    request_id: "p1",
+    provider: "byok",
+    byok_id: items[0]?.id,
+  };
+  const before = await points();
+  const path = `/messages/${encodeURIComponent(message_id ?? "")}`;
+  await other.post(`${path}/illustrate`, picture);
+  expect(await points()).toBeLessThan(before);
+  Object.assign(site.site.people.users.get("new") ?? {}, { points: 0 });
+  await expect(other.post(`${path}/illustrate`, { ...picture, request_id: "p2" })).rejects.toThrow("积分不足。");
+  // What asks no model needs no points.
+  await other.post("/conversations/novel", { app_id, conversation_id, action: "open" });
+  Object.assign(site.site.people.users.get("new") ?? {}, { points: before });
+});
+
 test("a turn goes on when its connection breaks, and can be asked for", async () => {
   const { id } = await begin(reader, "third-summer");
   const request_id = crypto.randomUUID();

@@ -5,10 +5,11 @@ import type { MessagesAnswer, PlayConfig } from "../contract/play";
 import { appView, configView, findMessage } from "../src/service/replica-play-data";
 import { siteConfig } from "../src/story/site-story";
 import {
+  type Bill,
   FREE_IN_ALL,
   FREE_IN_WORLD,
   freeRepliesUsed,
-  keepCost,
+  needPoints,
   noteCall,
   openBill,
   propsOf,
@@ -19,7 +20,7 @@ import { type Call, notFound, type Table, type UserCall } from "./call";
 import { refuseForcedWords } from "./forced-words";
 import { notePlayed } from "./growth";
 import { handOn, libraryOf, type Place, placeOf } from "./libraries";
-import { checkChoice, offeredModels } from "./models";
+import { checkChoice, configurationsOf, offeredModels } from "./models";
 import { levelOf, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 import { authorOf, countPlay, favouritesOf, ratingOf, type World } from "./worlds";
@@ -87,10 +88,16 @@ async function write(call: UserCall, fields: Fields): Promise<unknown> {
 
 export async function paid(call: UserCall, fields: Fields, place: Place): Promise<unknown> {
   const { site, user } = call;
-  refuseBanned(user);
   checkChoice(site, user, fields);
-  const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id });
-  const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
+  const bill: Bill = { pays: "points", calls: [] };
+  const answer = await handOn(call, place, {
+    // The same requests open and store what was made, which needs no points.
+    beforeCall(connectionId) {
+      refuseBanned(user);
+      if (!configurationsOf(site, user).some(one => one.id === connectionId)) needPoints(user);
+    },
+    onCall: (made, purpose) => noteCall(site, bill, made, purpose),
+  });
   settle(site, user, bill, place.bookId);
   return answer;
 }
@@ -193,7 +200,6 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
     appId: bookId,
     refreshMode: fields.refresh_mode,
     hasOwnModel: !!fields.byok_id,
-    isReply: true,
     hasWorkflow,
   });
   const onEvent = ({ event, data }: StreamEvent) => {
@@ -202,7 +208,7 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
     // A request that came before is answered with what it cost then.
     const known = bill.calls.length === 0 ? site.replies.get(id) : undefined;
     const cost = known ?? settle(site, user, bill, bookId, hasWorkflow);
-    if (!known) keepCost(site, id, cost);
+    site.replies.set(id, cost);
     if (!known && !fields.regenerate) notePlay(site, user, place, id);
     call.onEvent({
       event,
@@ -256,11 +262,11 @@ async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
   const place = placeOf(site, user, fields);
   // Only what the player did is told anew.
   if (textOf(fields.id).endsWith("|answer")) return handOn(call, place);
-  const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id, isReply: true });
+  const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id });
   const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
   if (bill.calls.length > 0 && isRecord(answer)) {
     const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
-    keepCost(site, id, settle(site, user, bill, place.bookId, hasPaidSteps(place)));
+    site.replies.set(id, settle(site, user, bill, place.bookId, hasPaidSteps(place)));
   }
   return answer;
 }

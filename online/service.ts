@@ -32,7 +32,7 @@
 //     ledger.ts      spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
 //     bills.ts       propsOf, changeProps: what is in somebody's bag
 //     play.ts        paid(call, fields, place): lets the local service answer, and books what its models have cost
-//     libraries.ts   libraryOf: a reader's shelf and own works; modelsFor: a model outside any conversation
+//     libraries.ts   libraryOf: a reader's shelf and own works; contextOf: a model outside any conversation
 //     media.ts       readUpload(data address), addressOf(media, data address); media in answers go through `guestMedia`
 //     notices.ts     notify(site.notices, to, kind, …)
 //     growth.ts      experience, `privilegesOf` a level, and `today()`

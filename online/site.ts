@@ -88,7 +88,7 @@ export interface Site {
   /** By user. */
   freeReplies: Map<string, FreeReplies>;
   /** Addresses of what has been spoken, by reader, text, voice and model. */
-  spoken: Map<string, string>;
+  spoken: Map<string, Promise<string>>;
   /** What is in somebody's bag, by user and prop. Draws of the wheel are tickets in it. */
   props: Map<string, Map<string, number>>;
   /** The days on which somebody has checked in, by user. */

@@ -5,7 +5,7 @@ import { createModelGateway, type ModelGateway } from "../desktop/models";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { UserCall } from "./call";
 import { readWords } from "./fields";
-import { bookPoints, noteModelCall } from "./ledger";
+import { bookPoints, noteModelCall, spendPoints } from "./ledger";
 import { addressOf } from "./media";
 import { configurationsOf, keyOf, speechUnits } from "./models";
 import { refuseBanned, type User } from "./people";
@@ -35,28 +35,34 @@ export async function speak(call: UserCall, fields: Fields): Promise<{ url: stri
   const { connection, provider, price } = findVoice(site, user, fields);
   const text = readWords(fields.text);
   const key = speechKey(user, fields);
-  const known = price > 0 && site.spoken.get(key);
-  if (known) return { url: known };
+  const known = site.spoken.get(key);
+  if (known && provider !== "byok") return { url: await known };
   const cost = costOf(site, user, fields);
   if (cost > numberOf(fields.max_cost) && provider !== "byok")
     throw new ServiceRefusal("语音价格已经变化，请重新播放。", 400);
-  if (cost > user.points) throw new ServiceRefusal("积分不足。", 400);
+  spendPoints(site.ledger, user, cost, "chat_cost");
 
-  const sound = await ask(call, "audio", connection, gateway =>
+  const speaking = ask(call, "audio", connection, gateway =>
     gateway.makeMedia(caller, { id: "speech", kind: "audio", text, voice: textOf(fields.voice_id) }),
-  );
-  const url = addressOf(site.media, sound.dataUrl);
-  if (price > 0) site.spoken.set(key, url);
-  noteModelCall(site.ledger, {
-    user_id: user.id,
-    model: connection.model,
-    provider,
-    kind: "speech",
-    units: speechUnits(text),
-    points_cost: cost,
-  });
-  bookPoints(site.ledger, user, -cost, "chat_cost");
-  return { url };
+  ).then(sound => addressOf(site.media, sound.dataUrl));
+  // Whoever asks for the same meanwhile waits for it and doesn't pay again.
+  if (price > 0) site.spoken.set(key, speaking);
+  try {
+    const url = await speaking;
+    noteModelCall(site.ledger, {
+      user_id: user.id,
+      model: connection.model,
+      provider,
+      kind: "speech",
+      units: speechUnits(text),
+      points_cost: cost,
+    });
+    return { url };
+  } catch (error) {
+    if (price > 0) site.spoken.delete(key);
+    bookPoints(site.ledger, user, cost, "refund");
+    throw error;
+  }
 }
 
 /** The words of a recording. Nobody pays for them. */

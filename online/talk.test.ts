@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest";
+import type { SiteUser } from "../contract/online";
 import type { Conversation, MessagesAnswer } from "../contract/play";
 import { startModelService } from "../tests/model-service";
 import { startSite, type Visitor } from "./start";
@@ -32,6 +33,15 @@ test("speaks for its price, once for the same words, and with a reader's own mod
   expect(own.requests).toMatchObject([{ key: "k", body: { model: "mine", input: "船在。" } }]);
   await expect(other.post("/tts", byok)).rejects.toMatchObject({ code: 400 });
   await own.close();
+});
+
+test("what is asked for twice at once is paid once, and nothing is spoken on credit", async () => {
+  const { user } = await other.get<{ user: SiteUser }>("/auth/me");
+  Object.assign(site.site.people.users.get(user.id) ?? {}, { points: 50 });
+  const speech = { text: "船来。", voice_id: "male-qn-qingse", model: "speech-2.8-hd", max_cost: 40 };
+  const asked = [speech, speech, { ...speech, text: "船去。" }].map(one => other.post("/tts", one));
+  expect((await Promise.allSettled(asked)).map(one => one.status)).toEqual(["fulfilled", "fulfilled", "rejected"]);
+  expect(await pointsOf(other)).toBe(10);
 });
 
 test("writes down what was said", async () => {
