@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { ForumPost, Notice, OpenedPost, Person, PublicProfile, RoomLists, RoomMessage } from "../contract/online";
 import type { UploadAnswer } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
@@ -42,6 +42,31 @@ test("somebody answers once they have typed it, but nobody speaks for a reader",
   const two = await other.post<{ room_id: string }>("/rooms/direct", { target_user_id: "reader" });
   await other.post("/rooms/messages", { room_id: two.room_id, content: "在吗？", images: [] });
   expect(site.site.rooms.find(one => one.id === two.room_id)?.awaited).toBeUndefined();
+});
+
+test("the youth mode shows what is meant for everybody, and pauses talks at night", async () => {
+  const world = site.site.worlds.get("second-best");
+  if (world)
+    site.site.worlds.set(world.id, { ...world, book: { ...world.book, siteConfig: { source_audience: "男性向" } } });
+  const found = async () => (await other.get<{ total: number }>("/explore/search")).total;
+  const all = await found();
+  await other.put("/user/profile", { is_minor: true });
+  expect(await found()).toBe(all - 1);
+  await expect(other.get("/apps/second-best")).rejects.toMatchObject({ code: 404 });
+  const [room_id] = site.site.rooms.map(one => one.id);
+  const talk = async (time: string) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date(`2030-01-01T${time}+08:00`) });
+    const said = other.post("/rooms/messages", { room_id, content: "还有人在吗？", images: [] });
+    return said.then(() => "said", String).finally(() => vi.useRealTimers());
+  };
+  for (const [time, answer] of [
+    ["21:59", "said"],
+    ["22:00", "暂停聊天"],
+    ["07:59", "暂停聊天"],
+    ["08:00", "said"],
+  ] as const)
+    expect(await talk(time)).toContain(answer);
+  await other.put("/user/profile", { is_minor: false });
 });
 
 test("a room of two is one room, and there for these two alone", async () => {

@@ -12,7 +12,17 @@ import { handOn, libraryOf, studioOf } from "./libraries";
 import { notify } from "./notices";
 import { findPerson, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
-import { favouritesOf, findWorld, isNamed, likesOf, type Span, toggle, type World, worldSummary } from "./worlds";
+import {
+  favouritesOf,
+  findWorld,
+  isListed,
+  likesOf,
+  type Span,
+  suits,
+  toggle,
+  type World,
+  worldSummary,
+} from "./worlds";
 
 /** Finding a world, and what stands on its title page. */
 export const explore: Table = {
@@ -51,11 +61,8 @@ export const explore: Table = {
 
 // lists of worlds
 
-/** Without the worlds that this reader doesn't want to see. */
-function visibleWorlds({ worlds }: Site, viewer?: User): World[] {
-  const hidesAnonymous = viewer?.settings.hide_anonymous || viewer?.settings.prefs.hide_anon;
-  return [...worlds.values()].filter(world => world.kind === "world" && (!hidesAnonymous || isNamed(world, viewer)));
-}
+const visibleWorlds = ({ worlds }: Site, viewer?: User): World[] =>
+  [...worlds.values()].filter(world => world.kind === "world" && isListed(world, viewer));
 
 function search({ site, user }: Call, fields: Fields): { apps: WorldSummary[]; total: number } {
   const words = textOf(fields.keywords).trim().toLowerCase();
@@ -144,6 +151,7 @@ function recentExperiences(site: Site, user: User): Experience[] {
     if (world) recent.set(id, { world, at: Math.max(at, known?.at ?? 0), detail: known?.detail ?? "" });
   }
   return [...recent.values()]
+    .filter(({ world }) => suits(world, user))
     .sort((a, b) => b.at - a.at)
     .map(({ world: { id, kind, book }, detail }) => ({
       id,

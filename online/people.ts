@@ -219,6 +219,14 @@ export function refuseBanned(user: User): void {
   );
 }
 
+const HOUR_MS = 3_600_000;
+
+/** The youth mode pauses every talk from ten in the evening until eight, by the clock of China. */
+export function refuseAtNight({ is_minor }: User): void {
+  const hour = new Date(Date.now() + 8 * HOUR_MS).getUTCHours();
+  if (is_minor && (hour >= 22 || hour < 8)) throw new ServiceRefusal("青少年模式下，夜间 22:00-8:00 暂停聊天。", 403);
+}
+
 const formatDate = (seconds: number): string =>
   new Date(seconds * 1000).toLocaleString("zh-CN", {
     year: "numeric",

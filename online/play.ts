@@ -21,9 +21,9 @@ import { refuseForcedWords } from "./forced-words";
 import { notePlayed } from "./growth";
 import { handOn, libraryOf, type Place, placeOf } from "./libraries";
 import { checkChoice, configurationsOf, offeredModels } from "./models";
-import { levelOf, refuseBanned, type User } from "./people";
+import { levelOf, refuseAtNight, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
-import { authorOf, countPlay, favouritesOf, ratingOf, type World } from "./worlds";
+import { authorOf, countPlay, favouritesOf, ratingOf, suits, type World } from "./worlds";
 
 /** Conversations, with worlds and with characters. The application's own local service holds and writes them. */
 export const play: Table = {
@@ -131,7 +131,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
   // Whoever has begun a story goes on with it, also when its world is no longer there for others.
   const book =
     world?.book ?? shelf?.books.find(one => one.id === id) ?? shelf?.saves.find(one => one.bookId === id)?.book;
-  if (!book) throw notFound();
+  if (!book || (world && !suits(world, user))) throw notFound();
   const { creator: _, creator_name: _name, author_name: _author, jacket: _jacket, ...app } = appView(book);
   const config = forReaders(configView(book));
   const answer: SiteWorldAnswer = {
@@ -191,6 +191,7 @@ function rateWorld({ site, user }: UserCall, { app_id, rating }: Fields) {
 async function reply(call: UserCall, fields: Fields): Promise<unknown> {
   const { site, user } = call;
   refuseBanned(user);
+  refuseAtNight(user);
   refuseForcedWords(site, user, fields.query);
   checkChoice(site, user, fields);
   const place = placeOf(site, user, fields);
@@ -262,6 +263,7 @@ async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
   const place = placeOf(site, user, fields);
   // Only what the player did is told anew.
   if (textOf(fields.id).endsWith("|answer")) return handOn(call, place);
+  refuseAtNight(user);
   const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id });
   const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
   if (bill.calls.length > 0 && isRecord(answer)) {

@@ -5,7 +5,7 @@ import type { Table, UserCall } from "./call";
 import { medalsOf, worksOf } from "./medals";
 import { findPerson, levelOf, personView, type User } from "./people";
 import type { Site } from "./site";
-import { type World, worldSummary } from "./worlds";
+import { isListed, type World, worldSummary } from "./worlds";
 
 /** Whom readers find, whom they know, and what they see of each other. */
 export const profiles: Table = {
@@ -77,4 +77,7 @@ function markedBy({ site, user }: UserCall, id: unknown, mark: "likes" | "favour
 }
 
 const summaries = (site: Site, worlds: World[], viewer: User): WorldSummary[] =>
-  worlds.toSorted((a, b) => b.published_at - a.published_at).map(world => worldSummary(site, world, viewer));
+  worlds
+    .filter(world => isListed(world, viewer))
+    .sort((a, b) => b.published_at - a.published_at)
+    .map(world => worldSummary(site, world, viewer));

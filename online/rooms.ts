@@ -8,7 +8,7 @@ import { rooms as content } from "./content/rooms";
 import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { isPicture } from "./media";
-import { findPerson, refuseBanned, type User } from "./people";
+import { findPerson, refuseAtNight, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 
 /** Where readers talk with each other: rooms for everybody, and those of two. */
@@ -135,6 +135,7 @@ const MOST_PICTURES = 4;
 
 function say({ site, user }: UserCall, fields: Fields): void {
   refuseBanned(user);
+  refuseAtNight(user);
   const room = findRoom(site, user, fields.room_id);
   for (const id of room.two ?? []) if (id !== user.id) refuseUnwanted(user, site.people.users.get(id));
   readWords(fields.content);

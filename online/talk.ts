@@ -1,12 +1,13 @@
 import type { Table } from "./call";
 import { quoteSpeech, speak, speechModels, transcribe } from "./speech";
+import { isListed } from "./worlds";
 
 /** Characters to talk with, aloud too. Their conversations are those of every world (`play.ts`). */
 export const talk: Table = {
   everybody: {
-    "GET /characters": ({ site }) => ({
+    "GET /characters": ({ site, user }) => ({
       items: [...site.worlds.values()]
-        .filter(world => world.kind === "character")
+        .filter(world => world.kind === "character" && isListed(world, user))
         .map(({ id, book, character }) => ({
           id,
           name: book.title,

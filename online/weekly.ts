@@ -6,7 +6,7 @@ import { ServiceRefusal } from "../src/service/service-request";
 import type { Call, Table, UserCall } from "./call";
 import { readWords } from "./fields";
 import type { Site } from "./site";
-import { worldSummary } from "./worlds";
+import { isListed, worldSummary } from "./worlds";
 
 /** The worlds of the week, which stand on the explore page. */
 export const weekly: Table = {
@@ -33,7 +33,8 @@ function shownPicks({ site, user }: Call): { apps: WorldSummary[]; is_current: b
       .sort()
       .at(-1) ?? current;
   const picked = (site.weekly.get(week)?.app_ids ?? []).flatMap(id => site.worlds.get(id) ?? []);
-  return { apps: picked.map(world => worldSummary(site, world, user)), is_current: week === current, week };
+  const shown = picked.filter(world => isListed(world, user));
+  return { apps: shown.map(world => worldSummary(site, world, user)), is_current: week === current, week };
 }
 
 /** The Monday of a day's week, in UTC. */

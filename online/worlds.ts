@@ -248,6 +248,18 @@ export function ratingOf({ ratings, earlier_ratings }: World): { rating_count: n
 /** Whoever looks may learn who wrote a world. */
 export const isNamed = (world: World, viewer?: User): boolean => !world.is_anonymous || world.author_id === viewer?.id;
 
+const youthAudiences = ["通用", "儿童向"];
+
+/** The youth mode shows only what is meant for everybody. */
+export const suits = ({ book, author_id }: World, viewer?: User): boolean =>
+  !viewer?.is_minor || author_id === viewer.id || youthAudiences.includes(siteConfig(book)?.source_audience || "通用");
+
+/** Whether a world stands in this reader's lists. */
+export function isListed(world: World, viewer?: User): boolean {
+  const hidesAnonymous = viewer?.settings.hide_anonymous || viewer?.settings.prefs.hide_anon;
+  return suits(world, viewer) && (!hidesAnonymous || isNamed(world, viewer));
+}
+
 /** Who made a world, as far as that may be told. */
 export function authorOf(site: Site, world: World, viewer?: User): Pick<WorldSummary, "author_name" | "creator"> {
   const author = isNamed(world, viewer) ? site.people.users.get(world.author_id) : undefined;
