@@ -45,7 +45,7 @@ const signatures: [type: string, test: (bytes: Buffer) => boolean][] = [
   [
     "image/svg+xml",
     bytes =>
-      /^\uFEFF?\s*(?:<\?xml[^>]*>\s*)?(?:<!--.*?-->\s*|<!DOCTYPE[^>]*>\s*)*<svg[\s>]/is.test(
+      /^\uFEFF?\s*(?:<\?xml[^>]*>\s*)?(?:<!--(?:(?!-->).)*-->\s*|<!DOCTYPE[^>]*>\s*)*<svg[\s>]/is.test(
         bytes.toString("utf8", 0, 4096),
       ),
   ],

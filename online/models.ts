@@ -110,8 +110,13 @@ export const keyOf = (site: Site, user: User | undefined, connectionId: string):
   configurationsOf(site, user).find(one => one.id === connectionId)?.api_key ??
   "";
 
-/** "byok" counts only with one of the reader's own text models: nothing else may answer in its place. */
-export function checkChoice(site: Site, user: User, { provider, byok_id }: Record<string, unknown>): void {
+/**
+ * "byok" counts only with one of the reader's own text models: nothing else may answer in its place. Of the site's, what
+ * speaks or paints isn't paid by its words, so it writes none.
+ */
+export function checkChoice(site: Site, user: User, { provider, byok_id, model }: Record<string, unknown>): void {
+  if (site.models.some(one => (one.id === model || one.model === model) && one.unit !== "tokens"))
+    throw new ServiceRefusal("这个模型不能写文字，请重新选择。", 400);
   const isOwn = configurationsOf(site, user).some(one => one.id === byok_id && one.type === "text");
   if ((provider === "byok" || byok_id) && !isOwn)
     throw new ServiceRefusal("这个自定义接口已经不在，请重新选择模型。", 400);

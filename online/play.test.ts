@@ -129,6 +129,11 @@ test("talks with a character as with a world", async () => {
   expect(items.map(one => one.id)).toContain("night-baker");
   const { id } = await begin(other, "night-baker");
   expect((await messages(other, id)).items).toMatchObject([{ answer: expect.stringContaining("饼还热着") }]);
+  for (const [query, refusal] of [
+    [" ", "请填写内容。"],
+    ["饼".repeat(10_001), "内容太长了。"],
+  ])
+    await expect(say(other, { app_id: "night-baker", conversation_id: id, query })).rejects.toThrow(refusal);
   await say(other, { app_id: "night-baker", conversation_id: id, query: "第四个。" });
   const rows = (await messages(other, id)).items;
   const { id: branch } = await other.post<Conversation>("/apps/branch", { message_id: rows.at(-1)?.id });

@@ -17,6 +17,7 @@ import {
   settle,
 } from "./bills";
 import { type Call, notFound, type Table, type UserCall } from "./call";
+import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { notePlayed } from "./growth";
 import { handOn, libraryOf, type Place, placeOf } from "./libraries";
@@ -177,6 +178,7 @@ function freeReplies({ site, user }: Call, { app_id }: Fields) {
 
 /** The same rating as the one that comes with a comment. */
 function rateWorld({ site, user }: UserCall, { app_id, rating }: Fields) {
+  refuseBanned(user);
   const world = site.worlds.get(textOf(app_id));
   const given = Number(rating);
   if (!world) throw notFound();
@@ -192,6 +194,7 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
   const { site, user } = call;
   refuseBanned(user);
   refuseAtNight(user);
+  if (!fields.regenerate) readWords(fields.query);
   refuseForcedWords(site, user, fields.query);
   checkChoice(site, user, fields);
   const place = placeOf(site, user, fields);
@@ -264,6 +267,7 @@ async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
   // Only what the player did is told anew.
   if (textOf(fields.id).endsWith("|answer")) return handOn(call, place);
   refuseAtNight(user);
+  readWords(fields.content);
   const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id });
   const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
   if (bill.calls.length > 0 && isRecord(answer)) {

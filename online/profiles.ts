@@ -3,7 +3,7 @@ import type { PublicProfile, WorldSummary } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Table, UserCall } from "./call";
 import { medalsOf, worksOf } from "./medals";
-import { findPerson, levelOf, personView, type User } from "./people";
+import { findPerson, levelOf, personView, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 import { isListed, type World, worldSummary } from "./worlds";
 
@@ -15,6 +15,7 @@ export const profiles: Table = {
       items: [...user.friends].flatMap(id => site.people.users.get(id) ?? []).map(personView),
     }),
     "POST /user/friends": ({ site, user }, { target_id }) => {
+      refuseBanned(user);
       const target = findPerson(site.people, target_id);
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
       if (target.blocked.has(user.id)) throw new ServiceRefusal("对方没有接受你的好友申请。", 403);

@@ -12,7 +12,7 @@ import { violations } from "./content/violations";
 import { pageOf, readWords } from "./fields";
 import { findPost } from "./forum";
 import { libraryOf } from "./libraries";
-import { ban, findPerson, isBanned } from "./people";
+import { ban, findPerson, isBanned, refuseBanned } from "./people";
 import type { Site } from "./site";
 import { findWorld } from "./worlds";
 
@@ -60,6 +60,7 @@ const readTarget: Partial<Record<ReportKind, (site: Site, id: unknown) => Target
 };
 
 function addReport({ site, user }: UserCall, fields: Fields): void {
+  refuseBanned(user);
   const kind = (["app", "forum"] as const).find(one => one === fields.target_type);
   const target = kind && readTarget[kind]?.(site, fields.target_id);
   if (!target) throw new Error("无法举报这项内容。");

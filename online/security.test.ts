@@ -146,6 +146,8 @@ test("an uploaded file runs nothing, whatever it says of itself", async () => {
   expect(headers.get("content-security-policy")).toContain("sandbox");
   expect(headers.get("x-content-type-options")).toBe("nosniff");
   await expect(upload("image/png", "<!doctype html><script>alert(1)</script>")).rejects.toMatchObject({ code: 415 });
+  // Nor does it keep the service busy for ever.
+  await expect(upload("image/svg+xml", "<!---->".repeat(500))).rejects.toMatchObject({ code: 415 });
 });
 
 test("a framed document has no part in the site, and only its ticket opens it", async () => {

@@ -40,15 +40,19 @@ async function answer(handler: SchemeHandler, request: IncomingMessage, response
   const { method = "GET", headers, url = "/" } = request;
   const leaving = new AbortController();
   response.once("close", () => leaving.abort());
-  const reply = ownName.test(headers.host ?? "")
-    ? await handler({
-        url: new URL(`http://site${url.startsWith("/") ? url : "/"}`),
-        method,
-        headers,
-        signal: leaving.signal,
-        body: limit => readBody(request, limit),
-      })
-    : failure(403, "这个服务只回应本机地址。");
+  const { host = "", origin = "" } = headers;
+  // A page of another site may send something without being let read the answer.
+  const isFromHere = !origin || method === "GET" || ownName.test(origin.replace("http://", ""));
+  const reply =
+    ownName.test(host) && isFromHere
+      ? await handler({
+          url: new URL(`http://site${url.startsWith("/") ? url : "/"}`),
+          method,
+          headers,
+          signal: leaving.signal,
+          body: limit => readBody(request, limit),
+        })
+      : failure(403, "这个服务只回应本机地址。");
   response.writeHead(reply.status ?? 200, reply.headers);
   if (reply.body instanceof Readable) {
     if (method === "HEAD") reply.body.destroy();

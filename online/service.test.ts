@@ -1,4 +1,4 @@
-import { request } from "node:http";
+import { type RequestOptions, request } from "node:http";
 import { afterAll, expect, test } from "vitest";
 import { startSite } from "./start";
 
@@ -64,12 +64,15 @@ test("keeps requests without what is secret in them, from the moment a test asks
   expect(requests).toEqual([{ method: "POST", path: "/auth/login", query: {}, body: { account: "new@example.com" } }]);
 });
 
-test("answers under this machine's own name only", async () => {
-  const status = await new Promise(done => {
-    request(`${site.address}/api/site/ui`, { headers: { host: "elsewhere.example" } }, answer => {
-      answer.resume();
-      done(answer.statusCode);
-    }).end();
-  });
-  expect(status).toBe(403);
+test("answers under this machine's own name only, and takes nothing from other sites' pages", async () => {
+  const ask = (path: string, options: RequestOptions) =>
+    new Promise(done => {
+      request(`${site.address}${path}`, options, answer => {
+        answer.resume();
+        done(answer.statusCode);
+      }).end();
+    });
+  expect(await ask("/api/site/ui", { headers: { host: "elsewhere.example" } })).toBe(403);
+  const send = (origin: string) => ask("/__frames", { method: "POST", headers: { origin } });
+  expect(await Promise.all(["https://elsewhere.example", "null", site.address].map(send))).toEqual([403, 403, 200]);
 });

@@ -114,6 +114,7 @@ function tryTurn(call: UserCall, fields: Fields): Promise<unknown> {
 
 /** Pictures that the studio can use stand in the author's image library too. */
 async function takeFile(call: UserCall, { data_url }: Fields): Promise<UploadAnswer> {
+  refuseBanned(call.user);
   const { kind, dataUrl } = readUpload(data_url);
   const isPicture = kind === "image" && !dataUrl.startsWith("data:image/svg");
   // It takes smaller ones than the site does.
