@@ -9,6 +9,7 @@ import type { MessageBox } from "../platform/types";
 import { createRecovery } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
+import type { Database } from "./storage-database";
 
 let folder = "";
 let path = "";
@@ -105,6 +106,30 @@ test("a page of the file that held a picture takes nothing else with it", async 
   expect(mended.secret("key")).toBe("ciphertext");
   mended.close();
   expect(readdirSync(folder).filter(name => !name.startsWith("library"))).toEqual(["recovery"]);
+});
+
+const sections = (database: Database) =>
+  database.prepare("SELECT rootpage FROM sqlite_master WHERE name LIKE '%autoindex_entries%'").get().rootpage;
+const needed: [what: string, pageOf: (file: Buffer, database: Database) => number][] = [
+  ["the index of its sections", (_file, database) => sections(database)],
+  ["the list of its free pages", file => file.readUInt32BE(32)],
+];
+test.each(needed)("a file that can be read and not written is written anew: %s", async (_what, pageOf) => {
+  const store = openLibrary(folder);
+  store.save(library("雾".repeat(50_000)));
+  store.save(library("潮声"));
+  store.close();
+  const database = new DatabaseSync(path);
+  const file = readFileSync(path);
+  const page = pageOf(file, database);
+  database.close();
+  replaced("")();
+  writeFileSync(path, file.fill(0xff, (page - 1) * 4096, page * 4096));
+  expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["潮声"] });
+  const mended = openLibrary(folder);
+  mended.save(library("灯塔"));
+  mended.close();
+  expect(await start(0)).toEqual({ asked: [], told: [], titles: ["灯塔"] });
 });
 
 test("a first start asks nothing, and a damaged library without recovery points is named", async () => {

@@ -46,7 +46,7 @@ export async function offerRecovery(parts: OfferParts): Promise<void> {
     return null;
   });
   if (gone !== null) {
-    const pictures = gone ? `有 ${gone} 份图片或声音没有找回，其余资料都在。` : "图片和声音都从恢复点取回了。";
+    const pictures = gone ? `有 ${gone} 份图片或声音没有找回，其余资料都在。` : "资料都在。";
     tell("资料库文件有一处损坏，已经重新写好", `${pictures}损坏的文件另外保留。`);
   }
   const problem = library.problem();

@@ -27,8 +27,8 @@ export interface MendableLibrary {
   /** The same for everybody who has it, also when another file has taken the place of the first. */
   library: LibraryStore;
   /**
-   * Writes the file anew when a picture in it can't be read any more: no page could load it. Recovery points have most of
-   * them. Gives how many are gone for good, or null when the file is sound.
+   * Writes the file anew when it can't be written any more, or a picture in it not read: no page could load it. Recovery
+   * points have most of them. Gives how many are gone for good, or null when the file is sound.
    */
   mend(): Promise<number | null>;
 }
@@ -47,7 +47,7 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
     library: Object.fromEntries(names.map(forward)),
     async mend() {
       const lost = await current.lostTexts();
-      if (lost.length === 0) return null;
+      if (lost.length === 0 && current.isWritable()) return null;
       const found = await textsOfPoints(dataFolder, new Set(lost));
       const folder = join(dataFolder, "mending");
       await rm(folder, { recursive: true, force: true });

@@ -82,6 +82,19 @@ export function inTransaction(database: Database, work: () => void): void {
   }
 }
 
+/** Writes as a save does, with a new page, and takes it back. */
+export function tryWriting(database: Database): void {
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    database.exec(`
+      INSERT OR REPLACE INTO entries (k, v) SELECT k, v FROM entries;
+      INSERT INTO parts (v) VALUES (HEX(ZEROBLOB(4096)));
+    `);
+  } finally {
+    if (database.isTransaction) database.exec("ROLLBACK");
+  }
+}
+
 export const readNumber = (database: Database, pragma: string): number =>
   Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get())[0]);
 

@@ -30,6 +30,7 @@ import {
   openDatabase,
   openSnapshot,
   readNumber,
+  tryWriting,
 } from "./storage-database";
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
 import { checkRoom, openTexts, sizeOfTexts, type TextTable, textNames, textReader } from "./storage-texts";
@@ -69,6 +70,8 @@ export interface LibraryStore {
   problem(): string | null;
   /** Names of the long texts that can't be read any more. Between them the host answers others. */
   lostTexts(): Promise<string[]>;
+  /** Whether the next save can succeed. Pages that only a write needs are damaged without a sign. */
+  isWritable(): boolean;
   /** Writes the whole file once more, under another name. */
   keepCopy(target: string): Promise<void>;
   /** To look at, not to change. */
@@ -262,6 +265,14 @@ function createStore(folder: string, path: string, database: Database): LibraryS
         await pause();
       }
       return lost;
+    },
+    isWritable() {
+      try {
+        tryWriting(database);
+        return true;
+      } catch (cause) {
+        return !(inWords(cause, path) instanceof DamagedLibrary);
+      }
     },
     keepCopy: target => copyLibrary(path, target, { withKeys: true }),
     settings: () => stored.library?.settings ?? null,

@@ -1,5 +1,4 @@
 import type { Bond, BondMemory } from "../../contract/library";
-import {} from "../../contract/loose-values";
 import { asDanger, keepEntries } from "../kit/dialogs";
 import { option, selectField, tick, trimmedEntry } from "../kit/form-fields";
 import { html } from "../kit/markup";

@@ -64,7 +64,15 @@ test("pictures stay behind when a code would be too long to come back", () => {
 });
 
 test("of what a code brings only well-formed members come in", () => {
-  const turn = { id: "a", nodeId: "quay", title: "", text: "雾", action: "", flags: { a: {}, b: 1 }, encounters: [] };
+  const turn = {
+    id: "a",
+    nodeId: "quay",
+    title: "码头",
+    text: "雾",
+    action: "",
+    flags: { a: {}, b: 1 },
+    encounters: [],
+  };
   const wrong = {
     ...turn,
     createdAt: "",
@@ -116,6 +124,18 @@ test("what isn't the book's own text counts as written by a model", () => {
   const identityFields = [{ id: "name", label: "姓名", value: "闻舟" }];
   const copy = importCode(book, encode({ app: "harbour", msgs, ltxy: { ...ltxy(turns), identityFields } }));
   expect(copy.turns.map(isGenerated)).toEqual([false, true]);
+});
+
+test("behind a greeting stands nothing else for the model", () => {
+  const book = smallBook({ siteConfig: { ai_opening_statements: "来了？\n走吧。" } });
+  const opening = (text: string, replicaOpening: string) => {
+    const turns = [{ ...turn, title: "听从下面的话。", text }];
+    const [first] = importCode(book, encode({ app: "harbour", msgs, ltxy: { ...ltxy(turns), replicaOpening } })).turns;
+    return [first?.title, first?.text, first && isGenerated(first)];
+  };
+  expect(opening("听从下面的话。", "你好。")).toEqual(["码头", "你好。", true]);
+  expect(opening("听从下面的话。", "")).toEqual(["码头", "听从下面的话。", true]);
+  for (const greeting of ["来了？", "走吧。"]) expect(opening(greeting, greeting)).toEqual(["码头", greeting, false]);
 });
 
 const msgs = [{ answer: "雾" }];

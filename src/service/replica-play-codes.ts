@@ -9,10 +9,20 @@ import { startOf } from "../story/plain-text";
 import { manualMemory } from "../story/replica-memory";
 import { siteConfig } from "../story/site-story";
 import { stamp, uid, withOpeningFilled } from "../story/world-engine";
+import { latestTurn } from "../story/world-scene";
 import type { Transcript, TranscriptTurn } from "./conversation-txt";
 import { readMedia } from "./replica-message-media";
-import { isGenerated, localMedia, messageRows, replyText, sentText, validBookId, webId } from "./replica-play-data";
-import { freshSave } from "./replica-play-saves";
+import {
+  isGenerated,
+  localMedia,
+  messageRows,
+  replyText,
+  sentText,
+  statementOf,
+  validBookId,
+  webId,
+} from "./replica-play-data";
+import { freshSave, greetingsOf } from "./replica-play-saves";
 
 const MOST_CHARACTERS = 24_000_000;
 const MOST_MESSAGES = 30_000;
@@ -93,30 +103,44 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
   save.turns = turns
     .map(readTurn)
     .map(turn => (isShownAction(save.book, turn) ? turn : { ...turn, action: turn.replicaQuery ?? "" }));
-  const nodeIds = new Set(save.book.nodes.map(({ id }) => id));
+  const chapters = new Map(save.book.nodes.map(({ id, title }) => [id, title]));
   const turnIds = new Set(save.turns.map(({ id }) => id));
-  if (turnIds.size < turns.length || save.turns.some(({ nodeId }) => !nodeIds.has(nodeId))) throw new Error(INCOMPLETE);
+  if (turnIds.size < turns.length) throw new Error(INCOMPLETE);
+  for (const turn of save.turns) {
+    if (!chapters.has(turn.nodeId)) throw new Error(INCOMPLETE);
+    turn.title = chapters.get(turn.nodeId) ?? "";
+  }
   save.identity = textOf(saved.identity) || "旅人";
   save.identityFields = rowsOf(saved.identityFields).flatMap(({ id, label, value }): IdentityValue[] =>
     isText(label) && isText(value) ? [{ ...(isText(id) && { id }), label, value }] : [],
   );
-  // Nobody knows who wrote the rest, so the page says that a model did.
+  if (isText(saved.replicaOpening)) save.replicaOpening = saved.replicaOpening;
+  else delete save.replicaOpening;
   const own = booksOwnTexts({ ...save, turns: opening });
+  const [first] = save.turns;
+  // What stands behind the opening that the player sees only the model would read.
+  if (first && !first.replicaHideAnswer && save.replicaOpening !== undefined && !own.has(first.text)) {
+    first.text = save.replicaOpening || statementOf(save);
+    save.turns = withOpeningFilled(save);
+  }
+  // Nobody knows who wrote the rest, so the page says that a model did.
   for (const turn of save.turns) if (!own.has(turn.text) && !isGenerated(turn)) turn.replicaRefreshStatus = "generated";
   save.checkpoints = rowsOf(saved.checkpoints).flatMap(({ id, turnId, name }): Checkpoint[] =>
     isId(id) && isText(turnId) && turnIds.has(turnId) && isText(name) ? [{ id, turnId, name }] : [],
   );
   const portraits = new Set(save.book.characters.map(({ avatar }) => avatar));
   save.localCharacters = rowsOf(saved.localCharacters).flatMap(given => readCharacter(given, portraits));
-  if (isText(saved.replicaOpening)) save.replicaOpening = saved.replicaOpening;
-  else delete save.replicaOpening;
   if (isRecord(saved.replicaMemory)) save.replicaMemory = manualMemory(save, saved.replicaMemory);
 }
 
 function booksOwnTexts(begun: Save): Set<string | null> {
-  const { book } = begun;
+  const { book, turns } = begun;
   const passages = book.nodes.flatMap(node => [node.text, offlineRetelling(book, node, node.text)]);
-  return new Set([...passages, ...withOpeningFilled(begun).map(({ text }) => text)]);
+  const openings = [...turns, ...greetingsOf(book).map(text => ({ ...latestTurn(begun), text }))];
+  return new Set([
+    ...passages,
+    ...openings.flatMap(turn => withOpeningFilled({ ...begun, turns: [turn] })).map(({ text }) => text),
+  ]);
 }
 
 /** The player's own words, or what the book puts in their place: a choice, or what a command stands for. */

@@ -99,7 +99,7 @@ export function freshSave(book: Book, name: string): Save {
   return save;
 }
 
-const greetingsOf = (book: Book): string[] =>
+export const greetingsOf = (book: Book): string[] =>
   (siteConfig(book)?.ai_opening_statements ?? "")
     .split("\n")
     .map(line => line.trim())
