@@ -47,6 +47,7 @@ test("a profile takes only what is sent, and all of that or nothing", async () =
   await expect(reader.put("/user/profile", { bio: "新的", name: " " })).rejects.toThrow("名字需要 2 到 20 个字符。");
   await expect(reader.put("/user/profile", { avatar: "https://elsewhere.example/x.png" })).rejects.toThrow("头像");
   expect(await profileOf(reader)).toMatchObject({ bio: "", name: before.name, avatar: before.avatar });
+  await expect(other.put("/user/profile", { bio: "新来的" })).rejects.toThrow("Lv.11");
   const data_url =
     "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
   const { url } = await reader.post<UploadAnswer>("/upload", { data_url });

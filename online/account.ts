@@ -68,7 +68,7 @@ function changeProfile({ site, user }: UserCall, fields: Fields): void {
   const { name, bio, avatar, gender, is_minor } = fields;
   Object.assign(user, {
     ...(name !== undefined && { name: readName(name) }),
-    ...(bio !== undefined && { bio: readSignature(bio) }),
+    ...(bio !== undefined && { bio: readSignature(user, bio) }),
     ...(avatar !== undefined && { avatar: readAvatar(site, user, avatar) }),
     ...(isWhole(gender, 0, 2) && { gender: Number(gender) }),
     ...(typeof is_minor === "boolean" && { is_minor }),
@@ -84,8 +84,9 @@ function readName(value: unknown): string {
 
 const LONGEST_SIGNATURE = 200;
 
-function readSignature(value: unknown): string {
+function readSignature(user: User, value: unknown): string {
   const text = textOf(value).trim();
+  if (text && text !== user.bio && !privilegesOf(user).customBio) throw new Error("达到 Lv.11 后才能自定义签名。");
   if ([...text].length > LONGEST_SIGNATURE) throw new Error(`个性签名最多 ${LONGEST_SIGNATURE} 个字符。`);
   return text;
 }
