@@ -99,8 +99,13 @@ function Groups({ reports, tone, row }: GroupsParts) {
               <span>
                 <b>{reportTargetKinds.get(kind) ?? kind}</b> 被举报{" "}
                 <small translate="no">
-                  {shortId(targetId)}…{archive_title && `「${archive_title}」`}
-                  {author_name && ` · 作者：${author_name}`}
+                  {shortId(targetId)}…{archive_title && <bdi>「{archive_title}」</bdi>}
+                  {author_name && (
+                    <>
+                      {" · 作者："}
+                      <bdi>{author_name}</bdi>
+                    </>
+                  )}
                 </small>
               </span>
               <Tag tone={tone}>{reports.length} 条</Tag>
@@ -125,8 +130,16 @@ function Said({ report }: { report: ReportEntry }) {
   return (
     <span>
       <span translate="no">
-        <b>{reporter}</b> 举报 · {reason}
-        {detail && ` · ${detail}`}
+        <b>
+          <bdi>{reporter}</bdi>
+        </b>{" "}
+        举报 · <bdi>{reason}</bdi>
+        {detail && (
+          <>
+            {" · "}
+            <bdi>{detail}</bdi>
+          </>
+        )}
       </span>
       {"　"}
       <time>{dateTime(created_at)}</time>

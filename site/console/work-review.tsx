@@ -39,7 +39,7 @@ export function WorkReview() {
               </b>
               <Tag tone={tones.get(work.status)}>{work.status}</Tag>
               <small translate="no" title={work.summary}>
-                作者：{work.author_name} · {work.summary || "暂无简介"}
+                作者：<bdi>{work.author_name}</bdi> · <bdi>{work.summary || "暂无简介"}</bdi>
               </small>
             </div>
             <Deed act={() => openWorkInspector(admin, work.id)}>👁 查看</Deed>
