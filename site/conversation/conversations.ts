@@ -11,12 +11,14 @@ import type {
 import { change } from "../controls/store";
 import { recall, remember } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
+import { whileRunning } from "../requests/stream-recovery";
 import { prepareRichText } from "../texts/message";
 import { plainProse } from "../texts/prose";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-rows";
 import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlace, placeFields } from "./play-place";
 import {
+  dropStored,
   endTask,
   forgetSent,
   type Landing,
@@ -284,11 +286,22 @@ async function open(session: PlaySession, id: string, wishes: OpeningWishes): Pr
     // The page has been loaded anew since they were sent.
     if (brought && brought === answer.items.findLast(row => row.query)?.query) setDraft(session, "");
     takeBackSent(session, answer.items);
+    dropStored(session, answer.items);
+    void meetReturned(session);
   } catch (error) {
     if (!holds()) return;
     const opening = { state: "failed", message: describeRequestError(error) } as const;
     change(session, { messages: [], opening, landing: { at: "start" } });
   }
+}
+
+/** A story goes on while its reader is away. Whoever comes back before the end of a reply sees it when it is there. */
+async function meetReturned(session: PlaySession): Promise<void> {
+  const { returned } = session;
+  if (!returned?.request) return;
+  const holds = sameView(session);
+  await whileRunning(returned.request, holds);
+  if (holds() && session.returned === returned) await meetOthers(session);
 }
 
 const READ_FIRST = 6;
@@ -332,7 +345,10 @@ export async function reloadMessages(session: PlaySession): Promise<MessageRow[]
   const wishes = { turns: Math.max(PAGE, state.messages.length) };
   const { messages, config } = askFor(place, state.openId, wishes);
   const [answer, settings] = await Promise.all([messages, config]);
-  if (holds()) change(session, { ...shownMessages(answer), config: settings.config });
+  if (holds()) {
+    change(session, { ...shownMessages(answer), config: settings.config });
+    dropStored(session, answer.items);
+  }
   return answer.items;
 }
 

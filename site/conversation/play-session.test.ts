@@ -1,16 +1,14 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SignedIn } from "../../contract/online";
-import type { MessagesAnswer } from "../../contract/play";
-import { type RunningSite, startSite, type Visitor } from "../../online/start";
+import { type RunningSite, startSite } from "../../online/start";
 import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";
-import { PENDING, refreshReply, sendTurn, stopReply } from "./play-turns";
+import { refreshReply, sendTurn, stopReply } from "./play-turns";
 
 let site: RunningSite;
-let reader: Visitor;
 const storage = new Map<string, string>();
 
 beforeAll(async () => void (site = await startSite()));
@@ -20,7 +18,6 @@ beforeEach(async () => {
   const email = `${crypto.randomUUID()}@example.com`;
   const account = { email, password: "lantingxiyu", name: "读者", age_verified: true };
   const { token } = await site.guest.post<SignedIn>("/auth/register", account);
-  reader = site.visitor(token);
   storage.clear();
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => storage.get(key) ?? null,
@@ -99,10 +96,20 @@ test("a refusal is said as it came, and the same words sent again are the same r
   expect(third).not.toBe(first);
 });
 
-test("a turn that the service has stored counts, also when its end never came", async () => {
+test("a turn that the service has stored counts, also when the connection broke while it was written", async () => {
+  let finish = () => {};
+  site.models.reply(async function* () {
+    yield "灯停了。";
+    await new Promise<void>(done => (finish = done));
+    yield "门开了。";
+  });
+  const requests = site.record();
   const session = await visit();
-  site.order("POST /apps/chat-messages", { delayMs: 100, breakAfter: 0, times: 1 });
-  await say(session, "敲钟");
+  site.order("POST /apps/chat-messages", { breakAfter: 0, times: 1 });
+  const sent = say(session, "敲钟");
+  await vi.waitFor(() => expect(requests.some(({ path }) => path.startsWith("/operations/"))).toBe(true));
+  finish();
+  await sent;
   expect(shown(session).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
   expect(session.state).toMatchObject({ alert: "", draft: "" });
 });
@@ -147,26 +154,27 @@ test("another conversation knows nothing of the reply that was being written", a
   expect(session.state.draft).toBe("点灯");
 });
 
-test("what was sent and what was typed since both wait for whoever went away, unless the turn was stored", async () => {
+test("what was sent and what was typed since both wait for whoever went away, until the turn is stored", async () => {
   let finish = () => {};
   site.models.reply(async () => {
     await new Promise<void>(done => (finish = done));
     return "灯亮了。";
   });
   const requests = site.record();
-  const session = await visit();
+  const session = createSession({ id: "third-summer", isPreview: false });
+  const leave = beginVisit(session);
+  await until(session, ({ opening }) => opening.state === "ready");
   setDraft(session, "点灯");
   void sendTurn(session);
-  await until(session, ({ messages }) => messages.at(-1)?.id === PENDING);
   await vi.waitFor(() => expect(turnsIn(requests)).toHaveLength(1));
   setDraft(session, "下船");
-  expect((await visit()).state.draft).toBe("点灯\n下船");
+  leave();
+  const back = await visit();
+  expect(back.state.draft).toBe("点灯\n下船");
 
   finish();
-  const stored = `/conversations/messages?conversation_id=${session.state.openId}`;
-  await vi.waitFor(async () =>
-    expect((await reader.get<MessagesAnswer>(stored)).items.at(-1)?.answer).toBe("灯亮了。"),
-  );
+  await until(back, ({ draft }) => draft === "下船");
+  expect(shown(back).slice(-2)).toEqual(["点灯", "灯亮了。"]);
   expect((await visit()).state.draft).toBe("下船");
 });
 

@@ -33,6 +33,8 @@ export interface PlaySession extends Store<PlayState> {
   readonly sending: Set<string>;
   /** What has been typed in the open conversation. */
   line: UnsentLine;
+  /** Words that came back into the input, as far as anybody knew. */
+  returned: { request: string; words: string } | null;
   /** Sends that weren't acknowledged: repeated unchanged, they keep their request id. */
   readonly attempts: SendAttempts;
   /** Replies are shown while they are being written. */
@@ -216,6 +218,7 @@ export const createSession = (place: PlayPlace, isGuest = false, manner = playin
   task: null,
   sending: new Set(),
   line: { conversation: "", words: "", kept: "" },
+  returned: null,
   attempts: new Map(),
   isStreamed: true,
 });
@@ -290,7 +293,18 @@ export function takeBackSent(session: PlaySession, rows: MessageRow[]): void {
   const [request, ...words] = recall(sentKey(session.place, openId))?.split("\n") ?? [];
   if (request === undefined || session.sending.has(openId)) return;
   forgetSent(session, openId);
-  if (!request || !rows.some(row => row.request_id === request)) setDraft(session, joined(words.join("\n"), draft));
+  if (request && rows.some(row => row.request_id === request)) return;
+  session.returned = { request, words: words.join("\n") };
+  setDraft(session, joined(session.returned.words, draft));
+}
+
+/** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */
+export function dropStored(session: PlaySession, rows: MessageRow[]): void {
+  const { returned } = session;
+  if (!returned?.request || !rows.some(row => row.request_id === returned.request)) return;
+  session.returned = null;
+  const { draft } = session.state;
+  if (`${draft}\n`.startsWith(`${returned.words}\n`)) setDraft(session, draft.slice(returned.words.length + 1));
 }
 
 /** What was typed later stands on a line of its own. */

@@ -11,7 +11,8 @@ import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
-import { describeRequestError } from "../requests/site-api";
+import { describeRequestError, LostAnswer } from "../requests/site-api";
+import { whileRunning } from "../requests/stream-recovery";
 import { lookAfterReply, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
@@ -68,10 +69,13 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const requestId = submitId(session.attempts, attempt, query, pending.images, inputs);
   if (!again) keepSent(session, openId, words, requestId);
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
-  const { end, failure } = await requestReply(session, task, request, piece =>
+  session.returned = null;
+  const { end, failure, isLost } = await requestReply(session, task, request, piece =>
     change(session, { arriving: session.state.arriving + piece }),
   );
   if (end && holds()) showTurn(session, pending, end);
+  // The service finishes a reply also when nobody listens any more.
+  if (isLost) await whileRunning(requestId, () => session.task === task);
   const isStored = !!end || (holds() && (await wasStored(session, requestId)));
   session.sending.delete(openId);
   if (isStored) session.attempts.delete(attempt);
@@ -83,6 +87,7 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   if (isStored) change(session, { unfinished: "", info: again && !place.isCharacter ? "已重发到当前会话末尾" : "" });
   else {
     takeBack(session, task, failure || manner.broken);
+    if (!again) session.returned = { request: requestId, words };
     // Another window may have sent what it had written over them in the save, which then knows neither.
     session.line.kept = "";
   }
@@ -189,6 +194,8 @@ interface Reply {
   /** Only there when the service has stored the reply. */
   end?: TurnEnd | RefreshEnd;
   failure: string;
+  /** The connection broke, and the service may still be writing. */
+  isLost?: boolean;
 }
 
 /** What comes in after the task has been stopped is dropped. */
@@ -212,6 +219,7 @@ async function requestReply(
     await session.manner.stream("/apps/chat-messages", body, take, task.controller.signal);
   } catch (error) {
     if (!task.controller.signal.aborted) reply.failure = describeRequestError(error);
+    reply.isLost = error instanceof LostAnswer;
   }
   return reply;
 }

@@ -44,7 +44,7 @@ async function findOutcome(request: string, signal?: AbortSignal): Promise<Opera
   const end = Date.now() + LONGEST_WAIT_MS;
   for (let tries = 0; tries < TRIES && Date.now() < end; tries++) {
     signal?.throwIfAborted();
-    const operation = await siteApi.get<Operation>(`/operations/${encodeURIComponent(request)}`).catch(() => null);
+    const operation = await askAbout(request);
     if (operation?.state === "completed") return operation;
     if (operation?.state === "interrupted") break;
     const isRunning = operation?.state === "running";
@@ -53,6 +53,15 @@ async function findOutcome(request: string, signal?: AbortSignal): Promise<Opera
   }
   throw new Error("连接已断开，请刷新会话确认原请求结果后再发送，避免重复操作");
 }
+
+/** Settles when the service no longer works on a request whose answer was lost, or nobody wants to know any more. */
+export async function whileRunning(request: string, isWanted: () => boolean): Promise<void> {
+  const end = Date.now() + LONGEST_WAIT_MS;
+  while (isWanted() && Date.now() < end && (await askAbout(request))?.state === "running") await pause(PAUSE_MS);
+}
+
+const askAbout = (request: string): Promise<Operation | null> =>
+  siteApi.get<Operation>(`/operations/${encodeURIComponent(request)}`).catch(() => null);
 
 const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
   new Promise(resolve => {
