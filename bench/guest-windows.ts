@@ -50,7 +50,7 @@ async function benchOpening({ platform, page, profile }: Driven): Promise<Figure
 
     const empty = memoryOf(profile);
     started = performance.now();
-    const bare = await platform.open({ width: 1440, height: 940 });
+    const bare = await platform.open({ home: "ltxy://bare/", width: 1440, height: 940 });
     await bare.load("ltxy://bare/");
     await bare.show();
     bareMs.push(performance.now() - started);
@@ -99,7 +99,7 @@ async function bareTransfer({ platform }: Driven, bytes: Buffer): Promise<number
   platform.schemes.handle(address, ({ url }) =>
     url.pathname === "/bytes" ? { body: bytes } : { headers: { "Content-Type": "text/html" }, body: "<p>" },
   );
-  const window = (await platform.open({ width: 800, height: 600 })) as OpenWindow;
+  const window = (await platform.open({ home: address, width: 800, height: 600 })) as OpenWindow;
   await window.load(`${address}/`);
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++)

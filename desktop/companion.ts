@@ -92,6 +92,7 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
     close();
     const opening = lastOpening;
     const window = await platform.open({
+      home: PANEL,
       width: 390,
       height: 550,
       minWidth: 320,

@@ -121,6 +121,7 @@ export function createMainWindow(platform: Platform): MainWindow {
     async open() {
       const window = await platform.open({
         ...MAIN_WINDOW,
+        home: HOME,
         minWidth: 780,
         minHeight: 560,
         bridge: channels.main,

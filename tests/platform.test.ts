@@ -72,7 +72,7 @@ async function* ticks(): AsyncGenerator<string> {
 async function openWindow(options: Partial<WindowOptions> = {}, url = HOME): Promise<OpenWindow> {
   const requests = { echo: "test:echo", sender: "test:sender", fail: "test:fail", late: "test:late" };
   const bridge = { bridge: "desktop", requests, events: { onTick: "test:tick" } };
-  const window = (await platform.open({ width: 1200, height: 800, bridge, ...options })) as OpenWindow;
+  const window = (await platform.open({ home: url, width: 1200, height: 800, bridge, ...options })) as OpenWindow;
   await window.load(url);
   await window.show();
   return window;

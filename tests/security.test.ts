@@ -39,7 +39,7 @@ const strangers = [
   ["ltxy://app/src/companion.html", channels.panel],
 ] as const;
 test.each(strangers)("another window can't call a channel, even at %s", async (address, bridge) => {
-  const window = (await driven.platform.open({ width: 800, height: 600, bridge })) as OpenWindow;
+  const window = (await driven.platform.open({ home: address, width: 800, height: 600, bridge })) as OpenWindow;
   await window.load(address);
   expect(await window.page.evaluate(callAll(bridge))).toEqual(refusals(bridge));
   await window.destroy();

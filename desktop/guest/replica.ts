@@ -129,6 +129,7 @@ export function registerReplica(parts: ReplicaParts): void {
     const partition = `persist:ltxy-replica-${sha256(isPlay ? key : STUDIO_KEY).slice(0, 24)}`;
     const [{ width, height }, isMaximized] = await Promise.all([owner.normalSize(), owner.isMaximized()]);
     const window = await platform.open({
+      home: url.href,
       partition,
       width: Math.max(890, width),
       height: Math.max(650, height),

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { type Browser, blankPage } from "./launch-browser";
 import type { TargetInfo } from "./protocol";
+import type { SchemeListener } from "./schemes";
 import type { WindowOptions } from "./types";
 
 const OPENING_TIME_MS = 10_000;
@@ -14,9 +15,10 @@ interface BlankWindow {
   isSettled?: Promise<unknown>;
 }
 
-/** A blank window without tabs and address bar: the one that the browser has opened by itself, or a minimised new one. */
+/** A blank window without tabs and address bar: the one that the browser has opened by itself, or a new one. */
 export async function openBlankWindow(
   browser: Browser,
+  schemes: Pick<SchemeListener, "blankPage">,
   { width, height, onTop, ...options }: WindowOptions,
 ): Promise<BlankWindow> {
   const { devtools, command, flags, firstWindow } = browser;
@@ -36,8 +38,8 @@ export async function openBlankWindow(
     return { targetId: await find(), title: name };
   }
   // The window manager finds a window by its title alone.
-  const title = onTop ? name : options.title;
-  const shape = JSON.stringify({ type: "popup", width, height, url: blankPage(name, title) });
+  const title = onTop ? name : (options.title ?? "");
+  const shape = JSON.stringify({ type: "popup", width, height, url: schemes.blankPage(options, name, title) });
   // Before the first one is in front the browser knows none that was.
   const create = `chrome.windows.getLastFocused().catch(() => null).then(last => chrome.windows.create({
     ...${shape},

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Devtools, type Session, startDevtools } from "./devtools";
 import type { Bounds, TargetInfo } from "./protocol";
+import { blankDocument } from "./schemes";
 import type { FirstWindow, PlatformOptions } from "./types";
 
 /** What would ask the world outside. The last one looks up names of the local network for any page that mentions one. */
@@ -86,9 +87,12 @@ function firstWindowFlags({ title, width, height, left, top }: FirstWindow & Bou
   return left === undefined ? flags : [...flags, `--window-position=${left},${top}`];
 }
 
-/** Dark, so that no white window flashes up. What stands at the end of its address finds it among the others. */
+/**
+ * A blank page for a command line, which every program of this machine can read: it must not name our own pages. What
+ * stands at the end of its address finds it among the others.
+ */
 export const blankPage = (name: string, title = ""): string =>
-  `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title><body bgcolor=#15191c>`)}#${name}`;
+  `data:text/html;charset=utf-8,${encodeURIComponent(blankDocument(title))}#${name}`;
 
 async function startBrowser(options: PlatformOptions, flags: string[]): Promise<Devtools> {
   const { browser, headless, dataFolder } = options;

@@ -51,6 +51,7 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
     const owner = [...windows].find(window => window === box.over) ?? first;
     try {
       const window = await open({
+        home: ORIGIN,
         width: WIDTH,
         height: 240,
         // Else it would lie behind one that is. It costs a program's start, so only then.

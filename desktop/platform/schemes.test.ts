@@ -45,6 +45,14 @@ test("an address is answered under its mapped name, for each partition its own",
   expect(await ask(other)).toMatchObject({ body: "partition" });
 });
 
+test("a blank page is answered before its origin is, and is none of the application's", async () => {
+  const blank = schemes.blankPage({ home: "ltxy://later/a?b" }, "one", "<i>雾");
+  expect(blank).toBe(new URL("/one", schemes.toPage("ltxy://later/")).href);
+  expect((await ask(blank, { "Sec-Fetch-Site": "none" }))?.body).toContain("<title>&#60;i>雾</title>");
+  schemes.handle("ltxy://later", () => ({ body: "" }));
+  expect(schemes.toLogical(blank)).toBeNull();
+});
+
 test("who knows the port but not the name gets no answer", async () => {
   const { host, hostname } = new URL(schemes.toPage("ltxy://app/"));
   const refused: [path: string, headers?: Record<string, string>][] = [

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { pipeline, Readable } from "node:stream";
 import { PARCEL_PATH, type Parcels } from "./parcels";
-import type { SchemeHandler, Schemes } from "./types";
+import type { SchemeHandler, Schemes, WindowOptions } from "./types";
 import { acceptUpload } from "./upload";
 
 /** Top documents cannot open further windows: the host is told and decides. */
@@ -16,6 +16,8 @@ interface Origin {
 }
 
 export interface SchemeListener extends Schemes {
+  /** Gives the address, which ends in the name, of a blank page that keeps the place of a window's first one. */
+  blankPage(window: Pick<WindowOptions, "home" | "partition">, name: string, title: string): string;
   /** Gives the port. */
   listen(): Promise<number>;
   /** Whether the browser really uses this listener: a company's policy can set another proxy. */
@@ -32,6 +34,8 @@ export interface SchemeListener extends Schemes {
  */
 export function createSchemes(secret: string, parcels: Parcels): SchemeListener {
   const origins = new Map<string, Origin>();
+  /** Their titles, by address. They are asked for before their origin has a handler. */
+  const blankPages = new Map<string, string>();
   let wasReached = false;
 
   const server = createServer((request, response) => {
@@ -69,7 +73,7 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
   };
 
   const toLogical: Schemes["toLogical"] = address => {
-    const found = findOrigin(address);
+    const found = blankPages.has(address) ? null : findOrigin(address);
     return found && found.origin.logical + found.url.pathname + found.url.search + found.url.hash;
   };
 
@@ -85,6 +89,11 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const title = blankPages.get(request.url ?? "");
+    if (title !== undefined) {
+      response.setHeader("Content-Type", "text/html; charset=utf-8");
+      return void response.end(blankDocument(title));
+    }
     const found = findOrigin(request.url ?? "");
     const { "sec-fetch-site": site, "sec-fetch-dest": destination } = request.headers;
     const isOwn = site === "none" || site === "same-origin" || destination === "iframe";
@@ -119,6 +128,11 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
   }
 
   return {
+    blankPage({ home, partition }, name, title) {
+      const address = new URL(`/${name}`, toPage(home, partition)).href;
+      blankPages.set(address, title);
+      return address;
+    },
     handle(logical, handler, partition = "") {
       const host = hostOf(logical, partition);
       const origin = { logical, partition, handler };
@@ -140,6 +154,10 @@ export function createSchemes(secret: string, parcels: Parcels): SchemeListener 
     },
   };
 }
+
+/** Dark, so that no white window flashes up. */
+export const blankDocument = (title: string): string =>
+  `<title>${title.replace(/[&<]/g, sign => `&#${sign.charCodeAt(0)};`)}</title><link rel=icon href=data:,><body bgcolor=#15191c>`;
 
 /** Fails with the member status 413 as soon as more bytes have come. */
 export async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {

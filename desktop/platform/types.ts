@@ -93,6 +93,11 @@ export interface ChannelRequest {
 export type ChannelHandler = (request: ChannelRequest, ...args: unknown[]) => unknown;
 
 export interface WindowOptions {
+  /**
+   * Where its first page will stand. Until then it shows a dark one of the same origin: on the way from another, the
+   * browser would show its own grey.
+   */
+  home: string;
   /** Storage of its own; windows without one share the default partition. */
   partition?: string;
   width: number;

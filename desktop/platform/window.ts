@@ -44,7 +44,7 @@ let lastId = 0;
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
   const { devtools, extension } = parts.browser;
-  const { targetId, title, isSettled } = await openBlankWindow(parts.browser, options);
+  const { targetId, title, isSettled } = await openBlankWindow(parts.browser, schemes, options);
   if (options.onTop) await keepOnTop(title);
   const [{ windowId }, page] = await Promise.all([
     devtools.send("Browser.getWindowForTarget", { targetId }),
