@@ -17,7 +17,7 @@ afterEach(() => vi.unstubAllGlobals());
 function voice() {
   class Utterance {
     onend = () => {};
-    onerror = () => {};
+    onerror = (_event: { error: string }) => {};
     lang = "";
     constructor(readonly text: string) {}
   }
@@ -44,11 +44,13 @@ test("sentence follows sentence until the end, and none after a stop or a failur
   onStop.mockClear();
   reader.read("三。四。");
   reader.stop();
-  said.at(-1)?.onerror();
+  said.at(-1)?.onerror({ error: "interrupted" });
   said.at(-1)?.onend();
-  expect(onFailure).not.toHaveBeenCalled();
+  reader.read("四。");
+  said.at(-1)?.onerror({ error: "canceled" }); // everything was muted
+  expect([reader.isReading(), onFailure.mock.calls.length]).toEqual([false, 0]);
   reader.read("五。六。");
-  said.at(-1)?.onerror();
-  expect(said.slice(2).map(one => one.text)).toEqual(["三。", "五。"]);
+  said.at(-1)?.onerror({ error: "synthesis-failed" });
+  expect(said.slice(2).map(one => one.text)).toEqual(["三。", "四。", "五。"]);
   expect([reader.isReading(), onFailure.mock.calls.length]).toEqual([false, 1]);
 });

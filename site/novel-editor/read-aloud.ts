@@ -35,10 +35,11 @@ export function createReader({ onStop, onFailure }: ReaderParts): Reader {
     utterance.onend = () => {
       if (current === utterance) say(pieces, at + 1, language);
     };
-    utterance.onerror = () => {
+    utterance.onerror = ({ error }) => {
       if (current !== utterance) return;
       stop();
-      onFailure();
+      // The user has muted everything, or had something else read aloud.
+      if (error !== "interrupted" && error !== "canceled") onFailure();
     };
     current = utterance;
     speechSynthesis.speak(utterance);
