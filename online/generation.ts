@@ -18,7 +18,7 @@ import {
 import { failureText } from "../src/kit/failures";
 import { polishPieces } from "../src/service/save-novel";
 import { ServiceRefusal } from "../src/service/service-request";
-import { endOf, startOf, withoutFence, withoutThinking } from "../src/story/plain-text";
+import { endOf, startOf, withoutFence } from "../src/story/plain-text";
 import { notFound } from "./call";
 import { refuseForcedWords } from "./forced-words";
 import { bookPoints, spendPoints } from "./ledger";
@@ -260,7 +260,7 @@ async function write(site: Site, user: User, job: StoredJob, order: Order): Prom
       onCut: () => (isCut = true),
     });
     if (isCut) throw new Error("模型没有把内容写完，请缩短要求后重试。");
-    const text = withoutThinking(answer).trim();
+    const text = answer.trim();
     if (!text) throw new Error("模型没有返回内容，请重试。");
     written.push(text);
   }
