@@ -310,7 +310,7 @@ function publish({ draft: { book }, report }: DraftEditor, versions: Book[]): Ma
     ${deskField("book.releaseNotes", "更新说明", book.releaseNotes, { kind: "book", rows: 2 })}
     <div class="st-field" data-key="remix">${tick({ "data-path": "book.allowRemix" }, "允许读者改编作品", book.allowRemix !== false)}</div>
     ${deskField("book.licenseNotes", "创作许可说明", book.licenseNotes, { kind: "book", rows: 2 })}
-    ${source && html`<p class="la-note"><span>来源作品：</span><span translate="no">${[source.title, source.author, `v${source.version}`].filter(Boolean).join(" · ")}</span></p>`}
+    ${source && html`<p class="la-note"><span>来源作品</span>：<span translate="no">${[source.title, source.author, `v${source.version}`].filter(Boolean).join(" · ")}</span></p>`}
     <div class="ui-actions la-publish">
       ${act("export", "导出 .ltworld")}${act("site-export", "导出网站配置")}${act("validate", "检查作品", "", "")}${act("publish", "发布至本地书架", "", "primary")}
     </div>

@@ -87,7 +87,7 @@ export function showVersion(ctx: PageContext, book: Book): void {
     html`
       <h3 translate="no">${book.title} · v${book.version}</h3>
       <p class="la-note">${book.releaseNotes ? html`<span translate="no">${book.releaseNotes}</span>` : "未填写更新说明。"}</p>
-      ${source && html`<p class="la-note"><span>来源作品：</span><span translate="no">${source.title} · v${source.version}</span></p>`}
+      ${source && html`<p class="la-note"><span>来源作品</span>：<span translate="no">${source.title} · v${source.version}</span></p>`}
       <h3>对应存档</h3>
       ${saves.length === 0 && html`<p class="la-note">此版本暂无存档。</p>`}
       ${saves.map(

@@ -2,9 +2,9 @@ import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../co
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
 import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { html, type Markup, trusted } from "../kit/markup";
+import { html, type Markup } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
+import { dialog, dotted } from "../kit/world-ui";
 import { parseFlagText } from "../story/author-model";
 import { checkRules } from "../story/author-rules";
 import { isSameJson } from "../story/media-json";
@@ -32,32 +32,36 @@ const themes: Option[] = [
   ["paper", "纸本"],
   ["night", "夜读"],
 ];
-const nameIn = (options: Option[], value: unknown, usual: string): string =>
-  String(options.find(([key]) => key === value)?.[1] ?? usual);
+const nameIn = (options: Option[], value: unknown, usual: string): Markup =>
+  fixed(String(options.find(([key]) => key === value)?.[1] ?? usual));
+
+/** In a row, our own words are translated, and those of the author aren't. */
+const fixed = (label: string): Markup => html`<span class="la-fixed">${label}</span>`;
+const written = (text = ""): Markup | false => !!text && html`<span translate="no">${text}</span>`;
 
 /** The tab of openings, identity, lore and panels. Rows carry the id of what they show. */
 export function structure(book: Book): Markup {
   const { openings = [], identityFields = [], worldEntries = [], panels = [], narration = {}, theme } = book;
-  const row = (title: string, text: string, tools: Markup, key = "", isAuthors = true) => html`
+  const row = (title: unknown, text: unknown, tools: Markup, key = "") => html`
     <div class="ui-line" data-key="${key}" data-entry="${key}">
-      <div><b ${trusted(isAuthors ? 'translate="no"' : 'class="la-fixed"')}>${title}</b><small ${isAuthors && trusted('translate="no"')}>${text}</small></div>
+      <div><b>${title}</b><small>${text}</small></div>
       <div class="ui-actions">${tools}</div>
     </div>`;
   const tools = (kind: string, id: unknown) =>
     html`${act(`rules-${kind}`, "编辑", id)}${act(`rules-remove-${kind}`, "移除", id)}`;
   const entry = ({ id, name, visibility, keywords = [] }: WorldEntry) =>
     row(
-      name,
-      [nameIn(visibilities, visibility, "玩家与叙事者"), keywords.join("、")].filter(Boolean).join(" · "),
+      written(name),
+      dotted(nameIn(visibilities, visibility, "玩家与叙事者"), written(keywords.join("、"))),
       html`${act("ai-entry", "辅助写作", id)}${tools("entry", id)}`,
       id,
     );
   const labels = openings.map(({ label }) => label).join(" / ");
-  const voice = [narration.style, narration.perspective, nameIn(themes, theme, "默认主题")].filter(Boolean).join(" · ");
+  const voice = dotted(written(narration.style), written(narration.perspective), nameIn(themes, theme, "默认主题"));
   return html`
     ${section("开场与身份", "", act("rules-identity", "添加身份字段"))}
-    ${row(nameIn(openingModes, book.openingMode, "固定开场"), labels || "使用作品资料中的开场节点", act("rules-openings", "配置开场"), "openings", !!labels)}
-    ${identityFields.map(({ id, label, options }) => row(label, options?.join(" / ") || "自由填写", tools("identity", id), id))}
+    ${row(nameIn(openingModes, book.openingMode, "固定开场"), written(labels) || fixed("使用作品资料中的开场节点"), act("rules-openings", "配置开场"), "openings")}
+    ${identityFields.map(({ id, label, options }) => row(written(label), written(options?.join(" / ")) || fixed("自由填写"), tools("identity", id), id))}
     ${section("世界条目", "", html`${act("rules-batch", "批量导入")}${act("rules-entry", "添加条目")}`)}
     ${
       worldEntries.length > 0
@@ -66,7 +70,7 @@ export function structure(book: Book): Markup {
     }
     ${section("状态面板", "", act("rules-panel", "添加面板"))}
     ${panels.length === 0 && html`<p class="la-note">将物品、任务或关系值绑定到读者可见的状态面板。</p>`}
-    ${panels.map(({ title, items }, index) => row(title, items.map(({ label }) => label).join("、"), tools("panel", index), `panel-${index}`))}
+    ${panels.map(({ title, items }, index) => row(written(title), written(items.map(({ label }) => label).join("、")), tools("panel", index), `panel-${index}`))}
     ${section("叙事与阅读")}
     ${row(nameIn(sceneModes, narration.mode, "手写与自由行动"), voice, act("rules-narration", "配置叙事"), "narration")}
     ${section("制作工具", "", html`${act("rules-legacy", "转换旧作资料")}${act("rules-compare", "比较发行版本")}`)}`;

@@ -55,7 +55,7 @@ export const pluginsPage = ({ store }: OfficePage): Markup => html`
     const { id, name } = plugin;
     const isEnabled = pluginEnabled(store, id, store.workspaceId);
     return html`<div class="ui-line" data-key="${id}" role="group" aria-label="${name}">
-      <div><b translate="no">${name}</b><small>${pluginNote(plugin)}</small></div>
+      <div><b translate="no">${name}</b><small class="la-fixed">${pluginNote(plugin)}</small></div>
       <div class="ui-actions">
         <button type="button" class="wr-btn text" data-act="toggle-plugin" data-id="${id}">
           <span class="of-status ${isEnabled && "done"}"><span><span>${isEnabled ? "已启用" : "已停用"}</span> · <span>管理</span></span></span>
