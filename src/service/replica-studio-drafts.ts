@@ -267,7 +267,10 @@ function changeTags(ctx: TagContext, book: Book, ids: unknown[]): void {
   const current = (book.tags ?? []).map(name => `tag-${name}`);
   if (isSameTree(ids, current)) return;
   const names = new Set(ids.flatMap(id => known.get(textOf(id)) ?? []));
-  book.tags = [...names].slice(0, MAX_TAGS);
+  // A work from elsewhere may come with more.
+  if (names.size > Math.max(MAX_TAGS, current.length))
+    throw new Error(`「管理标签」最多 ${MAX_TAGS} 个，现在选了 ${names.size} 个，请减少后再保存。`);
+  book.tags = [...names];
 }
 
 /** These a native story has too, so that it needs no settings of the studio to change them. */

@@ -116,6 +116,15 @@ const refusedSaves: [name: string, body: object, message: string][] = [
   ["a cover that is a number", { cover: 5 }, "封面地址有误。"],
   ["a text that would be cut", { summary: "雾".repeat(501) }, "「简介」最多 500 字，现在有 501 字，请缩短后再保存。"],
   [
+    "a tag too many",
+    {
+      tag_ids: "古风 校园 奇幻世界 科幻未来 武侠江湖 悬疑推理 历史人物 文字冒险 互动小说 解谜游戏 模拟养成"
+        .split(" ")
+        .map(name => `tag-${name}`),
+    },
+    "「管理标签」最多 10 个，现在选了 11 个，请减少后再保存。",
+  ],
+  [
     "a moving cover that no world file could carry",
     { cover: `data:video/mp4;base64,${"A".repeat(17 * 1024 * 1024)}` },
     "封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。",
