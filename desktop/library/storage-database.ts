@@ -82,14 +82,11 @@ export function inTransaction(database: Database, work: () => void): void {
   }
 }
 
-/** Writes as a save does, with a new page, and takes it back. */
+/** Writes a row that needs new pages, as a save does, and takes it back. */
 export function tryWriting(database: Database): void {
   database.exec("BEGIN IMMEDIATE");
   try {
-    database.exec(`
-      INSERT OR REPLACE INTO entries (k, v) SELECT k, v FROM entries;
-      INSERT INTO parts (v) VALUES (HEX(ZEROBLOB(4096)));
-    `);
+    database.exec("INSERT INTO entries (k, v) VALUES ('', HEX(ZEROBLOB(4096)))");
   } finally {
     if (database.isTransaction) database.exec("ROLLBACK");
   }
