@@ -40,7 +40,7 @@ export async function openWeb({ width = 1280, height = 800, paceMs = 0, hears }:
         : []),
     ],
   });
-  const looks = { colorScheme: "dark", viewport: { width, height }, locale: "zh-CN" } as const;
+  const looks = { reducedMotion: "reduce", colorScheme: "dark", viewport: { width, height }, locale: "zh-CN" } as const;
 
   async function open(context: BrowserContext): Promise<Pick<WebPage, "page" | "visit">> {
     await context.addInitScript(() => {
