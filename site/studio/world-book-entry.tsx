@@ -69,8 +69,10 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
     setConfig(editor, { world_categories: declaredFolders(config), world_book: change(config.world_book) });
   };
   const probability = entry.probability ?? 100;
+  // Each entry has the same buttons.
+  const group = { role: "group", "aria-label": entry.name || `No.${index + 1}` };
   return (
-    <section className="st-field st-entry">
+    <section className="st-field st-entry" {...group}>
       <div className="st-label">
         <span className="st-no">No.{index + 1}</span>
         <select

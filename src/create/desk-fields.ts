@@ -34,7 +34,7 @@ export function control(
   value: unknown,
   { kind = "line", hint, rows, most, range }: FieldOptions = {},
 ): Markup {
-  const shared = html`id="${idOf(path)}" data-path="${path}" translate="no" placeholder="${hint}" ${most && html`maxlength="${most}"`}`;
+  const shared = html`id="${idOf(path)}" data-path="${path}" placeholder="${hint}" ${most && html`maxlength="${most}"`}`;
   if (kind === "number") {
     const [least, largest, step = 1] = range ?? [];
     return html`<input class="st-short" type="number" ${shared} min="${least}" max="${largest}" step="${step}" value="${value}">`;

@@ -43,8 +43,8 @@ const written = (text = ""): Markup | false => !!text && html`<span translate="n
 export function structure(book: Book): Markup {
   const { openings = [], identityFields = [], worldEntries = [], panels = [], narration = {}, theme } = book;
   const row = (title: unknown, text: unknown, tools: Markup, key = "") => html`
-    <div class="ui-line" data-key="${key}" data-entry="${key}">
-      <div><b>${title}</b><small>${text}</small></div>
+    <div class="ui-line" data-key="${key}" data-entry="${key}" role="group" aria-labelledby="rule-${key}">
+      <div><b id="rule-${key}">${title}</b><small>${text}</small></div>
       <div class="ui-actions">${tools}</div>
     </div>`;
   const tools = (kind: string, id: unknown) =>
