@@ -120,6 +120,11 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await second.getByText("举报已提交，平台将在 24 小时内处理").waitFor();
   expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", by: "new" });
   expect(await second.getByRole("button", { name: /删除帖子|编辑/ }).count()).toBe(0);
+  // The keyboard goes on where it was, after the question and in the list.
+  const focused = () => second.evaluate(() => document.activeElement?.textContent);
+  await expect.poll(focused).toBe("举报");
+  await second.goBack();
+  await expect.poll(focused).toContain("的题目");
 
   await lookAgain(page);
   await page.getByText("第二行呢？").waitFor();

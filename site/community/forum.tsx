@@ -46,16 +46,20 @@ export function Forum() {
   }, `${shown.section} ${shown.type}`);
   const [isWriting, setWriting] = useState(false);
   const place = useRef(0);
+  const row = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     scrollTo({ top: opened ? 0 : place.current, behavior: "instant" });
+    // The keyboard, too, goes on where the list was left.
+    if (!opened) row.current?.focus({ preventScroll: true });
   }, [opened]);
 
   function show(section: string, type: Order): void {
     setSection(section);
     setShown({ section, type });
   }
-  function open(id: string): void {
+  function open(id: string, from: HTMLElement | null = null): void {
     place.current = scrollY;
+    row.current = from;
     void navigate(`?post=${encodeURIComponent(id)}`, { state: FROM_LIST });
   }
   /** Who came from elsewhere, such as the sign-in, has no list to go back to. */
@@ -139,10 +143,10 @@ export function Forum() {
   );
 }
 
-function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string): void }) {
+function PostRow({ post, onOpen }: { post: ForumPost; onOpen(id: string, row: HTMLElement): void }) {
   return (
     <li>
-      <button type="button" onClick={() => onOpen(post.id)}>
+      <button type="button" onClick={({ currentTarget }) => onOpen(post.id, currentTarget)}>
         <b>
           {post.is_highlighted && "📌 "}
           <span translate="no">{post.title}</span>

@@ -21,11 +21,7 @@ export function Deed({ act, children, busy, className = "text", disabled }: Deed
       className={`wr-btn ${className}`}
       disabled={disabled || isBusy}
       aria-busy={isBusy}
-      onClick={async ({ currentTarget }) => {
-        await run();
-        // While it was closed, it lost the focus.
-        requestAnimationFrame(() => document.activeElement === document.body && currentTarget.focus());
-      }}
+      onClick={() => void run()}
     >
       {(isBusy && busy) || children}
     </button>

@@ -28,11 +28,7 @@ export function ActionButton({ children, action, className = "", isPressed, disa
         disabled={disabled || isBusy}
         aria-busy={isBusy}
         aria-pressed={isPressed}
-        onClick={async ({ currentTarget }) => {
-          await run();
-          // While it was closed, it lost the focus.
-          requestAnimationFrame(() => document.activeElement === document.body && currentTarget.focus());
-        }}
+        onClick={() => void run()}
       >
         {isBusy ? (busy ?? wording.busy) : children}
       </button>

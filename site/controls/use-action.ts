@@ -28,6 +28,7 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
   async function run(...args: Args): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
+    const goBack = rememberButton();
     setState({ ...rest, isBusy: true });
     let notice = "";
     let failure = "";
@@ -39,10 +40,24 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
     }
     isRunning.current = false;
     setState({ isBusy: false, notice, failure });
+    goBack();
   }
 
   const clear = () => setState(({ isBusy }) => ({ ...rest, isBusy }));
   // That one must sign in has been heeded.
   useReturn(clear);
   return { ...state, run, clear };
+}
+
+/** A button that is closed while it works loses the focus, and a dialog that opens meanwhile knows of no way back. */
+function rememberButton(): () => void {
+  const button = document.activeElement;
+  if (!(button instanceof HTMLButtonElement)) return () => {};
+  const focus = () => document.activeElement === document.body && button.focus();
+  return () =>
+    requestAnimationFrame(() => {
+      focus();
+      const dialog = document.activeElement?.closest("dialog");
+      if (!dialog?.contains(button)) dialog?.addEventListener("close", focus, { once: true });
+    });
 }

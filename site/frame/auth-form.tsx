@@ -1,4 +1,4 @@
-import { type FormEvent, use, useRef, useState } from "react";
+import { type FormEvent, use, useState } from "react";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
 import { openLegalDocument } from "../controls/legal";
 import { openSupport } from "../controls/support";
@@ -36,7 +36,6 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
   const [isShown, setShown] = useState(false);
   const [needsHelp, setNeedsHelp] = useState(false);
   const [failure, setFailure] = useState("");
-  const button = useRef<HTMLButtonElement>(null);
 
   const enter = useAction(async () => {
     setFailure("");
@@ -45,8 +44,6 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       else await onLogin(account.trim(), password);
     } catch (error) {
       setFailure(describe(error));
-      // While it was closed, it lost the focus.
-      requestAnimationFrame(() => document.activeElement === document.body && button.current?.focus());
       return;
     }
     onDone();
@@ -146,7 +143,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
           {failure}
         </p>
       )}
-      <button ref={button} type="submit" className="wr-btn primary" disabled={enter.isBusy}>
+      <button type="submit" className="wr-btn primary" disabled={enter.isBusy}>
         {text(enter.isBusy ? "working" : isNew ? "signup" : "signin")}
       </button>
       <button
