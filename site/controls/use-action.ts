@@ -1,4 +1,5 @@
 import { use, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useReturn } from "../requests/session";
 import { WordingContext } from "./wording";
 
@@ -39,7 +40,8 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
       failure = error instanceof Error && !error.message ? "操作未完成，请重试" : describe(error);
     }
     isRunning.current = false;
-    setState({ isBusy: false, notice, failure });
+    // At once, since a closed button takes no focus.
+    flushSync(() => setState({ isBusy: false, notice, failure }));
     goBack();
   }
 
