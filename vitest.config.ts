@@ -20,6 +20,8 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
           environment: "node",
+          // Each file would read the service and the harness again.
+          isolate: false,
           fileParallelism: true,
           maxWorkers: 3,
           testTimeout: 60_000,

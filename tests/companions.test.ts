@@ -121,6 +121,8 @@ test("a reply that is broken off stays with its person, and the letter can be se
     });
   await page.locator(".bd-letters").press("End");
   await expect.poll(sizes).toEqual([0, 0]);
+  // The page hears of it with its next picture.
+  await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))));
   await driven.resize(780, 560);
   await expect.poll(sizes).toEqual([0, 0]);
   await driven.resize(1440, 900);

@@ -70,7 +70,7 @@ test("another window's version isn't overwritten, and one's own words come back"
   await page.reload();
   await button("恢复本机草稿").click();
   await button("恢复").click();
-  expect(await page.inputValue("#summary")).toBe("这边的");
+  await expect.poll(() => page.inputValue("#summary")).toBe("这边的");
   await button("保存").click();
   await page.getByText("已保存 ✓").waitFor();
   await page.reload();
