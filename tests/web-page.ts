@@ -30,6 +30,9 @@ export async function openWeb({ width = 1280, height = 800, paceMs = 0, hears }:
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
     args: [
+      // What no test looks at costs a fifth of the time: our typefaces, and scripts compiled ahead beside the page.
+      "--disable-remote-fonts",
+      "--js-flags=--single-threaded",
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
       ...(hears
         ? [
