@@ -1,14 +1,12 @@
-import { buildSiteWhenStale } from "../scripts/prepare.mjs";
-import { openWeb } from "../tests/web-page";
 import { type Figure, median } from "./figure";
+import { openSite } from "./site-page";
 
 const CHAPTERS = 300;
 const LINE = "雾从港口往上漫，灯塔一共转了三圈，没有人数。";
 
 /** Writing in a novel of a million characters, beside a text area that holds a single chapter on an empty page. */
 export async function benchDesk(): Promise<Figure[]> {
-  buildSiteWhenStale();
-  const web = await openWeb({ width: 1440, height: 900 });
+  const web = await openSite();
   const texts = Array.from(
     { length: CHAPTERS },
     (_, place) => `第${place + 1}夜。${`${LINE.repeat(5)}\n\n`.repeat(30)}`,
@@ -46,14 +44,6 @@ async function createNovel(texts: string[]): Promise<string> {
 
 /** Runs in the page. From the act to its picture. */
 async function timeActs(texts: string[]): Promise<Record<"letter" | "chapter" | "undo", number[]>> {
-  const drawn = () =>
-    new Promise<number>(done =>
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => done(performance.now());
-        port2.postMessage(null);
-      }),
-    );
   const field = () => document.querySelector(".lpb-text, body > textarea") as HTMLTextAreaElement;
   const rows = document.querySelectorAll<HTMLElement>(".lpb-rows li button");
   const undo = document.querySelector<HTMLElement>(".lpb-tools button");

@@ -1,14 +1,12 @@
 import type { Page } from "playwright-core";
-import { buildSiteWhenStale } from "../scripts/prepare.mjs";
-import { openWeb } from "../tests/web-page";
 import { type Figure, median } from "./figure";
+import { openSite } from "./site-page";
 
 const ROUNDS = 20;
 
 /** The explore page with all its worlds: a choice in its list, and a pointer over its map. */
 export async function benchExplore(): Promise<Figure[]> {
-  buildSiteWhenStale();
-  const web = await openWeb({ width: 1440, height: 900 });
+  const web = await openSite();
   const { page, visit } = web;
   try {
     await visit("/");
@@ -36,14 +34,6 @@ export async function benchExplore(): Promise<Figure[]> {
 
 /** Runs in the page. Bare is a picture in which one word has changed. */
 async function chooseGenre(name: string): Promise<{ ours: number; bare: number }> {
-  const drawn = () =>
-    new Promise<number>(done =>
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => done(performance.now());
-        port2.postMessage(null);
-      }),
-    );
   const library = document.querySelector("#l-world-library");
   const names = () => Array.from(library?.querySelectorAll("h3") ?? [], one => one.textContent).join();
   const buttons = [...(library?.querySelectorAll<HTMLElement>(".l-words button") ?? [])];

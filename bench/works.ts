@@ -1,14 +1,12 @@
 import { MAX_IMPORT_BYTES } from "../contract/works";
-import { buildSiteWhenStale } from "../scripts/prepare.mjs";
-import { openWeb } from "../tests/web-page";
 import { type Figure, median } from "./figure";
+import { openSite } from "./site-page";
 
 const ROUNDS = 5;
 
 /** Turning the chapters of a long novel, and looking through the largest manuscript that can be brought in. */
 export async function benchWorks(): Promise<Figure[]> {
-  buildSiteWhenStale();
-  const web = await openWeb({ width: 1440, height: 900 });
+  const web = await openSite();
   const { page, visit } = web;
   try {
     await visit("/stories/sixty-years", "new@example.com");
@@ -36,14 +34,6 @@ export async function benchWorks(): Promise<Figure[]> {
 
 /** Runs in the page. Bare is a picture in which one word has changed. */
 async function turnChapters(count: number): Promise<{ ours: number; bare: number }[]> {
-  const drawn = () =>
-    new Promise<number>(done =>
-      requestAnimationFrame(() => {
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => done(performance.now());
-        port2.postMessage(null);
-      }),
-    );
   const heading = () => document.querySelector("article h2") as HTMLElement;
   const next = document.querySelector<HTMLElement>(".lip-pager button:last-child");
   const turns: { ours: number; bare: number }[] = [];

@@ -22,17 +22,23 @@ interface Wishes {
   paceMs?: number;
   /** A sound file that the microphone hears, from its beginning each time it is opened. */
   hears?: string;
+  /** With moving stars, our typefaces and all that the browser does beside the page. It takes twice the time. */
+  isWhole?: boolean;
 }
 
 /** The built pages of the browser edition in a real browser, answered by the real service. */
-export async function openWeb({ width = 1280, height = 800, paceMs = 0, hears }: Wishes = {}): Promise<WebPage> {
+export async function openWeb({
+  width = 1280,
+  height = 800,
+  paceMs = 0,
+  hears,
+  isWhole,
+}: Wishes = {}): Promise<WebPage> {
   const site = await startSite({ paceMs });
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
     args: [
-      // What no test looks at costs a fifth of the time: our typefaces, and scripts compiled ahead beside the page.
-      "--disable-remote-fonts",
-      "--js-flags=--single-threaded",
+      ...(isWhole ? [] : ["--disable-remote-fonts", "--js-flags=--single-threaded"]),
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
       ...(hears
         ? [
@@ -43,7 +49,12 @@ export async function openWeb({ width = 1280, height = 800, paceMs = 0, hears }:
         : []),
     ],
   });
-  const looks = { reducedMotion: "reduce", colorScheme: "dark", viewport: { width, height }, locale: "zh-CN" } as const;
+  const looks = {
+    reducedMotion: isWhole ? "no-preference" : "reduce",
+    colorScheme: "dark",
+    viewport: { width, height },
+    locale: "zh-CN",
+  } as const;
 
   async function open(context: BrowserContext): Promise<Pick<WebPage, "page" | "visit">> {
     await context.addInitScript(() => {
