@@ -69,15 +69,14 @@ export function run(work: (parts: Work) => unknown, refusalOf: (error: unknown) 
   };
   void Promise.resolve({ onEvent, left: left.signal })
     .then(work)
-    .then(
-      data => finish(success(data)),
-      (error: unknown) => {
-        const { status, text } = refusalOf(error);
-        outcome.hasFailed = true;
-        if (outcome.isStream) onEvent({ event: "error", data: { msg: text } });
-        finish(failure(status, text));
-      },
-    );
+    // What can't be written out is a refusal too, and no end of the service.
+    .then(success)
+    .then(finish, (error: unknown) => {
+      const { status, text } = refusalOf(error);
+      outcome.hasFailed = true;
+      if (outcome.isStream) onEvent({ event: "error", data: { msg: text } });
+      finish(failure(status, text));
+    });
   return outcome;
 }
 

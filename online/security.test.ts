@@ -150,6 +150,13 @@ test("an uploaded file runs nothing, whatever it says of itself", async () => {
   await expect(upload("image/svg+xml", "<!---->".repeat(500))).rejects.toMatchObject({ code: 415 });
 });
 
+test("what can't be written out is refused, and the service goes on", async () => {
+  const deep = `${'{"a":'.repeat(20_000)}1${"}".repeat(20_000)}`;
+  const body = `{"kind":"novel","title":"很深","rights_confirmed":true,"content":{"chapters":[],"production":${deep}}}`;
+  expect((await reader.fetch("/api/ip/workshop", { method: "POST", body })).status).toBe(400);
+  expect(await reader.get("/auth/me")).toHaveProperty("user");
+});
+
 test("a framed document has no part in the site, and only its ticket opens it", async () => {
   const document = "<script>localStorage.brightmoor_token</script>";
   const { url } = await (await reader.fetch("/__frames", { method: "POST", body: document })).json();
