@@ -166,11 +166,11 @@ export async function readBody(request: IncomingMessage, limit: number): Promise
   // Ending the request with the reading would also end the connection, and the page would get no answer.
   for await (const part of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
     length += part.length;
-    if (length > limit) {
-      request.resume();
-      throw Object.assign(new Error("内容超过允许的大小。"), { status: 413 });
-    }
+    if (length > limit) break;
     parts.push(part);
   }
-  return Buffer.concat(parts);
+  if (length <= limit) return Buffer.concat(parts);
+  // Only now does nobody read it any more. A rest that stays would keep the page, and whatever it asks next, waiting.
+  request.resume();
+  throw Object.assign(new Error("内容超过允许的大小。"), { status: 413 });
 }
