@@ -163,10 +163,10 @@ function openSession({ tokens }: People, user: User): string {
   return token;
 }
 
-const sameEmail = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase();
-
-const findByEmail = ({ users }: People, email: string): User | undefined =>
-  [...users.values()].find(user => user.email !== "" && sameEmail(user.email, email));
+function findByEmail({ users }: People, email: string): User | undefined {
+  const wanted = email.trim().toLowerCase();
+  return [...users.values()].find(user => user.email !== "" && user.email.toLowerCase() === wanted);
+}
 
 export async function signIn(
   people: People,

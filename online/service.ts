@@ -63,6 +63,8 @@ interface Route {
 }
 
 const MAX_BODY_BYTES = 44 * 1024 * 1024;
+/** Guests send nothing but what signs them in. */
+const MAX_GUEST_BYTES = 64 * 1024;
 
 const signInFirst = (): ServiceRefusal => new ServiceRefusal("请先登录。", 401);
 
@@ -86,20 +88,22 @@ export function createApi(site: Site, tables: Table[]): (request: SchemeRequest)
     const found = findRoute(routes, method, segments);
     const path = segments.join("/");
     const order = site.orders.take(found ? [found.route.line, `${method} ${path}`] : [`${method} ${path}`]);
-    const body = await readFields(request);
-    site.orders.note({ method, path, query: Object.fromEntries(url.searchParams), body });
-    if (order?.refuse) return order.deliver(failure(...order.refuse));
-    if (!found) throw new ServiceRefusal("没有这个地址。", 404);
 
-    const { route, names } = found;
     // Whoever signs in may still send what an earlier start of the service had given them.
     const isEntrance = path.startsWith("/auth/") && method === "POST";
     const token = isEntrance ? "" : /^Bearer +(\S+)$/.exec(headers.authorization ?? "")?.[1];
     const user = token ? userOfToken(site.people, token) : undefined;
     if (token && !user) throw new ServiceRefusal("登录已失效，请重新登录。", 401);
-    if (route.for !== "everybody" && !user) throw signInFirst();
+    if (found && found.route.for !== "everybody" && !user) throw signInFirst();
+    const body = await readFields(request, user ? MAX_BODY_BYTES : MAX_GUEST_BYTES);
+    site.orders.note({ method, path, query: Object.fromEntries(url.searchParams), body });
+    if (order?.refuse) return order.deliver(failure(...order.refuse));
+    if (!found) throw new ServiceRefusal("没有这个地址。", 404);
+
+    const { route, names } = found;
     if (route.for === "administrators" && !user?.is_admin) throw new ServiceRefusal("只有管理员可以这样做。", 403);
-    if (route.for === "administrators" && user && method !== "GET") refuseBanned(user);
+    // Whoever is banned reads no more of what others have entrusted to the site either.
+    if (route.for === "administrators" && user) refuseBanned(user);
 
     const requestId = method === "POST" && user ? textOf(body.request_id) : "";
     const line = `${method} ${path}`;
@@ -160,8 +164,8 @@ function decoded(segment: string): string {
   }
 }
 
-async function readFields(request: SchemeRequest): Promise<Fields> {
-  const body = await readBody(request, MAX_BODY_BYTES).catch((error: unknown) => {
+async function readFields(request: SchemeRequest, limit: number): Promise<Fields> {
+  const body = await readBody(request, limit).catch((error: unknown) => {
     if (isRecord(error) && error.status === 413) throw new ServiceRefusal("文件太大了。", 413);
     throw new ServiceRefusal("请求内容无法识别。", 400);
   });
