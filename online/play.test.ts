@@ -178,6 +178,20 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   expect((await messages(other, conversation.id)).statement).toBe("第一页是空的。");
 });
 
+test("an author's replacement rules change the reply, and a slow one holds nobody up", async () => {
+  const { id } = await reader.post<{ id: string }>("/my/apps", { name: "改写的世界" });
+  const { config } = await reader.get<DraftView>(`/my/apps/${id}`);
+  const place = { app_id: id, preview: "draft" };
+  const play = async (answer: string, rule: object) => {
+    await reader.put(`/my/apps/${id}`, { config: { ...config, regex_replaces: [{ ...rule, target: "ai" }] } });
+    const { id: conversation_id } = await reader.post<Conversation>("/apps/conversations", place);
+    site.models.reply(answer);
+    return JSON.stringify(await say(reader, { ...place, conversation_id, query: "看灯" }));
+  };
+  expect(await play("灯  亮着", { pattern: "\\s+", replacement: "还" })).toContain("灯还亮着");
+  expect(await play("a".repeat(50), { pattern: "(a+)+b", replacement: "" })).toContain("作品正则替换未能完成。");
+});
+
 test("a reader finds everything again that they had before, and its author what readers made of it", async () => {
   const { items } = await reader.get<{ items: Experience[] }>("/experiences/recent");
   const kept = ["umbrella-shop", "mist-harbor", "star-terrace"];

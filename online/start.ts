@@ -4,6 +4,7 @@ import type { Envelope } from "../contract/guest";
 import type { SignedIn, SiteUser } from "../contract/online";
 import { failure } from "../desktop/guest/envelope";
 import { type ModelService, startModelService } from "../tests/model-service";
+import { RuleWorker } from "./authors-rules";
 import { people } from "./content/people";
 import { planFor } from "./content/plans";
 import type { NotedRequest, Order } from "./orders";
@@ -54,6 +55,8 @@ export interface Visitor {
 const ownRoot = () => fileURLToPath(new URL("..", import.meta.url));
 
 export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOptions = {}): Promise<RunningSite> {
+  // Stories ask for it by the name that it has in pages.
+  Object.assign(globalThis, { Worker: RuleWorker });
   const models = await startModelService({ paceMs });
   models.reply(({ prompt }) => planFor(prompt));
   const site = await createSite({ baseUrl: models.url, key: "" });
