@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "vite";
+import { buildNovelEditor } from "./build-novel-editor.mjs";
 import { root } from "./prepare.mjs";
 
 await Promise.all([
@@ -20,4 +21,5 @@ await Promise.all([
     },
   }),
 ]);
+await buildNovelEditor(join(root, "dist-site"));
 writeFileSync(join(root, "dist-site", ".built"), "");

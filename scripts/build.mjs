@@ -2,6 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statS
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
+import { buildNovelEditor } from "./build-novel-editor.mjs";
 import { buildFonts } from "./fonts.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -23,7 +24,7 @@ await build({
     reportCompressedSize: false,
   },
 });
-await buildClassicScript("novel-editor", "LtxyNovel");
+await buildNovelEditor(join(out, "assets", "site-ui"));
 await buildSite();
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
 // A thread starts from a file.
@@ -43,30 +44,6 @@ writeFileSync(
   `${JSON.stringify({ name, productName, version, type, ltxyEdition }, null, 2)}\n`,
 );
 writeFileSync(join(out, ".built"), "");
-
-/**
- * The main window and the windows of the site load the same script, each by a tag of its own. What the module exports
- * is the page-wide object; its style sheet lies beside it under the same name.
- * @param {string} script @param {string} pageObject
- */
-async function buildClassicScript(script, pageObject) {
-  await build({
-    ...plain,
-    build: {
-      lib: {
-        entry: `site/${script}/${script}.ts`,
-        formats: ["iife"],
-        name: pageObject,
-        fileName: () => `${script}.js`,
-        cssFileName: script,
-      },
-      outDir: join(out, "assets", "site-ui"),
-      target: "chrome128",
-      emptyOutDir: false,
-      reportCompressedSize: false,
-    },
-  });
-}
 
 /** Guest windows load the application by fixed names, from the root of their own address. */
 async function buildSite() {
