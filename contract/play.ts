@@ -341,6 +341,14 @@ export interface MediaAnswer {
   characters: ScenePerson[];
   /** What the reply tells, without tags and choices. */
   scene: string;
+  /** Only on a site, whose models are paid with points. */
+  prices?: MediaPrices;
+}
+
+/** Points for a picture, and for a unit of speech. */
+export interface MediaPrices {
+  image: number;
+  audio: number;
 }
 
 /** A conversation as a text that makes it again elsewhere. */

@@ -27,3 +27,7 @@ export function normalizeSpeechModel(id: string | null): string {
   const present = id?.replace(/^speech-2\.6-/, "speech-2.8-");
   return speechModels.find(model => model.id === present)?.id ?? "speech-2.8-turbo";
 }
+
+/** By which speech is paid: a Chinese character counts twice. */
+export const speechUnits = (text: string): number =>
+  [...text].reduce((sum, sign) => sum + (/\p{Script=Han}/u.test(sign) ? 2 : 1), 0);

@@ -66,8 +66,8 @@ interface Wish {
   hasWorkflow?: boolean;
 }
 
-export function needPoints(user: User): void {
-  if (user.points < 1) throw new ServiceRefusal("积分不足。", 400);
+export function needPoints(user: User, least = 1): void {
+  if (user.points < least) throw new ServiceRefusal("积分不足。", 400);
 }
 
 /** Refuses who can't pay for a reply before anything is written. */

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import type { ModelChunk } from "../contract/bridge";
+import type { MediaWish, ModelChunk } from "../contract/bridge";
 import type { StreamEvent } from "../contract/guest";
-import type { Draft, Library, Save, Settings } from "../contract/library";
+import type { Draft, Library, ModelConnection, Save, Settings } from "../contract/library";
 import { validate } from "../contract/library-check";
 import { type Fields, textOf } from "../contract/loose-values";
+import { speechUnits } from "../contract/speech";
 import { createModelGateway, type ModelGateway } from "../desktop/models";
 import type { Writes } from "../src/kit/page-context";
 import { createWrites } from "../src/library/writes";
@@ -18,7 +19,7 @@ import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import { type Call, notFound } from "./call";
 import { genres } from "./content/world";
 import { type ModelCall, noteModelCall } from "./ledger";
-import { connectionsFor, keyOf, speechUnits } from "./models";
+import { connectionOf, connectionsFor, gatewayOf, keyOf, type StoredConfiguration } from "./models";
 import type { User } from "./people";
 import { handIn, revisionOf } from "./reviews";
 import type { Site } from "./site";
@@ -150,8 +151,10 @@ export type CallPurpose = "reply" | "step" | "memory" | "writing";
 interface Asking {
   onEvent?(event: StreamEvent): void;
   signal?: AbortSignal;
+  /** The reader's own model, which answers in place of the site's. */
+  own?: StoredConfiguration;
   /** What it throws refuses a call of a model. Without a connection's id it is one of the site's. */
-  beforeCall?(connectionId?: string): void;
+  beforeCall?(connectionId?: string, wish?: MediaWish): void;
   /** Told of each call of a model that has succeeded. */
   onCall?(call: ModelCall, purpose: CallPurpose): void;
 }
@@ -180,17 +183,18 @@ export function contextOf(
   user: User,
   holding: Holding,
   bookId: string,
-  { beforeCall, onCall }: Pick<Asking, "beforeCall" | "onCall"> = {},
+  { own, beforeCall, onCall }: Pick<Asking, "own" | "beforeCall" | "onCall"> = {},
 ): ServiceContext {
   const { db, writes, gateway } = holding;
+  const maker = own ? gatewayOf(site, user, connectionOf(own)) : gateway;
   const save = saveOf(db);
+  const findConnection = (id: unknown) => db.settings.connections.find(one => one.id === id);
 
   /** Model calls of one purpose, each noted with what it has used. */
   function callsFor(purpose: CallPurpose) {
     const caller = { id: randomUUID(), tell: (_channel: string, chunk: unknown) => tellChunk(chunk as ModelChunk) };
     let tellChunk: (chunk: ModelChunk) => void = () => {};
-    const note = (connectionId: unknown, used: Pick<ModelCall, "kind"> & Partial<ModelCall>) => {
-      const connection = db.settings.connections.find(one => one.id === connectionId);
+    const note = (connection: ModelConnection | undefined, used: Pick<ModelCall, "kind"> & Partial<ModelCall>) => {
       const call = noteModelCall(site.ledger, {
         user_id: user.id,
         app_id: bookId,
@@ -211,7 +215,7 @@ export function contextOf(
         async runModel(run) {
           const result = await gateway.run(caller, run);
           const { prompt_tokens, completion_tokens } = result.usage ?? {};
-          note(run.connectionId, {
+          note(findConnection(run.connectionId), {
             kind: "text",
             prompt_tokens: prompt_tokens ?? 0,
             completion_tokens: completion_tokens ?? 0,
@@ -219,13 +223,17 @@ export function contextOf(
           return result;
         },
         async generateMessageMedia(wish) {
-          const result = await gateway.makeMedia(caller, wish);
-          const binding = db.settings.mediaModels?.[wish.kind];
-          if (wish.kind === "image") note(binding?.connectionId, { kind: "image", units: 1 });
-          else note(binding?.connectionId, { kind: "speech", units: speechUnits(wish.text) });
+          const result = await maker.makeMedia(caller, wish);
+          const ofSite = db.settings.mediaModels?.[wish.kind]?.connectionId;
+          const connection = own ? connectionOf(own) : findConnection(ofSite);
+          if (wish.kind === "image") note(connection, { kind: "image", units: 1 });
+          else note(connection, { kind: "speech", units: speechUnits(wish.text) });
           return result;
         },
-        cancelModel: async id => gateway.cancel(caller, id),
+        async cancelModel(id) {
+          gateway.cancel(caller, id);
+          maker.cancel(caller, id);
+        },
       },
     });
   }
@@ -239,7 +247,8 @@ export function contextOf(
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
     api: {
-      async chat(request) {
+      async chat(call) {
+        const request = { ...call, connectionId: call.connectionId || own?.id };
         beforeCall?.(request.connectionId);
         const purpose =
           request.purpose === "memory"
@@ -252,7 +261,7 @@ export function contextOf(
         return callsFor(purpose).chat(request);
       },
       async generateMessageMedia(wish) {
-        beforeCall?.();
+        beforeCall?.(own?.id, wish);
         return callsFor("reply").generateMessageMedia(wish);
       },
       saveText: async () => null,

@@ -1,5 +1,7 @@
 import type { ModelConnection, Settings } from "../contract/library";
 import type { ApiConfiguration, SiteModel } from "../contract/online";
+import type { MediaPrices } from "../contract/play";
+import { createModelGateway, type ModelGateway } from "../desktop/models";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { ModelContent } from "./content/models";
 import type { User } from "./people";
@@ -98,10 +100,30 @@ export function connectionsFor(site: Site, user?: User): Pick<Settings, "connect
           streamUsage: true,
         }),
       ),
-      ...own.map(({ id, name, model, base_url }) => ({ id, name, model, baseUrl: base_url, provider: "byok" })),
+      ...own.map(connectionOf),
     ],
     mediaModels: { image: first("image"), audio: first("tts"), transcription: first("transcription") },
   };
+}
+
+export const connectionOf = ({ id, name, model, base_url }: StoredConfiguration): ModelConnection => ({
+  id,
+  name,
+  model,
+  baseUrl: base_url,
+  provider: "byok",
+});
+
+/** Speaks to one model alone, which paints, speaks or listens. */
+export function gatewayOf(site: Site, user: User, connection: ModelConnection): ModelGateway {
+  const binding = { connectionId: connection.id, model: connection.model };
+  return createModelGateway({
+    settings: () => ({
+      connections: [connection],
+      mediaModels: { image: binding, audio: binding, transcription: binding },
+    }),
+    keyOf: async id => keyOf(site, user, id),
+  });
 }
 
 /** Empty for a service that needs none. */
@@ -111,17 +133,25 @@ export const keyOf = (site: Site, user: User | undefined, connectionId: string):
   "";
 
 /**
- * "byok" counts only with one of the reader's own text models: nothing else may answer in its place. Of the site's, what
- * speaks or paints isn't paid by its words, so it writes none.
+ * Gives the reader's own model that a request names. "byok" counts only with one of that kind: nothing else may answer in
+ * its place. Of the site's, what speaks or paints isn't paid by its words, so it writes none.
  */
-export function checkChoice(site: Site, user: User, { provider, byok_id, model }: Record<string, unknown>): void {
+export function checkChoice(
+  site: Site,
+  user: User,
+  { provider, byok_id, model }: Record<string, unknown>,
+  type: StoredConfiguration["type"] = "text",
+): StoredConfiguration | undefined {
   if (site.models.some(one => (one.id === model || one.model === model) && one.unit !== "tokens"))
     throw new ServiceRefusal("这个模型不能写文字，请重新选择。", 400);
-  const isOwn = configurationsOf(site, user).some(one => one.id === byok_id && one.type === "text");
-  if ((provider === "byok" || byok_id) && !isOwn)
+  const own = configurationsOf(site, user).find(one => one.id === byok_id && one.type === type);
+  if ((provider === "byok" || byok_id) && !own)
     throw new ServiceRefusal("这个自定义接口已经不在，请重新选择模型。", 400);
+  return own;
 }
 
-/** By which speech is paid: a Chinese character counts twice. */
-export const speechUnits = (text: string): number =>
-  [...text].reduce((sum, sign) => sum + (/\p{Script=Han}/u.test(sign) ? 2 : 1), 0);
+/** What the site's first models for it ask. */
+export function mediaPrices({ models }: Site): MediaPrices {
+  const priceOf = (provider: string) => models.find(one => one.provider === provider && one.is_enabled)?.price ?? 0;
+  return { image: priceOf("image"), audio: priceOf("tts") };
+}

@@ -69,23 +69,28 @@ test("one card pays for one reply, and a reader's own model for nothing but its 
   expect(ends.map(end => (end as { reply_free: boolean }).reply_free).sort()).toEqual([false, true]);
   expect(await other.get("/apps/free-chat-info?app_id=ferryman")).toMatchObject({ used_app: 2, refresh_cards: 0 });
 
-  await other.post("/user/byok", { base_url: "http://127.0.0.1:9/v1", model: "own" });
-  const { items } = await other.get<{ items: { id: string }[] }>("/user/byok");
-  const { app_id, conversation_id, message_id } = turns[0] ?? {};
-  const picture = {
-    app_id,
-    conversation_id,
-    prompt: "渡口",
-    request_id: "p1",
-    provider: "byok",
-    byok_id: items[0]?.id,
+  const ownModel = async (type: string) => {
+    await other.post("/user/byok", { base_url: site.models.url, model: `own-${type}`, type });
+    const { items } = await other.get<{ items: { id: string; type: string }[] }>("/user/byok");
+    return { provider: "byok", byok_id: items.find(one => one.type === type)?.id };
   };
+  const { app_id, conversation_id, message_id } = turns[0] ?? {};
+  const make = (operation: string, fields: object) =>
+    other.post(`/messages/${encodeURIComponent(message_id ?? "")}/${operation}`, {
+      ...{ app_id, conversation_id, prompt: "渡口", text: "渡".repeat(400), request_id: crypto.randomUUID() },
+      ...fields,
+    });
   const before = await points();
-  const path = `/messages/${encodeURIComponent(message_id ?? "")}`;
-  await other.post(`${path}/illustrate`, picture);
-  expect(await points()).toBeLessThan(before);
+  await expect(make("illustrate", await ownModel("text"))).rejects.toThrow("这个自定义接口已经不在");
+  await make("illustrate", {});
+  const left = await points();
+  expect(left).toBeLessThan(before);
+  await expect(make("narrate", {})).rejects.toThrow("积分不足。");
+  await make("narrate", await ownModel("tts"));
+  expect(site.models.requests.at(-1)?.body.model).toBe("own-tts");
+  expect(await points()).toBe(left);
   Object.assign(site.site.people.users.get("new") ?? {}, { points: 0 });
-  await expect(other.post(`${path}/illustrate`, { ...picture, request_id: "p2" })).rejects.toThrow("积分不足。");
+  await expect(make("illustrate", {})).rejects.toThrow("积分不足。");
   // What asks no model needs no points.
   await other.post("/conversations/novel", { app_id, conversation_id, action: "open" });
   Object.assign(site.site.people.users.get("new") ?? {}, { points: before });

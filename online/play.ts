@@ -2,6 +2,7 @@ import type { StreamEvent } from "../contract/guest";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { SiteWorldAnswer } from "../contract/online";
 import type { MessagesAnswer, PlayConfig } from "../contract/play";
+import { speechUnits } from "../contract/speech";
 import { appView, configView, findMessage } from "../src/service/replica-play-data";
 import { siteConfig } from "../src/story/site-story";
 import {
@@ -21,7 +22,7 @@ import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { notePlayed } from "./growth";
 import { handOn, libraryOf, type Place, placeOf } from "./libraries";
-import { checkChoice, configurationsOf, offeredModels } from "./models";
+import { checkChoice, configurationsOf, mediaPrices, offeredModels, type StoredConfiguration } from "./models";
 import { levelOf, refuseAtNight, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 import { authorOf, countPlay, favouritesOf, ratingOf, suits, type World } from "./worlds";
@@ -66,11 +67,14 @@ export const play: Table = {
       ...((await pass(call, fields)) as object),
       ...costView(call.site.replies.get(textOf(fields.id))),
     }),
-    "GET /messages/:id/media": pass,
+    "GET /messages/:id/media": async (call, fields) => ({
+      ...((await pass(call, fields)) as object),
+      prices: mediaPrices(call.site),
+    }),
     "POST /messages/:id/media": pass,
     "POST /messages/:id/characters": write,
-    "POST /messages/:id/illustrate": write,
-    "POST /messages/:id/narrate": write,
+    "POST /messages/:id/illustrate": (call, fields) => write(call, fields, "image"),
+    "POST /messages/:id/narrate": (call, fields) => write(call, fields, "tts"),
   },
 };
 
@@ -83,19 +87,28 @@ function refuseInvitation(): never {
 }
 
 /** What a model does beside the conversation is paid as it is used. */
-async function write(call: UserCall, fields: Fields): Promise<unknown> {
-  return paid(call, fields, placeOf(call.site, call.user, fields));
+async function write(call: UserCall, fields: Fields, type?: StoredConfiguration["type"]): Promise<unknown> {
+  return paid(call, fields, placeOf(call.site, call.user, fields), type);
 }
 
-export async function paid(call: UserCall, fields: Fields, place: Place): Promise<unknown> {
+export async function paid(
+  call: UserCall,
+  fields: Fields,
+  place: Place,
+  type?: StoredConfiguration["type"],
+): Promise<unknown> {
   const { site, user } = call;
-  checkChoice(site, user, fields);
+  const own = checkChoice(site, user, fields, type);
   const bill: Bill = { pays: "points", calls: [] };
   const answer = await handOn(call, place, {
+    own,
     // The same requests open and store what was made, which needs no points.
-    beforeCall(connectionId) {
+    beforeCall(connectionId, wish) {
       refuseBanned(user);
-      if (!configurationsOf(site, user).some(one => one.id === connectionId)) needPoints(user);
+      if (configurationsOf(site, user).some(one => one.id === connectionId)) return;
+      // What a text will cost nobody knows before.
+      const { image, audio } = mediaPrices(site);
+      needPoints(user, wish && (wish.kind === "image" ? image : audio * speechUnits(wish.text)));
     },
     onCall: (made, purpose) => noteCall(site, bill, made, purpose),
   });

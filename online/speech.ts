@@ -1,13 +1,14 @@
 import { readDataAddress } from "../contract/data-address";
-import type { MediaModelKind, ModelConnection } from "../contract/library";
+import type { ModelConnection } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
-import { createModelGateway, type ModelGateway } from "../desktop/models";
+import { speechUnits } from "../contract/speech";
+import type { ModelGateway } from "../desktop/models";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { UserCall } from "./call";
 import { readWords } from "./fields";
 import { bookPoints, noteModelCall, spendPoints } from "./ledger";
 import { addressOf } from "./media";
-import { configurationsOf, keyOf, speechUnits } from "./models";
+import { checkChoice, connectionOf, gatewayOf } from "./models";
 import { refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 
@@ -42,7 +43,7 @@ export async function speak(call: UserCall, fields: Fields): Promise<{ url: stri
     throw new ServiceRefusal("语音价格已经变化，请重新播放。", 400);
   spendPoints(site.ledger, user, cost, "chat_cost");
 
-  const speaking = ask(call, "audio", connection, gateway =>
+  const speaking = ask(call, connection, gateway =>
     gateway.makeMedia(caller, { id: "speech", kind: "audio", text, voice: textOf(fields.voice_id) }),
   ).then(sound => addressOf(site.media, sound.dataUrl));
   // Whoever asks for the same meanwhile waits for it and doesn't pay again.
@@ -75,20 +76,14 @@ export async function transcribe(call: UserCall, { file }: Fields): Promise<{ te
   const bytes = Buffer.from(readDataAddress(address)?.base64 ?? "", "base64");
   if (bytes.length === 0) throw new ServiceRefusal("没有听清，请再说一次。", 400);
   const connection = { id: model.id, name: model.label, model: model.model, baseUrl: model.service.baseUrl };
-  const text = await ask(call, "transcription", connection, gateway =>
-    gateway.transcribe(caller, { id: "clip", bytes }),
-  );
+  const text = await ask(call, connection, gateway => gateway.transcribe(caller, { id: "clip", bytes }));
   noteModelCall(site.ledger, { user_id: user.id, model: model.model, provider: model.provider, kind: "transcription" });
   return { text };
 }
 
 function findVoice(site: Site, user: User, { provider, byok_id, model }: Fields): Voice {
-  if (provider === "byok" || byok_id) {
-    const own = configurationsOf(site, user).find(one => one.id === byok_id && one.type === "tts");
-    if (!own) throw new ServiceRefusal("这个自定义接口已经不在，请重新选择模型。", 400);
-    const connection = { id: own.id, name: own.name, model: own.model, baseUrl: own.base_url };
-    return { connection, provider: "byok", price: 0 };
-  }
+  const own = checkChoice(site, user, { provider, byok_id }, "tts");
+  if (own) return { connection: connectionOf(own), provider: "byok", price: 0 };
   const found = site.models.find(one => one.provider === "tts" && one.is_enabled && one.model === model);
   if (!found) throw new ServiceRefusal("这个语音模型已经停用，请换一个。", 400);
   const connection = { id: found.id, name: found.label, model: found.model, baseUrl: found.service.baseUrl };
@@ -109,15 +104,10 @@ const caller = { id: "site", tell: () => {} };
 
 async function ask<Answer>(
   { site, user, left }: UserCall,
-  kind: MediaModelKind,
   connection: ModelConnection,
   work: (gateway: ModelGateway) => Promise<Answer>,
 ): Promise<Answer> {
-  const mediaModels = { [kind]: { connectionId: connection.id, model: connection.model } };
-  const gateway = createModelGateway({
-    settings: () => ({ connections: [connection], mediaModels }),
-    keyOf: async id => keyOf(site, user, id),
-  });
+  const gateway = gatewayOf(site, user, connection);
   left.addEventListener("abort", gateway.stop, { once: true });
   return work(gateway);
 }

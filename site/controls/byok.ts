@@ -57,6 +57,10 @@ export function useByokChoice(type: Kind = "text"): { on: boolean; chosen: strin
   return { on, chosen };
 }
 
+/** Names the reader's own model in a request, so that it answers in place of the site's. */
+export const byOwnModel = (own: Pick<ApiConfiguration, "id"> | undefined) =>
+  own && { provider: "byok", byok_id: own.id };
+
 /** Whose models answer on the whole site, for who can change that. */
 export function describeByok(isOn: boolean, eff: Pick<ApiConfiguration, "model"> | undefined): string {
   if (!isOn) return "官方 API 模式（平台模型按积分计费）；开启自定义可免费游玩";

@@ -2,10 +2,12 @@ import { type ReactNode, useEffect, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
+import { speechUnits } from "../../contract/speech";
 import { dayAndTime } from "../../src/kit/dates";
 import { spokenLanguage } from "../../src/kit/text-language";
 import { fileName, startOf } from "../../src/story/plain-text";
 import { ask } from "../controls/ask";
+import { byOwnModel, useByokSelection } from "../controls/byok";
 import { Dialog } from "../controls/dialog";
 import { downloadMedium } from "../controls/download";
 import { FileButton } from "../controls/file-button";
@@ -78,9 +80,10 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
     return items;
   }
 
+  const { eff: own } = useByokSelection(kind === "image" ? "image" : "tts");
   const make = (operation: "illustrate" | "narrate", working: string, fields: object) =>
     run(working, async () => {
-      await change(operation, fields);
+      await change(operation, { ...fields, ...byOwnModel(own) });
       return "已保存到本条消息的历史。";
     });
 
@@ -135,6 +138,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
               path={path}
               scope={scope}
               importButton={importButton}
+              hasOwnModel={!!own}
               onMake={make}
             />
           ) : (
@@ -144,6 +148,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
               answer={answer}
               isResting={isResting}
               importButton={importButton}
+              hasOwnModel={!!own}
               onMake={make}
             />
           )}
@@ -218,6 +223,8 @@ interface FormProps {
   answer: MediaAnswer | undefined;
   isResting: boolean;
   importButton: ReactNode;
+  /** It makes what the site's would make for points. */
+  hasOwnModel: boolean;
   onMake(operation: "illustrate" | "narrate", working: string, fields: object): Promise<void>;
 }
 
@@ -227,17 +234,25 @@ interface PictureFormProps extends FormProps {
   scope: Record<string, string>;
 }
 
-function PictureForm({ answer, isResting, importButton, onMake, run, path, scope }: PictureFormProps) {
+/** What making it costs, where models are paid with points. */
+const Cost = ({ points, hasOwnModel }: { points?: number; hasOwnModel: boolean }) =>
+  points !== undefined && (
+    <p className="l-muted">{hasOwnModel ? "使用自定义接口，不扣积分" : `消耗 ${Math.ceil(points)} 积分`}</p>
+  );
+
+function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run, path, scope }: PictureFormProps) {
   const [style, setStyle] = useState(styles[0]);
   const [prompt, setPrompt] = useState("");
   const [people, setPeople] = useState<ScenePerson[]>([]);
   /** The people whom the book's scenes share, once the panel has changed them. */
   const [saved, setSaved] = useState<ScenePerson[]>();
 
+  const { eff: ownWriter } = useByokSelection();
   const extract = () =>
     run("正在从剧情中提取人物…", async () => {
       const { characters } = await siteApi.post<Pick<MediaAnswer, "characters">>(`${path}/characters`, {
         ...scope,
+        ...byOwnModel(ownWriter),
         action: "extract",
       });
       setPeople(people => mergePeople(characters, people));
@@ -295,11 +310,12 @@ function PictureForm({ answer, isResting, importButton, onMake, run, path, scope
         </button>
         {importButton}
       </div>
+      <Cost points={answer?.prices?.image} hasOwnModel={hasOwnModel} />
     </>
   );
 }
 
-function VoiceForm({ answer, isResting, importButton, onMake }: FormProps) {
+function VoiceForm({ answer, isResting, importButton, hasOwnModel, onMake }: FormProps) {
   const [text, setText] = useState(() => startOf(answer?.scene ?? "", 12_000));
   const [voice, setVoice] = useState("");
   const [speed, setSpeed] = useState(1);
@@ -366,6 +382,7 @@ function VoiceForm({ answer, isResting, importButton, onMake }: FormProps) {
         )}
         {importButton}
       </div>
+      <Cost points={answer?.prices && answer.prices.audio * speechUnits(text.trim())} hasOwnModel={hasOwnModel} />
       {failure && <p role="alert">{failure}</p>}
     </>
   );
