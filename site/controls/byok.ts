@@ -77,11 +77,24 @@ export function useByokSelection(type: Kind = "text"): ByokSelection {
   return {
     items,
     on,
-    eff: items.find(({ id }) => id === chosen) ?? items[0],
+    eff:
+      items.find(({ id }) => id === chosen) ??
+      items[0] ??
+      (list.isLoading && chosen ? unlisted(chosen, type) : undefined),
     setSel: id => setSelectedByokId(id, type),
     refresh: list.reload,
   };
 }
+
+/** Until the list has come, the service knows the chosen one by its id. Nothing else may answer meanwhile. */
+const unlisted = (id: string, type: Kind): ApiConfiguration => ({
+  id,
+  type,
+  name: "",
+  model: "",
+  base_url: "",
+  api_key_masked: "",
+});
 
 function followChoice(look: () => void): () => void {
   const events = ["storage", CHANGED];
