@@ -254,10 +254,15 @@ const youthAudiences = ["通用", "儿童向"];
 export const suits = ({ book, author_id }: World, viewer?: User): boolean =>
   !viewer?.is_minor || author_id === viewer.id || youthAudiences.includes(siteConfig(book)?.source_audience || "通用");
 
+/** Whose worlds a reader's preference leaves out: nobody's, women's or men's. */
+const othersAudiences = [null, "女性向", "男性向"];
+
 /** Whether a world stands in this reader's lists. */
 export function isListed(world: World, viewer?: User): boolean {
-  const hidesAnonymous = viewer?.settings.hide_anonymous || viewer?.settings.prefs.hide_anon;
-  return suits(world, viewer) && (!hidesAnonymous || isNamed(world, viewer));
+  const { hide_anonymous, prefs, gender_pref = 0 } = viewer?.settings ?? {};
+  const hidesAnonymous = hide_anonymous || prefs?.hide_anon;
+  const isForOthers = siteConfig(world.book)?.source_audience === othersAudiences[gender_pref];
+  return suits(world, viewer) && !isForOthers && (!hidesAnonymous || isNamed(world, viewer));
 }
 
 /** Who made a world, as far as that may be told. */
