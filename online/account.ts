@@ -2,6 +2,7 @@ import { type Fields, isRecord, isWhole, textOf } from "../contract/loose-values
 import type { DaySpending, Person, Profile, Prop, UserSettings } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Table, UserCall } from "./call";
+import { isBlank } from "./fields";
 import { dayOf, privilegesOf } from "./growth";
 import { pointsOf } from "./ledger";
 import { medalsOf, worksOf } from "./medals";
@@ -78,7 +79,7 @@ function changeProfile({ site, user }: UserCall, fields: Fields): void {
 function readName(value: unknown): string {
   const name = textOf(value).trim();
   const { length } = [...name];
-  if (length < 2 || length > 20) throw new Error("名字需要 2 到 20 个字符。");
+  if (length < 2 || length > 20 || isBlank(name)) throw new Error("名字需要 2 到 20 个字符。");
   return name;
 }
 

@@ -80,8 +80,12 @@ function ByokConfigCard({ config, isResting, onRemove }: CardParts) {
   const { id, name, model, type, base_url, api_key_masked } = config;
   const [health, setHealth] = useState<ModelHealth>();
   const [classified, setClassified] = useState<ModelList["classified"]>({});
-  const testing = useAction(async () => setHealth(await siteApi.post<ModelHealth>("/user/byok/test", { id })));
+  const testing = useAction(async () => {
+    reading.clear();
+    setHealth(await siteApi.post<ModelHealth>("/user/byok/test", { id }));
+  });
   const reading = useAction(async () => {
+    testing.clear();
     const { classified, total, hint } = await siteApi.post<ModelList>("/user/byok/models", { id });
     setClassified(classified);
     return hint || `已读取 ${total} 个模型（按类型分类）`;

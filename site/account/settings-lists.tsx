@@ -2,6 +2,7 @@ import { type ReactNode, useId } from "react";
 import type { Person, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Failure, Outcome } from "../controls/outcome";
+import { useTellChange } from "../controls/own-profile";
 import { Avatar } from "../controls/person";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -15,10 +16,11 @@ const listOf = <Item,>(path: string) => siteApi.get<{ items: Item[] }>(path).the
 
 export function FollowingPage({ user }: SettingsParts) {
   const people = useLoaded(() => listOf<Person>("/user/following"), user.id);
+  const tellChange = useTellChange();
   const leaving = useAction(async (target_id: string) => {
     await siteApi.post("/user/follow", { target_id, seen: true });
     people.change(all => all.filter(({ id }) => id !== target_id));
-    await people.reload();
+    await Promise.all([people.reload(), tellChange()]);
   });
   return (
     <>

@@ -105,7 +105,7 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
           >
             {t("frame.read_all")}
           </button>
-          <Link className="wr-btn" to="/user" onClick={onClose}>
+          <Link className="wr-btn" to="/user" state={{ tab: "notifs" }} onClick={onClose}>
             {t("frame.see_all")}
           </Link>
         </footer>
