@@ -246,6 +246,7 @@ export function contextOf(
     openChapterEditor: () => {},
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
+    loadMedium: site.loadMedium,
     api: {
       async chat(call) {
         const request = { ...call, connectionId: call.connectionId || own?.id };

@@ -1,6 +1,7 @@
 import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
+import type { MediaLoader } from "../src/story/author-model";
 import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
 import { addEarlierRecords } from "./checkin";
 import { accounts } from "./content/account";
@@ -53,6 +54,8 @@ export interface Site {
   media: Media;
   /** Puts paths in place of the pictures and sounds of an answer, and these back into what a page sends. */
   guestMedia: GuestMedia;
+  /** Reads what everybody can see at a path of the site. */
+  loadMedium?: MediaLoader;
 
   worlds: Worlds;
   /** Newest first. */

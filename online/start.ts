@@ -66,6 +66,8 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
     if (!request.url.pathname.startsWith("/api/")) return showPage(request).catch(() => failure(400, "请求无法处理。"));
     return compressAnswer(await api(request), request);
   }, port);
+  // A world that goes home to a bookshelf has a picture in place of a moving cover.
+  site.loadMedium = path => fetch(new URL(path.replace(/\.webm$/, ".webp"), server.address));
   const guest = visitor(server.address, "");
   return {
     address: server.address,

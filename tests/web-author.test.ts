@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { WorldPackage } from "../contract/studio";
 import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
@@ -77,4 +78,10 @@ test("a world goes from its author's desk to other readers, and none of its word
   await desk.goto(`${site.address}/app/${id}`);
   await desk.getByText("像真的潮水").first().waitFor();
   expect(await caught(desk)).toEqual([]);
+});
+
+test("a world goes home to the bookshelf with its cover", async () => {
+  const author = await web.site.signIn("reader@example.com");
+  const { text } = await author.get<WorldPackage>("/my/apps/yesterday-radio/world-package");
+  expect(text).toContain('"cover": "data:image/webp');
 });

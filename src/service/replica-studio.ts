@@ -149,7 +149,7 @@ async function worldPackage(ctx: ServiceContext, id: string): Promise<WorldPacka
   const draft = await ensureStudioDraft(ctx, id);
   const edition = readShelf(ctx.db).editions.get(draft.book.id);
   if (!edition) throw new Error("请先把这部作品发布到本机，再分享可游玩的世界书。");
-  const text = await packWorld(await portableWorld(edition));
+  const text = await packWorld(await portableWorld(edition, ctx.loadMedium));
   const name = fileName(`${edition.title}-v${edition.version}`);
   return { name: `${startOf(name, 120)}.ltworld`, text };
 }

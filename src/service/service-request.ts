@@ -1,5 +1,6 @@
 import type { StreamEvent } from "../../contract/guest";
 import type { PageApi, PageContext } from "../kit/page-context";
+import type { MediaLoader } from "../story/author-model";
 
 /** What the local service needs of the main window. A test makes its own. */
 export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast" | "openChapterEditor"> & {
@@ -8,6 +9,8 @@ export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast
   knownTags?: readonly string[];
   /** Players are somebody else than the author, whose world book they don't get to read. */
   hidesLore?: boolean;
+  /** Reads the pictures that books name by their paths, where those don't lie beside the page. */
+  loadMedium?: MediaLoader;
 };
 
 /** A request of a guest page. Pictures that crossed as paths are data addresses again. */

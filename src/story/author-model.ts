@@ -90,10 +90,10 @@ export const isBundledImage = (path: string): boolean => builtInCovers.has(path)
 
 export const isBundledVideo = (path: string): boolean => extensionOf(path) === "mp4";
 
-/** Reads a medium that comes with the application, as `fetch` does. */
-type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "arrayBuffer">>;
+/** Reads a medium that comes with the application or the site, as `fetch` does. */
+export type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "arrayBuffer">>;
 
-/** The public world with every medium that comes with the application embedded, ready to leave it. */
+/** The public world with every medium that comes with the application or the site embedded, ready to leave it. */
 export async function portableWorld(source: Book, load: MediaLoader = path => fetch(path)): Promise<Book> {
   const world = publicWorld(source);
   const embedded = new Map<string, string>();
@@ -103,7 +103,7 @@ export async function portableWorld(source: Book, load: MediaLoader = path => fe
     const reference = fields[field];
     if (typeof reference !== "string" || !reference) return;
     const path = libraryPath(reference);
-    if (isBundledImage(path) || isBundledVideo(path)) {
+    if (isBundledImage(path) || isBundledVideo(path) || path.startsWith("./assets/")) {
       const address = embedded.get(path) ?? (await readBundled(path, load));
       embedded.set(path, address);
       fields[field] = address;
