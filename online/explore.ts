@@ -17,6 +17,7 @@ import {
   findWorld,
   isListed,
   likesOf,
+  newWorld,
   type Span,
   suits,
   toggle,
@@ -65,13 +66,16 @@ const visibleWorlds = ({ worlds }: Site, viewer?: User): World[] =>
   [...worlds.values()].filter(world => world.kind === "world" && isListed(world, viewer));
 
 function search({ site, user }: Call, fields: Fields): { apps: WorldSummary[]; total: number } {
-  const words = textOf(fields.keywords).trim().toLowerCase();
+  const words = textOf(fields.keywords).trim().toLowerCase().split(/\s+/);
   const tags = textOf(fields.tag_ids).split(",").filter(Boolean);
   const found = ranked(site, textOf(fields.ranking), user)
     .flatMap(world => entriesOf(site, world, user))
     .filter(({ name, summary, author_name = "", tags: worn }) => {
-      const isNamedSo = [name, summary, author_name].some(text => text.toLowerCase().includes(words));
-      return isNamedSo && tags.every(id => worn.some(tag => tag.id === id));
+      // What stands on a card finds it.
+      const card = [name, summary, author_name, ...worn.map(tag => tag.name)].map(text => text.toLowerCase());
+      return (
+        words.every(word => card.some(text => text.includes(word))) && tags.every(id => worn.some(tag => tag.id === id))
+      );
     });
   return { apps: pageOf(found, fields, 30), total: found.length };
 }
@@ -103,7 +107,7 @@ function ranked(site: Site, ranking: string, user?: User): World[] {
     if (ranking === "favorite") return sorted(worlds, liking).filter(world => world.favourites.users.has(user.id));
     if (ranking === "history") {
       const played = playedWorlds(site, user).map(({ world }) => world);
-      return played.filter(world => worlds.includes(world));
+      return played.filter(world => world.kind === "world" && isListed(world, user));
     }
     // Whoever followed an author would otherwise learn who wrote an anonymous world.
     return sorted(worlds, world => world.published_at).filter(
@@ -121,14 +125,14 @@ const sorted = (worlds: World[], worth: (world: World) => number): World[] =>
 
 const genresOf = ({ book }: World): string[] => (book.tags ?? []).filter(tag => genres.some(genre => genre === tag));
 
-/** Worlds and characters with saves of the reader, the latest first. */
+/** Worlds and characters with saves of the reader, the latest first. A save outlives its world. */
 function playedWorlds(site: Site, user: User): { world: World; at: number; detail: string }[] {
   const latest = new Map<string, { world: World; at: number; detail: string }>();
   for (const save of libraryOf(site, user, "shelf").db.saves) {
-    const world = site.worlds.get(save.bookId);
     const at = Date.parse(save.updatedAt) / 1000;
-    if (world && !save.replicaDeleted && at > (latest.get(world.id)?.at ?? 0))
-      latest.set(world.id, { world, at, detail: save.name });
+    if (save.replicaDeleted || at <= (latest.get(save.bookId)?.at ?? 0)) continue;
+    const world = site.worlds.get(save.bookId) ?? newWorld(structuredClone(save.book), "", 0);
+    latest.set(world.id, { world, at, detail: save.name });
   }
   return [...latest.values()].sort((a, b) => b.at - a.at);
 }
