@@ -27,7 +27,6 @@ import {
   type PlayState,
   type PreferencesAnswer,
   sameView,
-  setDraft,
   takeBackSent,
 } from "./play-session";
 import { keep, openLine } from "./unsent-line";
@@ -276,15 +275,16 @@ async function open(session: PlaySession, id: string, wishes: OpeningWishes): Pr
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
     if (!holds()) return;
     session.line = openLine(place, id, answer.draft);
+    // The page may have been loaded anew since the words in its address were sent.
+    const isSent = !!brought && brought === answer.items.findLast(row => row.query)?.query;
+    const { draft } = session.state;
     change(session, {
       ...settings,
-      draft: session.state.draft || session.line.words,
+      draft: (isSent && draft === brought ? "" : draft) || session.line.words,
       ...shownMessages(answer),
       opening: { state: "ready" },
       landing: reach ? null : { at },
     });
-    // The page has been loaded anew since they were sent.
-    if (brought && brought === answer.items.findLast(row => row.query)?.query) setDraft(session, "");
     takeBackSent(session, answer.items);
     dropStored(session, answer.items);
     void meetReturned(session);

@@ -76,7 +76,7 @@ test("words of the page's address stand before what was typed earlier, until the
   expect([...storage.values()]).toContain("点灯");
 
   await sendTurn(session);
-  expect((await visit({ words: "看海" })).state.draft).toBe("");
+  expect((await visit({ words: "看海" })).state.draft).toBe("点灯");
 });
 
 test("a refusal is said as it came, and the same words sent again are the same request", async () => {

@@ -49,12 +49,13 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   const seen = seenBy(session.state, query);
   const task = beginTask(session, "turn");
   session.sending.add(openId);
-  // What is said aloud to a character leaves alone what is being typed.
-  const isSaid = text !== undefined && !!place.isCharacter;
-  const words = isSaid ? query : draft || query;
+  // A button, and what is said aloud, leave alone what is being typed.
+  const isTyped = text === undefined;
+  const words = isTyped ? draft : query;
   if (!again) {
     keepSent(session, openId, words);
-    if (!isSaid) setDraft(session, "");
+    // What was typed before the page's address brought these words stands there again.
+    if (isTyped) setDraft(session, session.line.words === draft ? "" : session.line.words);
   }
   const inputs = (await session.readForm?.()) ?? session.state.values;
   if (preferences.autoCopy) void copy(query).catch(() => {});
