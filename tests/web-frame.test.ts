@@ -67,6 +67,17 @@ test("a page that couldn't be fetched says so, and comes when it is asked for ag
   await page.getByRole("heading", { name: "漫游澜庭汐屿" }).waitFor();
 });
 
+test("a dialog that can't be fetched says so, and leaves the page as it is", async () => {
+  const { another } = web;
+  const { page, visit } = await another(true);
+  await visit("/forum");
+  await page.route(/auth-dialog/, route => route.abort());
+  await page.getByRole("button", { name: "登录 / 注册" }).click();
+  const dialog = page.getByRole("dialog", { name: "网络连接中断，请恢复连接后重试。" });
+  await dialog.getByRole("button", { name: "关闭" }).click();
+  await page.getByRole("heading", { name: "论坛" }).waitFor();
+});
+
 test("signing out leads home, and the next reader signs in there", async () => {
   const { site, another } = web;
   const { page, visit } = await another(true);

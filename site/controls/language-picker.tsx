@@ -2,7 +2,9 @@ import { useState } from "react";
 import { uiLanguages } from "../languages/languages";
 import { languageFiles } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
+import { beginAnew } from "../requests/begin-anew";
 import { CosmicIcon } from "./cosmic-icon";
+import { Failure } from "./outcome";
 import { useAction } from "./use-action";
 import "./language-picker.css";
 
@@ -42,9 +44,11 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
           ))}
       </select>
       {change.failure && (
-        <span className="ui-error" role="alert">
-          {change.failure}
-        </span>
+        <Failure text={change.failure}>
+          <button type="button" className="wr-btn text" onClick={() => void beginAnew()}>
+            {t("ip.action.retry")}
+          </button>
+        </Failure>
       )}
     </label>
   );

@@ -1,12 +1,17 @@
 import { Component, type ReactNode, use } from "react";
 import { Link } from "react-router";
+import { authText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
+import { beginAnew } from "../requests/begin-anew";
+import { Dialog } from "./dialog";
 import { WordingContext } from "./wording";
 
 interface Props {
   children: ReactNode;
-  /** Called before what failed is drawn anew, now or the next time somebody comes here. */
-  onRetry?(): void;
+  /** Called when the reader turns away from what failed. */
+  onLeave?(): void;
+  /** Closes the dialog that failed. Absent, it is a page. */
+  onClose?(): void;
 }
 
 /** Keeps the rest of the window when something in it can't be drawn, or couldn't be fetched in time. */
@@ -18,34 +23,44 @@ export class RenderErrorBoundary extends Component<Props, { error: unknown }> {
   }
 
   override componentWillUnmount() {
-    if (this.state.error) this.props.onRetry?.();
+    if (this.state.error) this.props.onLeave?.();
   }
 
   override render(): ReactNode {
     const { error } = this.state;
-    if (!error) return this.props.children;
-    const retry = () => {
-      this.props.onRetry?.();
-      this.setState({ error: undefined });
-    };
-    return <Failure error={error} onRetry={retry} />;
+    return error ? <Failure error={error} onClose={this.props.onClose} /> : this.props.children;
   }
 }
 
-function Failure({ error, onRetry }: { error: unknown; onRetry(): void }) {
-  const { t } = useLanguage();
-  const { describe, retry } = use(WordingContext);
+function Failure({ error, onClose }: { error: unknown; onClose?(): void }) {
+  const { lang, t } = useLanguage();
+  const { describe } = use(WordingContext);
+  const why = lang === "zh-Hans" ? describe(error) : authText("failure", lang);
+  const again = (
+    <button type="button" className="wr-btn primary" onClick={() => void beginAnew()}>
+      {t("ip.action.retry")}
+    </button>
+  );
+  if (onClose)
+    return (
+      <Dialog title={why} closeLabel="" onClose={onClose}>
+        <footer>
+          <button type="button" className="wr-btn" onClick={onClose}>
+            {t("frame.dismiss")}
+          </button>
+          {again}
+        </footer>
+      </Dialog>
+    );
   return (
     <main className="content wr-empty">
-      <p role="alert">{describe(error)}</p>
+      <p role="alert">{why}</p>
       <div className="ui-actions">
-        <button type="button" className="wr-btn primary" onClick={onRetry}>
-          {retry}
-        </button>
+        {again}
         <button type="button" className="wr-btn" onClick={() => location.reload()}>
           {t("frame.reload")}
         </button>
-        <Link className="wr-btn" to="/" onClick={onRetry}>
+        <Link className="wr-btn" to="/" onClick={() => location.pathname === "/" && void beginAnew()}>
           {t("frame.back_home")}
         </Link>
       </div>

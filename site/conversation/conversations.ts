@@ -315,7 +315,8 @@ async function showable(texts: DisplayTexts, rows: MessageRow[], statement: stri
   });
   if (slow.length > 0) await Promise.race([Promise.all(slow), new Promise(done => setTimeout(done, LONGEST_WAIT_MS))]);
   const written = [statement, ...rows.flatMap(({ query, answer }) => [query, answer])].filter(text => text);
-  if (written.some(text => plainProse(texts.find(text) ?? texts.quickly(text)) === null)) await prepareRichText();
+  if (written.some(text => plainProse(texts.find(text) ?? texts.quickly(text)) === null))
+    await prepareRichText().catch(console.warn);
 }
 
 const shownMessages = ({ items, more, statement, backdrop, changed_at }: MessagesAnswer): Partial<PlayState> => ({

@@ -3,6 +3,7 @@ import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { LEGAL_OPEN, type LegalDocument, legalDocuments } from "../controls/legal";
 import { useLoaded } from "../controls/use-loaded";
+import { beginAnew } from "../requests/begin-anew";
 import "./legal-document-modal.css";
 
 /** Shows the document that `openLegalDocument` names. */
@@ -28,7 +29,7 @@ function Text({ document: { key, title, version }, onClose }: { document: LegalD
   return (
     <Dialog title={`${title}（${version}）`} className="l-legal" onClose={onClose}>
       <div ref={body} className="dlg-body" tabIndex={-1} lang="zh-Hans" dir="ltr">
-        <Arriving of={texts}>{({ legalTexts }) => legalTexts[key]}</Arriving>
+        <Arriving of={{ ...texts, reload: beginAnew }}>{({ legalTexts }) => legalTexts[key]}</Arriving>
       </div>
       <footer>
         <p className="l-muted">本文件为平台现行版本；主体公司信息与联系方式完善后将更新并继续公示。</p>

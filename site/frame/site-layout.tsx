@@ -2,6 +2,7 @@ import { lazy, type ReactNode, Suspense, useEffect, useEffectEvent, useLayoutEff
 import { useLocation, useMatch, useNavigate, useNavigationType } from "react-router";
 import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
+import { RenderErrorBoundary } from "../controls/render-error-boundary";
 import { navigationLabel } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { recall, remember } from "../requests/page-memory";
@@ -28,12 +29,19 @@ export function SiteLayout({ children }: { children: ReactNode }) {
   const [dialog, setDialog] = useState<FrameDialog | null>(null);
   const { announcements, notices, medals } = useFrameNews(user?.id ?? null, isPictureless);
   const isSigningIn = !!useMatch("/auth");
-  useAnnouncing(isSigningIn ? NONE : announcements, () => setDialog(open => open ?? "announcements"));
+  useAnnouncing(isSigningIn ? NONE : announcements, () => {
+    // Nobody has asked for them, so nobody is told when they can't be fetched.
+    readNews().then(() => setDialog(open => open ?? "announcements"), console.warn);
+  });
   usePlace();
   useFreshUser();
   const isAllowed = useSignInGate();
 
   const onClose = () => setDialog(null);
+  const closeSignIn = () => {
+    putOffSignIn();
+    if (dialog === "signIn") onClose();
+  };
 
   function open(next: FrameDialog): void {
     setDialog(next);
@@ -69,25 +77,22 @@ export function SiteLayout({ children }: { children: ReactNode }) {
       </div>
       <MobileNavigation />
       <OfReader>
-        <Suspense>
-          {dialog === "announcements" && <AnnouncementsDialog announcements={announcements} onClose={onClose} />}
-          {dialog === "messages" && <MessagesDialog notices={notices} onClose={onClose} isSignedIn={!!user} />}
-          {dialog === "faq" && <FaqDialog onClose={onClose} />}
-          {dialog === "profile" && user && <SettingsModal open onClose={onClose} />}
-        </Suspense>
+        <RenderErrorBoundary key={dialog} onClose={onClose}>
+          <Suspense>
+            {dialog === "announcements" && <AnnouncementsDialog announcements={announcements} onClose={onClose} />}
+            {dialog === "messages" && <MessagesDialog notices={notices} onClose={onClose} isSignedIn={!!user} />}
+            {dialog === "faq" && <FaqDialog onClose={onClose} />}
+            {dialog === "profile" && user && <SettingsModal open onClose={onClose} />}
+          </Suspense>
+        </RenderErrorBoundary>
       </OfReader>
-      <Suspense>
-        {(needsSignIn || (dialog === "signIn" && !user)) && (
-          <AuthDialog
-            onLogin={login}
-            onRegister={register}
-            onClose={() => {
-              putOffSignIn();
-              if (dialog === "signIn") onClose();
-            }}
-          />
-        )}
-      </Suspense>
+      {(needsSignIn || (dialog === "signIn" && !user)) && (
+        <RenderErrorBoundary onClose={closeSignIn}>
+          <Suspense>
+            <AuthDialog onLogin={login} onRegister={register} onClose={closeSignIn} />
+          </Suspense>
+        </RenderErrorBoundary>
+      )}
       <SupportMascot ui={ui} contact={contact} />
       <LegalDocumentModal />
     </CosmosSurface>
@@ -97,9 +102,10 @@ export function SiteLayout({ children }: { children: ReactNode }) {
 const NONE: never[] = [];
 
 /** Their code comes when one of them is opened. */
-const AnnouncementsDialog = lazy(async () => ({ default: (await import("./news-dialogs")).AnnouncementsDialog }));
-const MessagesDialog = lazy(async () => ({ default: (await import("./news-dialogs")).MessagesDialog }));
-const FaqDialog = lazy(async () => ({ default: (await import("./news-dialogs")).FaqDialog }));
+const readNews = () => import("./news-dialogs");
+const AnnouncementsDialog = lazy(async () => ({ default: (await readNews()).AnnouncementsDialog }));
+const MessagesDialog = lazy(async () => ({ default: (await readNews()).MessagesDialog }));
+const FaqDialog = lazy(async () => ({ default: (await readNews()).FaqDialog }));
 const AuthDialog = lazy(async () => ({ default: (await import("./auth-dialog")).AuthDialog }));
 const SettingsModal = lazy(async () => ({ default: (await import("../account/settings-modal")).SettingsModal }));
 

@@ -6,6 +6,7 @@ import { openSupport, SUPPORT_OPEN, type SupportRequest, type SupportTab } from 
 import { Translated } from "../controls/translated";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
+import { beginAnew } from "../requests/begin-anew";
 import { useSession } from "../requests/session";
 import { WorldIcon } from "../worlds/world-icon";
 import type { SupportMemory } from "./support-panel";
@@ -55,7 +56,7 @@ function Support({ ui: { mascot }, contact, isOpen, ...parts }: SupportParts) {
     <Dialog title={title} className="mascot-panel" closeLabel={t("frame.dismiss")} onClose={parts.onClose}>
       <Translated>
         <div className="dlg-body">
-          <Arriving of={panel}>
+          <Arriving of={{ ...panel, reload: beginAnew }}>
             {({ SupportPanel }) => (
               <SupportPanel
                 {...parts}

@@ -16,7 +16,7 @@ import { isLoaded, loadLanguage, type TextValues, translateUi } from "./site-tex
 interface Language {
   /** One of the eleven codes. */
   lang: string;
-  /** Fails when the texts of the language can't be read. Everything then stays as it is. */
+  /** Fails when the texts of the language can't be read. The page then stays as it is, and the next one has another try. */
   setLang(value: string): Promise<void>;
   /** A text of the site dictionary. */
   t(key: string, values?: TextValues | string, fallback?: string): string;
@@ -35,10 +35,10 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
   const setLang = useCallback(async (value: unknown) => {
     const code = normalizeUiLanguage(value);
     newest.current = code;
+    remember(LANGUAGE, code);
     await loadLanguage(code);
     // Another one may have been chosen meanwhile.
     if (newest.current !== code) return;
-    remember(LANGUAGE, code);
     // Some texts are looked up in the page's language while they are drawn.
     declareLanguage(code);
     show(code);

@@ -30,5 +30,13 @@ export const showMessage: typeof showRichMessage = (box, text, options = {}) => 
   const plain = plainProse(text);
   if (plain !== null) redraw(box, html`${trusted(plain)}${options.after ?? nothing}`);
   else if (showRich) showRich(box, text, options);
-  else void prepareRichText().then(() => wanted.get(box) === text && showRich?.(box, text, options));
+  else {
+    const show = () => {
+      if (wanted.get(box) !== text) return;
+      if (showRich) showRich(box, text, options);
+      // It couldn't be fetched. Better with its marks than not at all.
+      else redraw(box, html`<p>${text}</p>${options.after ?? nothing}`);
+    };
+    void prepareRichText().then(show, show);
+  }
 };

@@ -41,5 +41,5 @@ for (const type of ["pointerover", "focusin"]) document.addEventListener(type, l
 // Rare characters, and all that reads Markdown, can wait for the first picture.
 requestIdleCallback(() => {
   void import("typefaces/rare.css");
-  void import("../texts/message").then(({ prepareRichText }) => prepareRichText());
+  void import("../texts/message").then(({ prepareRichText }) => prepareRichText()).catch(console.warn);
 });

@@ -17,7 +17,7 @@ function load(page: SitePage): Promise<ComponentType> {
   return view;
 }
 
-/** Whoever is told that a page couldn't be fetched can have it asked for again. */
+/** Whoever comes back to a page that couldn't be fetched has it asked for again. */
 export const forget = (page: SitePage): unknown => loading.delete(page);
 
 export function RoutedPage({ page }: { page: SitePage }) {

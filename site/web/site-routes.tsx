@@ -22,7 +22,7 @@ export function SiteRoutes() {
                 path={page.path}
                 element={
                   // One for each page: the frame moves on at once, and the new page shows that it is coming.
-                  <RenderErrorBoundary key={page.path} onRetry={() => forget(page)}>
+                  <RenderErrorBoundary key={page.path} onLeave={() => forget(page)}>
                     <Suspense fallback={<p className="loading">{t("ip.label.loading")}</p>}>
                       <RoutedPage page={page} />
                     </Suspense>
