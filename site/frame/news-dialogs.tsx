@@ -53,7 +53,7 @@ export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { 
 }
 
 const Note = ({ title, isNew, children }: { title: string; isNew?: boolean; children: ReactNode }) => (
-  <article data-new={isNew || undefined}>
+  <article data-new={isNew}>
     <h3 translate="no">{title}</h3>
     <p translate="no">{children}</p>
   </article>

@@ -1,4 +1,5 @@
 import "../../assets/interface.css";
+import "../controls/boot-splash.css";
 import "../texts/message.css";
 import "./site-layout.css";
 import { lazy, StrictMode, Suspense } from "react";

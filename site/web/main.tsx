@@ -1,5 +1,6 @@
 import "typefaces/common.css";
 import "../../assets/interface.css";
+import "../controls/boot-splash.css";
 import "../texts/message.css";
 import "./site.css";
 import { StrictMode } from "react";
