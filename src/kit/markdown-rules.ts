@@ -10,6 +10,8 @@ const isAddress = (target: string): boolean => /^(?:[a-z][a-z\d+.-]*:|\/|[!-~]*$
 export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
   // "[闻舟]: 你来了。" is somebody speaking. Markdown would take it for the address of a link and drop it.
   def: () => undefined,
+  // ">_< 好疼" is a face, and no quotation.
+  blockquote: source => (/^>[^\s<>]{1,4}</.test(source) ? undefined : false),
   fences(source) {
     const code = usual.fences.call(this, source);
     if (!code || isLanguageName(code.lang ?? "")) return code;
@@ -26,12 +28,17 @@ export const markdownRules: NonNullable<MarkedExtension["tokenizer"]> = {
     // Of a row with more cells than the heading, Markdown drops the rest.
     return table && cellsIn(table.raw) > table.header.length ? undefined : table;
   },
-  // In "**结论：**低潮" Markdown wants a blank behind the stars.
-  emStrong(source) {
+  // "好呀~我来了~" strikes nothing out, and "1~3 天" stays a range. That takes two of them.
+  del: source => (source.startsWith("~~") ? false : undefined),
+  // In "**结论：**低潮" Markdown wants a blank behind the stars. "^_^ 你好 >_<" are faces.
+  emStrong(source, _masked, before = "") {
+    if (FACE.test(before + source.slice(0, 2))) return undefined;
     const [raw, text = ""] = /^\*\*(?!\s)([^*`\n]+)(?<!\s)\*\*/.exec(source) ?? [];
     return raw ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
   },
 };
+
+const FACE = /^[!-/:-@[-^`{-~╯╰]_[!-/:-@[-^`{-~╯╰]/;
 
 /** Of the longest row. */
 const cellsIn = (table: string): number =>
