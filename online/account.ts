@@ -7,7 +7,7 @@ import { dayOf, privilegesOf } from "./growth";
 import { pointsOf } from "./ledger";
 import { medalsOf, worksOf } from "./medals";
 import { isPicture } from "./media";
-import { findPerson, personView, refuseBanned, type User } from "./people";
+import { findTyped, personView, refuseBanned, type User } from "./people";
 import { giveRealName } from "./real-names";
 import type { Site } from "./site";
 
@@ -34,7 +34,7 @@ export const account: Table = {
     "GET /user/fans": ({ site, user }) => ({ items: fansOf(site, user).map(personView) }),
     "GET /user/blacklist": ({ site, user }) => ({ items: peopleIn(site, user.blocked) }),
     "POST /user/blacklist": ({ site, user }, { target_id }) => {
-      const target = findPerson(site.people, target_id);
+      const target = findTyped(site.people, target_id);
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
       user.blocked.add(target.id);
     },

@@ -152,6 +152,13 @@ export function findPerson({ users }: People, id: unknown): User {
   return user;
 }
 
+/** The same, as typed by hand: nobody sees the ids of others, so a name that only one has will do. */
+export function findTyped(people: People, typed: unknown): User {
+  const name = textOf(typed).trim();
+  const [found, other] = [...people.users.values()].filter(one => one.name === name);
+  return found && !other && !people.users.has(name) ? found : findPerson(people, name);
+}
+
 export function userOfToken({ users, tokens }: People, token: string): User | undefined {
   const id = tokens.get(token);
   return id === undefined ? undefined : users.get(id);

@@ -8,7 +8,7 @@ import { rooms as content } from "./content/rooms";
 import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { isPicture } from "./media";
-import { findPerson, refuseAtNight, refuseBanned, type User } from "./people";
+import { findTyped, refuseAtNight, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 
 /** Where readers talk with each other: rooms for everybody, and those of two. */
@@ -21,7 +21,7 @@ export const rooms: Table = {
     "POST /rooms/messages": say,
     "POST /rooms/direct": ({ site, user }, { target_user_id }) => {
       refuseBanned(user);
-      return { room_id: roomOfTwo(site, user, findPerson(site.people, target_user_id)).id };
+      return { room_id: roomOfTwo(site, user, findTyped(site.people, target_user_id)).id };
     },
   },
 };
