@@ -10,10 +10,11 @@ const FIELD = "l-draft";
 export const focusDraft = (): void => document.getElementById(FIELD)?.focus();
 
 /** When what had the focus is gone: to the draft, unless the reader has gone elsewhere. */
-export function giveFocusBack(): void {
-  requestAnimationFrame(() => {
-    if (document.activeElement === document.body) focusDraft();
-  });
+export const giveFocusBack = (): void => void requestAnimationFrame(offerDraft);
+
+/** On a screen that is touched, the keyboard would come up over what was said. */
+function offerDraft(): void {
+  if (document.activeElement === document.body && matchMedia("(pointer: fine)").matches) focusDraft();
 }
 
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
@@ -25,7 +26,7 @@ export function DraftBox({ session }: { session: PlaySession }) {
   const isClosed = usePart(session, state => state.opening.state === "none" && !!state.config);
   const beginning = useAction(() => beginConversation(session));
   useEffect(() => {
-    if (isOpen && document.activeElement === document.body) focusDraft();
+    if (isOpen) offerDraft();
   }, [isOpen]);
   return (
     <form
