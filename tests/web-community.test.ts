@@ -71,6 +71,9 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   await room(page, "潮汐大厅").click();
   await page.getByText("随便说话").waitFor();
   expect(await field(page).inputValue()).toBe("");
+  await page.getByRole("link", { name: "签到" }).click();
+  await page.getByRole("heading", { name: "签到" }).first().waitFor();
+  await page.goBack();
   await room(page, "写作互助").click();
   expect(await field(page).inputValue()).toBe("没有送到的话");
   await say(page, `一句${site.site.forcedWords[0]}`);

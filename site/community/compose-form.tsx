@@ -1,6 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { ForumSection } from "../../contract/online";
+import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
+import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
 import { Notice } from "./notice";
 
@@ -15,10 +17,11 @@ const empty = { title: "", content: "" };
 
 /** A new post. What is written stays until it stands in the forum. */
 export function ComposeForm({ sections, section, onSection, onPublished }: ComposeParts) {
-  const [fields, setFields] = useState(empty);
+  const { fields, edit, drop } = useEdits(empty, "forum.post");
+  useUnsaved(!!(fields.title || fields.content));
   const publishing = useAction(async () => {
     const { id } = await siteApi.post<{ id: string }>("/forum/posts", { section_id: section, ...fields });
-    setFields(empty);
+    drop(fields);
     onPublished(id);
   });
   return (
@@ -39,7 +42,7 @@ export function ComposeForm({ sections, section, onSection, onPublished }: Compo
           ))}
         </select>
       </label>
-      <PostFields fields={fields} isResting={publishing.isBusy} onChange={setFields} />
+      <PostFields fields={fields} isResting={publishing.isBusy} onChange={edit} />
       <Notice of={publishing} />
       <button type="submit" className="wr-btn primary" disabled={publishing.isBusy}>
         {publishing.isBusy ? "正在处理…" : "发布"}

@@ -210,10 +210,14 @@ interface CommentsParts {
 
 function Comments({ path, opened, comments }: CommentsParts) {
   const { user } = useSession();
-  const { fields, write, sending } = useWriting({ content: "" }, async words => {
-    await siteApi.post(`${path}/comments`, words);
-    await opened.reload();
-  });
+  const { fields, write, sending } = useWriting(
+    { content: "" },
+    async words => {
+      await siteApi.post(`${path}/comments`, words);
+      await opened.reload();
+    },
+    path,
+  );
   return (
     <section className="l-post-talk">
       <h2>评论（{comments.length}）</h2>

@@ -26,15 +26,19 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
   const messages = useLoaded((before?: RoomMessage[]) => withNewer(id, before), id, { everyMs: POLL_MS });
   /** It is on its way. */
   const [sent, setSent] = useState<RoomWords | null>(null);
-  const writing = useWriting(nothing, async words => {
-    setSent(words);
-    try {
-      await siteApi.post("/rooms/messages", { room_id: id, ...words });
-      await messages.reload();
-    } finally {
-      setSent(null);
-    }
-  });
+  const writing = useWriting(
+    nothing,
+    async words => {
+      setSent(words);
+      try {
+        await siteApi.post("/rooms/messages", { room_id: id, ...words });
+        await messages.reload();
+      } finally {
+        setSent(null);
+      }
+    },
+    `room ${id}`,
+  );
   return (
     <section className="l-room-talk" aria-label={title}>
       <header>

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useKept } from "./reader";
+import { change, type Store, usePart } from "./store";
 import { type Action, useAction } from "./use-action";
 
 export interface Writing<Fields> {
@@ -11,26 +12,28 @@ export interface Writing<Fields> {
 
 /**
  * What somebody writes and sends: a comment, a post, a message. It leaves the fields at once, so that one can write on, and
- * comes back before what has been written since when it couldn't be sent.
+ * comes back before what has been written since when it couldn't be sent. Under a name of its own it waits for the reader
+ * while they are on another page.
  */
 export function useWriting<Fields extends Record<string, unknown>>(
   empty: Fields,
   send: (fields: Fields) => Promise<unknown>,
+  keptAs?: string,
 ): Writing<Fields> {
-  const [fields, setFields] = useState(empty);
+  const store = useKept<Store<Fields>>(keptAs, () => ({ state: empty, listeners: new Set() }));
   const sending = useAction(async () => {
-    setFields(empty);
+    const sent = store.state;
+    change(store, empty);
     try {
-      return await send(fields);
+      return await send(sent);
     } catch (error) {
-      setFields(since => joined(fields, since, empty));
+      change(store, joined(sent, store.state, empty));
       throw error;
     }
   });
   return {
-    fields,
-    write: changed =>
-      setFields(fields => ({ ...fields, ...(typeof changed === "function" ? changed(fields) : changed) })),
+    fields: usePart(store, state => state),
+    write: changed => change(store, typeof changed === "function" ? changed(store.state) : changed),
     sending,
   };
 }

@@ -130,10 +130,14 @@ const ratings = [2, 4, 6, 8, 10];
 
 function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unknown> }) {
   const [is_anonymous, setAnonymous] = useState(false);
-  const { fields, write, sending } = useWriting({ content: "", rating: 0 }, async fields => {
-    await siteApi.post("/apps/comments", { app_id: world, ...fields, is_anonymous });
-    await onSent();
-  });
+  const { fields, write, sending } = useWriting(
+    { content: "", rating: 0 },
+    async fields => {
+      await siteApi.post("/apps/comments", { app_id: world, ...fields, is_anonymous });
+      await onSent();
+    },
+    `comment ${world}`,
+  );
   return (
     <form
       className="l-write-comment"
