@@ -62,6 +62,16 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   for (const one of [page, second])
     expect(await said(one, "先把它写成人话").evaluate(row => row.getBoundingClientRect().bottom)).toBeLessThan(640);
 
+  // A picture may make the list longer in the moment in which it has just gone to its end.
+  await list.evaluate(box => {
+    box.scrollTop -= 20;
+  });
+  await list.evaluate(box => {
+    box.scrollTop = box.scrollHeight;
+    box.querySelector<HTMLElement>("li:last-child")?.style.setProperty("min-block-size", "300px");
+  });
+  await expect.poll(() => list.evaluate(box => box.scrollHeight - box.clientHeight - box.scrollTop)).toBeLessThan(2);
+
   // What couldn't be sent comes back, and what is typed waits in its room.
   const restore = site.order("POST /rooms/messages", { refuse: [503, "现在太忙了，请稍后再试。"] });
   await say(page, "没有送到的话");

@@ -85,6 +85,7 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
   const box = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLOListElement>(null);
   const isReadingEnd = useRef(true);
+  const top = useRef(0);
 
   // Whoever reads further up stays there, whatever arrives, loads or grows.
   useEffect(() => {
@@ -108,7 +109,10 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
       ref={box}
       className="l-messages"
       onScroll={({ currentTarget }) => {
-        isReadingEnd.current = isAtEnd(currentTarget);
+        // A picture that has just come makes the list longer too. Only who scrolls back leaves the end.
+        const isBack = currentTarget.scrollTop < top.current;
+        top.current = currentTarget.scrollTop;
+        isReadingEnd.current = isAtEnd(currentTarget) || (isReadingEnd.current && !isBack);
       }}
     >
       <ol ref={list} aria-live="polite">
