@@ -17,6 +17,11 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
   ],
   ["sentences that only sound like headings", "第一章\n第二回他没有来。\n第一节课讲的是潮水\n序言里说过。", ["第一章"]],
   [
+    "titles that end like sentences, and no chapter twice for a table of contents",
+    "目录\n第一章 出发！\t1\n第二章 你是谁？\t9\n第一章 出发！\n走。\n第二章 你是谁？\n我。",
+    ["第一章 出发！", "第二章 你是谁？"],
+  ],
+  [
     "volumes, which go with their first chapter",
     "序章\n雾。\n第一卷 潮\n第一章 甲\n一。\n第二章 乙\n二。",
     ["序章", "第一卷 潮 · 第一章 甲", "第二章 乙"],
@@ -32,6 +37,11 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
     "Prologue\nFog.\nChapter One\nShe rowed.\nChapter and verse, he said.",
     ["Prologue", "Chapter One"],
   ],
+  [
+    "chapters in brackets, behind a mark, and in other languages",
+    "【第一章 归航】\n雾。\n正文 第二章 灯\n亮。\nKapitel 3\nNebel.\nГлава 4\nТуман.",
+    ["第一章 归航", "第二章 灯", "Kapitel 3", "Глава 4"],
+  ],
 ];
 test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
   expect(await titles(text, filename)).toEqual(chapters);
@@ -40,6 +50,7 @@ test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
 const bodies: [what: string, text: string, body: string][] = [
   ["lines without blank ones between them", "　　一。\n　　二。", "一。\n\n二。"],
   ["indented lines in spite of blank ones", "　　一。\n　　二。\n\n　　三。", "一。\n\n二。\n\n三。"],
+  ["sentences whose blank lines only part scenes", "一。\n二。\n三。\n\n四。", "一。\n\n二。\n\n三。\n\n四。"],
   ["verses between blank lines", "潮来，\n潮去。\n\n灯亮。", "潮来，\n潮去。\n\n灯亮。"],
 ];
 test.each(bodies)("makes paragraphs of %s", async (_, text, body) => {

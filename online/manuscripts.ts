@@ -15,7 +15,7 @@ export async function readManuscript({ filename, data_base64, encoding }: Fields
   const warnings: string[] = [];
   const text = format.toLowerCase() === "docx" ? await extract(bytes, "manuscript.docx") : decode(bytes, encoding);
   if (text.includes("\ufffd")) warnings.push("有些字无法识别，请检查文本编码。");
-  const chapters = chaptersIn(text, format.toLowerCase() === "md");
+  const chapters = chaptersIn(text, format.toLowerCase());
   if (chapters.length > MOST_CHAPTERS) throw tooLarge();
   if (!chapters.some(chapter => chapter.text)) throw new Error("文件里没有可以导入的正文。");
   if (chapters.length === 1) warnings.push("没有找到章节标题，全文作为一章导入。");
@@ -42,26 +42,27 @@ function decode(bytes: Buffer, encoding: unknown): string {
 const LONGEST_HEADING = 40;
 const LONGEST_MARKED = 500;
 const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两]+";
-const ENGLISH_NUMBER =
+const WESTERN_NUMBER =
   "(?:\\d+|[ivxlc]+|(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\\w+teen|\\w+ty)(?:-\\w+)?)(?:\\.?$|[:.—–-]|\\s(?!.*[.,;]$))";
 /** Volumes hold chapters. What isn't parted from the number may be a sentence: "第一节课". */
 const headings: [level: number, line: RegExp][] = [
   [1, new RegExp(`^第\\s*${NUMBER}\\s*[卷部篇集](?:$|[\\s　:：、.·—-])`)],
-  [2, new RegExp(`^第\\s*${NUMBER}\\s*(?:[章回](?!.*[。，！？；]$)|[节幕话](?:$|[\\s　:：、.·—-]))`)],
+  [2, new RegExp(`^第\\s*${NUMBER}\\s*(?:[章回节節幕话話](?:$|[\\s　:：、.·—-])|[章回](?!.*[。，！？；]$))`)],
   [
     2,
     /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外)(?:$|[\s　:：、.·—-]|[一二三四五六七八九十\d]+(?:$|[\s　:：]))/,
   ],
-  [1, new RegExp(`^(?:part|book|volume)\\s+${ENGLISH_NUMBER}`, "i")],
-  [2, new RegExp(`^(?:chapter\\s+${ENGLISH_NUMBER}|prologue$|epilogue$)`, "i")],
+  [1, new RegExp(`^(?:part|book|volume)\\s+${WESTERN_NUMBER}`, "i")],
+  [2, new RegExp(`^(?:(?:chapter|chapitre|cap[ií]tulo|kapitel|глава)\\s+${WESTERN_NUMBER}|prologue$|epilogue$)`, "i")],
 ];
 
 function headingOf(line: string): { level: number; title: string } | undefined {
   const marked = line.length <= LONGEST_MARKED && /^(#{1,6})\s+(.+?)\s*#*$/.exec(line);
   if (marked) return { level: marked[1]?.length ?? 1, title: marked[2] ?? "" };
   if (line.length > LONGEST_HEADING) return undefined;
-  const found = headings.find(([, pattern]) => pattern.test(line));
-  return found && { level: found[0], title: line };
+  const title = line.replace(/^正文\s+(?=第)/, "").replace(/^【(.+)】$/, "$1");
+  const found = headings.find(([, pattern]) => pattern.test(title));
+  return found && { level: found[0], title };
 }
 
 interface Section {
@@ -70,7 +71,8 @@ interface Section {
   lines: string[];
 }
 
-function chaptersIn(text: string, isMarkdown: boolean): Chapter[] {
+function chaptersIn(text: string, format: string): Chapter[] {
+  const isMarkdown = format === "md";
   const sections: Section[] = [{ level: 0, title: "", lines: [] }];
   for (const raw of text.split(/\r\n?|\n|\u2028|\u2029/)) {
     const line = raw.trim();
@@ -81,9 +83,10 @@ function chaptersIn(text: string, isMarkdown: boolean): Chapter[] {
   }
   const chapters: Chapter[] = [];
   let volume = "";
-  for (const [place, { level, title, lines }] of sections.entries()) {
-    const body = paragraphs(lines, isMarkdown);
-    const holdsNext = !body && (sections[place + 1]?.level ?? 0) > level;
+  const kept = withoutContents(sections);
+  for (const [place, { level, title, lines }] of kept.entries()) {
+    const body = paragraphs(lines, format);
+    const holdsNext = !body && (kept[place + 1]?.level ?? 0) > level;
     // The head of the file is the work's own title; later ones go with the first chapter below them.
     if (holdsNext) volume = chapters.length > 0 || !/^#/.test(text.trimStart()) ? title : "";
     else {
@@ -94,13 +97,35 @@ function chaptersIn(text: string, isMarkdown: boolean): Chapter[] {
   return chapters.filter(({ title, text }) => title || text);
 }
 
-/** Parted by blank lines, as pages read them. Where there are none, or each line is indented, every line is a paragraph. */
-function paragraphs(lines: string[], isMarkdown: boolean): string {
-  const written = lines.map(line => (isMarkdown ? withoutMarks(line.trim()) : line.trim()));
+/** A table of contents names chapters that come later, perhaps with their pages. Its own heading goes with it. */
+function withoutContents(sections: Section[]): Section[] {
+  const last = new Map(sections.map(({ title }, place) => [title, place]));
+  const kept = sections.filter(({ title, lines }, place) => {
+    const named = Math.max(last.get(title) ?? 0, last.get(title.replace(/[\s.…·]+\d+$/, "")) ?? 0);
+    return named <= place || lines.some(line => line.trim());
+  });
+  if (kept.length === sections.length) return kept;
+  return kept.map(section => ({ ...section, lines: section.lines.filter(line => !CONTENTS.test(line.trim())) }));
+}
+
+const CONTENTS = /^(?:目\s*[录錄次]|(?:table of )?contents)$/i;
+
+/** The last letters of lines that end a sentence. */
+const ENDS = /[。！？…”’」』.!?"]/;
+
+/**
+ * Parted by blank lines, as pages read them. Every line is a paragraph in a Word file, where there are no blank lines, and
+ * where they only part scenes: most lines are indented, or end a sentence.
+ */
+function paragraphs(lines: string[], format: string): string {
+  const written = lines.map(line => (format === "md" ? withoutMarks(line.trim()) : line.trim()));
   const full = lines.filter(line => line.trim());
   const indented = full.filter(line => /^(?:　|\t| {2})/.test(line)).length;
   const body = written.join("\n").trim();
-  const isLineByLine = !/\n\n/.test(body) || indented > full.length / 2;
+  const followed = body.match(/[^\n](?=\n[^\n])/g) ?? [];
+  const ended = followed.filter(letter => ENDS.test(letter)).length;
+  const isLineByLine =
+    format === "docx" || !/\n\n/.test(body) || indented > full.length / 2 || ended > followed.length / 2;
   return isLineByLine ? body.replace(/\n+/g, "\n\n") : body.replace(/\n{3,}/g, "\n\n");
 }
 
