@@ -20,13 +20,16 @@ test("a visitor finds a novel, reads on, and is in the same chapter the next day
   await heading.filter({ hasText: "船舷" }).waitFor();
   expect(await heading.evaluate(one => one.getBoundingClientRect().top)).toBeGreaterThan(0);
   expect(await heading.evaluate(one => one.getBoundingClientRect().bottom)).toBeLessThan(120);
+  await page.evaluate(() => scrollTo(0, 300));
   await page.goBack();
   await page.getByRole("link", { name: "一甲子" }).waitFor();
   expect(await page.getByRole("link", { name: "守灯人的假期" }).count()).toBe(0);
 
   const nextDay = await another();
+  await nextDay.page.setViewportSize({ width: 1280, height: 360 });
   await nextDay.visit("/stories/sixty-years");
   await nextDay.page.locator("article h2", { hasText: "船舷" }).waitFor();
+  expect(await nextDay.page.evaluate(() => scrollY)).toBeGreaterThan(200);
 
   // A work from the foot of the shelf begins at its top.
   await nextDay.visit("/stories");

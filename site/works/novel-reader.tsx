@@ -3,7 +3,7 @@ import { useLocation, useNavigate } from "react-router";
 import type { Chapter } from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
 import type { ShownWork } from "./creative-work";
-import { readingChapterIndex, saveReadingPosition } from "./reading-position";
+import { readingChapterIndex, readSoFar, saveReadingPosition } from "./reading-position";
 import { showWithin } from "./show-within";
 
 interface Props {
@@ -20,6 +20,7 @@ export function NovelReader({ work, reading = false, begin = 0 }: Props) {
   const { index, turnTo, heading } = useChapter(work, reading, begin);
   const list = useRef<HTMLElement>(null);
   const article = useRef<HTMLElement>(null);
+  usePlaceWithin(article, work, index, reading && index in chapters);
   useLayoutEffect(() => showWithin(list.current, list.current?.children[index]), [index]);
   useArrowKeys(article, reading, step => index + step in chapters && turnTo(index + step));
   const chapter = chapters[index];
@@ -99,9 +100,6 @@ function useChapter(work: ShownWork, reading: boolean, beginsAt: number) {
 
   const count = work.content.chapters?.length ?? 0;
   const index = Math.min(shown.index, Math.max(count - 1, 0));
-  useEffect(() => {
-    if (reading && count > 0) saveReadingPosition(work, index);
-  }, [reading, work, index, count]);
 
   const heading = useRef<HTMLHeadingElement>(null);
   const [turns, setTurns] = useState(0);
@@ -122,6 +120,39 @@ function useChapter(work: ShownWork, reading: boolean, beginsAt: number) {
   }
 
   return { index, turnTo, heading };
+}
+
+const STILL_MS = 200;
+
+/** A page that is opened again lies where it was left, also within the chapter. */
+function usePlaceWithin(article: { current: HTMLElement | null }, work: ShownWork, index: number, isOn: boolean): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a chapter that is turned to begins at its top
+  useLayoutEffect(() => {
+    const read = isOn ? readSoFar(work, index) : 0;
+    const place = article.current?.getBoundingClientRect();
+    if (place && read > 0) scrollTo({ top: scrollY + place.top + read * place.height, behavior: "instant" });
+  }, [work.id]);
+  useLayoutEffect(() => {
+    if (!isOn) return;
+    let timer = 0;
+    const keep = () => {
+      const place = article.current?.getBoundingClientRect();
+      if (place) saveReadingPosition(work, index, Math.max(0, -place.top / place.height));
+    };
+    const wait = () => {
+      clearTimeout(timer);
+      timer = window.setTimeout(keep, STILL_MS);
+    };
+    keep();
+    addEventListener("scroll", wait, { passive: true });
+    addEventListener("pagehide", keep);
+    return () => {
+      clearTimeout(timer);
+      keep();
+      removeEventListener("scroll", wait);
+      removeEventListener("pagehide", keep);
+    };
+  }, [article, work, index, isOn]);
 }
 
 const CONTROLS = "input, select, textarea, video, audio, dialog, [contenteditable]";

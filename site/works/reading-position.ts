@@ -1,4 +1,4 @@
-import { isRecord } from "../../contract/loose-values";
+import { type Fields, isRecord, numberOf } from "../../contract/loose-values";
 import type { CreativeWork, PublicWork } from "../../contract/works";
 import { recall, remember } from "../requests/page-memory";
 
@@ -8,24 +8,31 @@ export type ReadWork = Pick<CreativeWork, "id" | "content"> &
 
 const keyOf = (work: ReadWork): string => `ltxy-reading-v1:${work.id}`;
 
-export function saveReadingPosition(work: ReadWork, chapter: number): void {
+/** `read` says how far down the chapter, from 0 to 1. */
+export function saveReadingPosition(work: ReadWork, chapter: number, read = 0): void {
   const revision = work.revision_id ?? work.published_revision_id ?? "";
-  remember(keyOf(work), JSON.stringify({ work: work.id, revision, chapter }));
+  remember(keyOf(work), JSON.stringify({ work: work.id, revision, chapter, ...(read > 0 && { read }) }));
+}
+
+/** How far down this chapter the reader stopped; 0 in any other. */
+export function readSoFar(work: ReadWork, chapter: number): number {
+  const stored = storedPosition(work);
+  return stored.chapter === chapter ? Math.min(numberOf(stored.read), 1) : 0;
 }
 
 /** The chapter to open: the one that the address names, counted from 1, or else the one in which the reader stopped. */
 export function readingChapterIndex(work: ReadWork, search: string): number {
   const last = Math.max((work.content.chapters?.length ?? 0) - 1, 0);
   const named = new URLSearchParams(search).get("chapter");
-  const index = named === null ? storedChapter(work) : Number(named || Number.NaN) - 1;
+  const index = named === null ? numberOf(storedPosition(work).chapter) : Number(named || Number.NaN) - 1;
   return Number.isInteger(index) ? Math.min(Math.max(index, 0), last) : 0;
 }
 
-function storedChapter(work: ReadWork): number {
+function storedPosition(work: ReadWork): Fields {
   try {
     const stored: unknown = JSON.parse(recall(keyOf(work)) ?? "null");
-    return isRecord(stored) && stored.work === work.id && typeof stored.chapter === "number" ? stored.chapter : 0;
+    return isRecord(stored) && stored.work === work.id ? stored : {};
   } catch {
-    return 0;
+    return {};
   }
 }
