@@ -114,7 +114,7 @@ function Reviews() {
         {queue.isLoading && !queue.value && <p className="loading">{t("ip.label.loading")}</p>}
       </div>
       {review && (
-        <section className="lip-detail" key={review.revision_id}>
+        <section className="lip-detail" key={review.revision_id} ref={showDetail}>
           <div className="lip-scroll">
             <h2 dir="auto" translate="no">
               {review.title}
@@ -160,6 +160,9 @@ function Reviews() {
     </main>
   );
 }
+
+/** In a narrow window it lies below the queue. */
+const showDetail = (detail: HTMLElement | null) => detail?.scrollIntoView();
 
 const SECRET = /key|token|password/i;
 
