@@ -1,5 +1,5 @@
 import { type FormEvent, useLayoutEffect, useState } from "react";
-import { Link, useNavigationType } from "react-router";
+import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
@@ -210,9 +210,10 @@ function Pager({ value: { page, total }, isLoading, turnTo }: PagerParts) {
   );
 }
 
-/** Who comes back from a work with the browser's own button finds the shelf as it was left; a link opens it anew. */
+/** Who comes back from a work finds the shelf as it was left; any other link opens it anew. */
 function usePlace(kind: WorkKind) {
-  const isBack = useNavigationType() === "POP";
+  const { state } = useLocation() as { state: { isReturn?: boolean } | null };
+  const isBack = useNavigationType() === "POP" || !!state?.isReturn;
   const kept = useKept(`shelf ${kind}`, () => ({ query: "", page: 1, top: 0 }));
   const [begun] = useState(() => (isBack ? { ...kept } : { query: "", page: 1, top: 0 }));
   const [isThere, setThere] = useState(false);

@@ -33,7 +33,7 @@ export function IpWorkPage({ kind = "novel" }: { kind?: WorkKind }) {
     <main id="l-main" className="content lip-site">
       <IpMobileToolbar />
       <article className="lip-work">
-        <Link className="wr-btn text lip-back" to={kindRoutes[work?.kind ?? kind]}>
+        <Link className="wr-btn text lip-back" to={kindRoutes[work?.kind ?? kind]} state={{ isReturn: true }}>
           ‹ {t("ip.action.back")}
         </Link>
         {work ? (
