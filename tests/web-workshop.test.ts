@@ -18,9 +18,10 @@ afterAll(() => web.close());
 
 let novels = 0;
 
-async function newNovel(text: string) {
+async function newNovel(text: string, next?: string) {
   const title = `青溪渡（第 ${++novels} 稿）`;
-  const novel = { kind: "novel", title, content: { chapters: [{ title: "渡口", text }] }, rights_confirmed: true };
+  const chapters = [{ title: "渡口", text }, ...(next ? [{ title: "对岸", text: next }] : [])];
+  const novel = { kind: "novel", title, content: { chapters }, rights_confirmed: true };
   const { id } = (await author.post<{ work: CreativeWork }>("/ip/workshop", novel)).work;
   const stored = async () => (await author.get<{ work: CreativeWork }>(`/ip/works/${id}`)).work;
   return { id, title, path: `/workshop?kind=novel&work=${id}`, stored };
@@ -157,7 +158,9 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
 
 test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {
   const { page, visit, another } = web;
-  const novel = await newNovel("雾");
+  // The browser gives large records later than small ones, and packs them before: a single letter wouldn't do.
+  const letters = Array.from({ length: 60_000 }, () => String.fromCharCode(0x4e00 + Math.random() * 20_000));
+  const novel = await newNovel("雾", letters.join(""));
   const killed = await another();
   await killed.visit(novel.path, READER);
   await write(killed.page, "里有人在数数");

@@ -14,8 +14,8 @@ export function browserStore(database: string, name: string) {
       opened ??= open(database, name);
       const transaction = (await opened).transaction(name, mode);
       const asked = ask(transaction.objectStore(name));
-      // The window may be closing.
-      transaction.commit();
+      // The window may be closing. A large answer would come after the end of a transaction that was ended by hand.
+      if (mode === "readwrite") transaction.commit();
       await new Promise((done, fail) => {
         transaction.oncomplete = done;
         transaction.onabort = () => fail(transaction.error);
