@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { unixNow } from "../../contract/unix-time";
-import type { CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
+import type { Chapter, CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
 import { ask } from "../controls/ask";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -101,16 +101,15 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
 
     /** Takes one generated chapter into the work as it is now, whatever has been written since it was ordered. */
     async applyFragment(job: GenerationJob, index: number): Promise<void> {
-      const chapter = job.result?.content.chapters?.[index];
+      const chapter = resultsInPlace(editor.state.work ?? work, job)[index];
       if (!chapter || !(await ask(t("ip.generation.replace_fragment_notice"), t("ip.action.apply")))) return;
-      const { work } = editor.state;
-      if (work?.id !== job.work_id) return;
-      const rows = workRows(work);
+      const { work: now } = editor.state;
+      if (now?.id !== job.work_id) return;
       // Only its text is new. The chapter may have been given another title meanwhile.
       take(
-        index < rows.length
-          ? updateRow(work, index, { text: chapter.text })
-          : { ...work.content, chapters: [...(work.content.chapters ?? []), { ...chapter }] },
+        index < workRows(now).length
+          ? updateRow(now, index, { text: chapter.text })
+          : { ...now.content, chapters: [...(now.content.chapters ?? []), { ...chapter }] },
       );
     },
 
@@ -128,6 +127,18 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
     showJob("");
     editor.tell("ip.label.unsaved");
   }
+}
+
+/** Generated chapters where their own stand now: these may have been moved since. One without a name of its own keeps its place. */
+export function resultsInPlace(work: CreativeWork, { result }: GenerationJob): (Chapter | null)[] {
+  const rows = workRows(work) as Chapter[];
+  const placed: (Chapter | null)[] = [];
+  for (const [index, chapter] of (result?.content.chapters ?? []).entries()) {
+    if (!chapter) continue;
+    const namesakes = [...rows.keys()].filter(place => chapter.title && rows[place]?.title === chapter.title);
+    placed[namesakes.length === 1 ? (namesakes[0] as number) : index] = chapter;
+  }
+  return Array.from(placed, chapter => chapter ?? null);
 }
 
 const pathOf = (jobId: string): string => `/ip/generation/jobs/${encodeURIComponent(jobId)}`;

@@ -8,7 +8,7 @@ import { WorkContent } from "../works/work-content";
 import { OutlineProposal } from "../works/work-pieces";
 import { workRows } from "../works/work-rows";
 import { AiPlan } from "./desk-assistant";
-import type { GenerationCycle, PendingQuote } from "./generation-cycle";
+import { type GenerationCycle, type PendingQuote, resultsInPlace } from "./generation-cycle";
 
 interface QuoteParts {
   quote: PendingQuote;
@@ -58,7 +58,8 @@ interface ResultParts {
 /** What a model has made. It stays with its job until the author takes it, whole or by the chapter. */
 export function JobResultDialog({ job, work, cycle, unsaved, busy, onClose, children }: ResultParts) {
   const { t } = useLanguage();
-  const { production, chapters = [] } = job.result?.content ?? {};
+  const { production } = job.result?.content ?? {};
+  const chapters = resultsInPlace(work, job);
   const isFitting = !unsaved && Number(job.version) === Number(work.version);
   const isOutline = job.action === "outline";
   return (
