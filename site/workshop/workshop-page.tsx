@@ -277,7 +277,8 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   const save = () =>
     void editor.runExclusive("save", async () => {
       await editor.saveIpWork();
-      editor.tell("ip.label.saved");
+      // Whoever has written on meanwhile still has something to save.
+      if (!editor.state.unsaved) editor.tell("ip.label.saved");
     });
   const { quote, result } = cycle;
   return (
