@@ -201,7 +201,8 @@ export function createWorkEditor({ userId, onStored, onOutdated }: Surroundings)
   function keepForReturn(): void {
     const draft = ownDraft();
     if (!draft) return;
-    keepCopy(userId, (editor.state.work as CreativeWork).id, draft);
+    // Each of them is a whole novel, and the page waits for this copy. The database has them all.
+    keepCopy(userId, (editor.state.work as CreativeWork).id, { ...draft, sent: draft.sent.slice(-1) });
     storeLocalDraft();
   }
 
