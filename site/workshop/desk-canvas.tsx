@@ -1,5 +1,4 @@
 import {
-  type CSSProperties,
   type FocusEvent,
   type KeyboardEvent,
   memo,
@@ -154,7 +153,6 @@ export function CanvasView({ desk }: { desk: Desk }) {
     <div
       className="lpb-surface"
       ref={surface}
-      style={{ "--x": `${pan.x}px`, "--y": `${pan.y}px`, "--zoom": zoom } as CSSProperties}
       onPointerDown={startDrag}
       onPointerMove={dragMove}
       onPointerUp={endDrag}
@@ -163,7 +161,7 @@ export function CanvasView({ desk }: { desk: Desk }) {
       onFocus={followFocus}
       onClick={event => press(event.target as Element)}
     >
-      <div className="lpb-plane">
+      <div className="lpb-plane" style={{ transform: `translate(${pan.x}px, ${pan.y}px) scale(${zoom})` }}>
         <svg className="lpb-wires" width="22000" height="22000" aria-hidden="true">
           <path
             d={places
