@@ -77,7 +77,11 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   box.classList.add("wr-write");
   const form = box.querySelector("form") as HTMLFormElement;
   form.addEventListener("input", () => keep(new FormData(form)));
-  box.addEventListener("close", nav.redraw);
+  box.addEventListener("close", () => {
+    // The story may have gone on under the words since the last letter.
+    if (save.handwritten?.turnId === turn.id && latestTurn(save).id !== turn.id) keep(new FormData(form));
+    nav.redraw();
+  });
 }
 
 export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
