@@ -117,7 +117,13 @@ export interface MessagesAnswer {
 export interface UnfinishedRequest {
   conversation_id: string;
   draft?: string;
+  /** The line that the page knows. Another one is some other window's, and stays. */
+  before?: string;
   intro_done?: true;
+}
+
+export interface UnfinishedAnswer {
+  is_others?: boolean;
 }
 
 /** A turn gives at most two: what the player did (`query`), and the reply (`answer`). The other text is empty. */

@@ -1,4 +1,4 @@
-import type { UnfinishedRequest } from "../../contract/play";
+import type { UnfinishedAnswer, UnfinishedRequest } from "../../contract/play";
 import { recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { draftKey, type PlayPlace, placeFields } from "./play-place";
@@ -41,12 +41,15 @@ export async function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
   try {
     while (line.words !== line.kept) {
       const draft = line.words;
-      const body: UnfinishedRequest = { conversation_id: conversation, draft };
-      await siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) });
+      const body: UnfinishedRequest = { conversation_id: conversation, draft, before: line.kept };
+      const path = "/conversations/unfinished";
+      const { is_others } = await siteApi.post<UnfinishedAnswer>(path, { ...body, ...placeFields(place) });
+      // The save holds what somebody is typing in another window. These words stay in the page's own storage.
+      if (is_others) break;
       line.kept = draft;
     }
     const key = draftKey(place, conversation);
-    if (recall(key) === line.words) remember(key, null);
+    if (line.words === line.kept && recall(key) === line.words) remember(key, null);
   } catch {
     // The words stay in the page's own storage, and the next letter tries again.
   }

@@ -29,6 +29,16 @@ test("every window finds what was begun in a conversation", async () => {
   await expect(window.post(widget, { state: { steps: 1 } })).rejects.toThrow("内容超过允许的大小。");
 });
 
+test("a window doesn't write over what is being typed in another one", async () => {
+  const { keep, read } = begun();
+  await keep({ draft: "先等一等", before: "" });
+  expect(await keep({ draft: "1", before: "" })).toEqual({ is_others: true });
+  expect((await read()).draft).toBe("先等一等");
+  await keep({ draft: "先等一等，灯", before: "" });
+  await keep({ draft: "", before: "先等一等，灯" });
+  expect((await read()).draft).toBe("");
+});
+
 test("a turn takes out of it what was sent, and nothing else", async () => {
   const { window, keep, read } = begun();
   window.connect();

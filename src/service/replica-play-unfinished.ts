@@ -1,5 +1,6 @@
 import type { Save } from "../../contract/library";
 import { type Fields, isRecord } from "../../contract/loose-values";
+import type { UnfinishedAnswer } from "../../contract/play";
 import { messageId } from "./replica-play-data";
 import { type PlayScope, scopedMessage } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
@@ -14,11 +15,13 @@ type Context = Pick<ServiceContext, "writes">;
 const MOST_CHARACTERS = 200_000;
 const TOO_LONG = "内容超过允许的大小。";
 
-export async function keepUnfinished({ writes }: Context, save: Save, data: Fields): Promise<object> {
-  const { draft, intro_done } = data;
+export async function keepUnfinished({ writes }: Context, save: Save, data: Fields): Promise<UnfinishedAnswer> {
+  const { draft, before, intro_done } = data;
   const patch: Partial<Save> = {};
   if (typeof draft === "string") {
     if (draft.length > MOST_CHARACTERS) throw new Error(TOO_LONG);
+    const { replicaInput: stored = "" } = save;
+    if (typeof before === "string" && stored !== before && !draft.includes(stored)) return { is_others: true };
     patch.replicaInput = draft || undefined;
   }
   if (intro_done === true) patch.replicaIntroPassed = true;
