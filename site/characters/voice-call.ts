@@ -1,9 +1,7 @@
-import type { Envelope } from "../../contract/guest";
 import { startOf } from "../../src/story/plain-text";
 import { change, type Store } from "../controls/store";
 import { operationGate } from "../requests/operation-gate";
-import { describeRequestError } from "../requests/site-api";
-import { readSiteToken } from "../requests/site-token";
+import { apiRequest, describeRequestError, RequestFailure } from "../requests/site-api";
 import type { Spoken } from "./reply-voice";
 import { createVoiceActivityDetector, type VoiceActivityDetector } from "./voice-activity";
 
@@ -174,21 +172,16 @@ const LONGEST_TRANSCRIPTION_MS = 60_000;
 async function transcribe(clip: Blob, signal: AbortSignal): Promise<string> {
   const body = new FormData();
   body.set("file", new File([clip], "rec.webm", { type: "audio/webm" }));
-  let answer: Envelope;
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_TRANSCRIPTION_MS)]);
   try {
-    const response = await fetch("/api/asr", {
-      method: "POST",
-      headers: { authorization: `Bearer ${readSiteToken()}` },
-      body,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(LONGEST_TRANSCRIPTION_MS)]),
-    });
-    answer = (await response.json()) as Envelope;
+    const answer = await apiRequest<{ text?: string } | null>("/asr", { method: "POST", body, signal: limit });
+    const text = answer?.text?.trim();
+    if (text) return text;
   } catch (error) {
+    if (error instanceof RequestFailure && error.message) throw error;
     throw new Error(`语音识别出错：${describeRequestError(error)}`, { cause: error });
   }
-  const text = "data" in answer ? (answer.data as { text?: string } | null)?.text?.trim() : "";
-  if (text) return text;
-  throw new Error(("msg" in answer && answer.msg) || "语音识别失败");
+  throw new Error("语音识别失败");
 }
 
 /** Records for as long as the button is held. While somebody is already being recorded, letting go sends their words. */

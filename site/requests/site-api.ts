@@ -100,7 +100,7 @@ export async function apiRequest<Answer>(
 /** Everything that is posted has an id, by which the service recognises what it has done before. */
 function contentOf(method: string, body: unknown, token: string): RequestInit {
   const authorization = `Bearer ${token}`;
-  if (body === undefined) return { headers: { authorization } };
+  if (body === undefined || body instanceof FormData) return { headers: { authorization }, body };
   const content =
     method === "POST" && isRecord(body) && !body.request_id ? { ...body, request_id: crypto.randomUUID() } : body;
   return { headers: { authorization, "content-type": "application/json" }, body: JSON.stringify(content) };
