@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useMatch, useNavigate, useNavigationType } from "react-router";
 import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
@@ -149,15 +149,19 @@ function usePlace(): void {
 }
 
 /**
- * A page that was opened by a link begins at its top, however far down the last one was read. Pages that know better come
- * after it and put themselves where they were.
+ * A page that was opened by a link begins at its top, however far down the last one was read, and also when it was open
+ * already. Pages that know better come after it and put themselves where they were.
  */
 function PageTop() {
-  const { pathname } = useLocation();
+  const location = useLocation();
   const type = useNavigationType();
-  const begin = useEffectEvent(() => type !== "POP" && scrollTo({ top: 0, behavior: "instant" }));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another path is another page
-  useLayoutEffect(() => void begin(), [pathname]);
+  const last = useRef(location);
+  useLayoutEffect(() => {
+    const isOther = last.current.pathname !== location.pathname;
+    const isSame = pathOf(last.current) === pathOf(location);
+    last.current = location;
+    if ((isOther || isSame) && type !== "POP") scrollTo({ top: 0, behavior: "instant" });
+  }, [location, type]);
   return null;
 }
 
