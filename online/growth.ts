@@ -28,7 +28,7 @@ const dailyPosts = [5, 10, 10, 30, 50];
 
 /** What somebody may do by their level. */
 export function privilegesOf(user: User): Privileges {
-  const { level, exp, cur, need } = levelProgress(user.exp);
+  const { level, exp, cur, need } = levelProgress(Math.floor(user.exp));
   return {
     level,
     exp,
@@ -44,7 +44,8 @@ export function privilegesOf(user: User): Privileges {
 }
 
 function grow(user: User, experience: number): void {
-  user.exp += Math.round((experience * (100 + boostOf(user))) / 100);
+  // Whole only where it is shown, or single points would never grow.
+  user.exp += (experience * (100 + boostOf(user))) / 100;
 }
 
 /** The day of a time, in UTC. */

@@ -127,7 +127,7 @@ export const userView = (user: User): SiteUser => ({
   is_admin: user.is_admin,
   is_minor: user.is_minor,
   level: levelOf(user),
-  exp: user.exp,
+  exp: Math.floor(user.exp),
   points: user.points,
   stardust: user.stardust,
   shells: user.shells,
