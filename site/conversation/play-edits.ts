@@ -46,7 +46,7 @@ export async function saveEdit(session: PlaySession): Promise<void> {
   const { editing } = session.state;
   if (!editing || editing.isSaving) return;
   if (!editing.text.trim()) {
-    change(session, { alert: "内容不能为空" });
+    change(session, { alert: "内容不能为空", info: "" });
     return;
   }
   const holds = sameView(session);
