@@ -10,7 +10,7 @@ import type { MainWindow } from "./main-window";
 import { generateMedia, transcribe } from "./message-media";
 import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
 import type { AppWindow, Credentials, Desktop } from "./platform/types";
-import { isTooLong, plainerRequest } from "./second-try";
+import { isTooLong, isUnwanted, plainerRequest } from "./second-try";
 import {
   exchange,
   isCutBy,
@@ -131,7 +131,7 @@ async function runModel(gateway: Gateway, window: ModelCaller, input: unknown): 
       let reason = "";
       const refuse: Refuse = (given, sentence) => {
         reason = given;
-        return new Error(isTooLong(given) ? INPUT_TOO_LONG : sentence);
+        return new Error((isTooLong(given) && INPUT_TOO_LONG) || (isUnwanted(given) && UNWANTED) || sentence);
       };
       const refusal = async (status: number, reply: Response) => {
         const given = reasoned.has(status) ? await readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "") : "";
@@ -239,6 +239,8 @@ async function getKey(library: ModelLibrary, credentials: Credentials, id: strin
   const stored = library.secret(keyId(id, baseUrl));
   return stored ? credentials.decrypt(Buffer.from(stored, "base64")) : "";
 }
+
+const UNWANTED = "服务的内容审核没有放行这段对话，请换一种写法，或换一个模型。";
 
 const refusals = new Map([
   [400, "服务拒绝了请求，请检查模型名称及接口兼容性。"],

@@ -29,9 +29,13 @@ const settings =
 
 /** Each service has its own words for a window that is too small. */
 export const isTooLong = (reason: string): boolean =>
-  /context.(length|size|window|limit)|prompt (is too long|exceeds)|input length|input token count|token limit|max_seq_len|超长/i.test(
+  /context.(length|size|window|limit)|prompt (is too long|exceeds)|input length|input token count|token limit|max message tokens|reduce your message size|max_seq_len|超长/i.test(
     reason,
   );
+
+/** What the player or the story says is refused, not how it is sent. */
+export const isUnwanted = (reason: string): boolean =>
+  /data_inspection_failed|content.?filter|content management policy|"code":"?1301/i.test(reason);
 
 /** User and assistant by turns, the user first. */
 function inTurns(messages: unknown[], hasSystem: boolean): Body[] {
