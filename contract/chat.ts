@@ -21,6 +21,8 @@ export type Chat = (request: ChatRequest) => Promise<string>;
 
 export interface ChatRequest {
   messages: ModelMessage[];
+  /** What stands between the first message and the last may be left out, the oldest first, where a window is small. */
+  isDialogue?: boolean;
   connectionId?: string;
   signal?: AbortSignal;
   /** Receives the text as it arrives. */

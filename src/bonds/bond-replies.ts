@@ -1,6 +1,5 @@
 import type { Bond, BondMessage } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
-import { askWithinWindow } from "../story/shorter-dialogue";
 import { bondMessages, stamp, uid } from "../story/world-engine";
 import { type Reply, workOf } from "./desk";
 
@@ -36,10 +35,8 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
       savedAt = now();
       ctx.save(bond).catch(() => {});
     };
-    const answer = await askWithinWindow(
-      messages => ctx.api.chat({ purpose: "bonds", messages, signal, onChunk }),
-      bondMessages(bond, text),
-    );
+    const messages = bondMessages(bond, text);
+    const answer = await ctx.api.chat({ purpose: "bonds", messages, isDialogue: true, signal, onChunk });
     if (signal.aborted) return;
     bond.replyDraft = answer;
     // What was dictated meanwhile is not part of what was sent.
@@ -60,10 +57,8 @@ export async function companionChat(ctx: Context, bond: Bond, text: string, abor
   begin(bond, abort);
   try {
     const { signal } = abort;
-    const answer = await askWithinWindow(
-      messages => ctx.api.chat({ purpose: "bonds", messages, signal }),
-      bondMessages(bond, text),
-    );
+    const messages = bondMessages(bond, text);
+    const answer = await ctx.api.chat({ purpose: "bonds", messages, isDialogue: true, signal });
     if (signal.aborted || bond.archived || !ctx.db.bonds.includes(bond)) throw new Error("对话已结束。");
     const at = stamp();
     await ctx.writes.turn(writes =>

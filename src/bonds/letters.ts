@@ -7,7 +7,6 @@ import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
 import { cardName } from "../story/people";
 import { wholeSentences } from "../story/plain-text";
-import { askWithinWindow } from "../story/shorter-dialogue";
 import { bondMessages, stamp, uid } from "../story/world-engine";
 import { deskOf, type Post, showChange } from "./desk";
 
@@ -116,10 +115,7 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
     isCut = true;
   };
   const maxTokens = schedule.tokens + ROOM_FOR_THOUGHTS;
-  const answer = await askWithinWindow(
-    messages => api.chat({ purpose: "bonds", messages, maxTokens, onCut }),
-    messages,
-  );
+  const answer = await api.chat({ purpose: "bonds", messages, isDialogue: true, maxTokens, onCut });
   const text = isCut ? wholeSentences(answer) : answer.trim();
   if (!text || !bond.mail?.enabled || !db.bonds.includes(bond)) return;
   const at = stamp();

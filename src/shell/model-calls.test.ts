@@ -100,6 +100,21 @@ test("nobody sees what a model thinks, and thoughts alone are no answer", async 
   await expect(ask()).rejects.toThrow("模型只写了思考过程");
 });
 
+test("a dialogue is asked again with its newer half where no room is left, and later begins with what fits", async () => {
+  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) => {
+    sizes.push(messages.length);
+    if (messages.length > 10)
+      throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
+    return messages.length > 6 ? answer("<think>还没想完") : { ...answer("灯亮了。"), isCut: messages.length > 4 };
+  });
+  const ask = () => calls.chat({ messages: said, isDialogue: true });
+  for (let turns = 0; turns < 3; turns++) expect(await ask()).toBe("灯亮了。");
+  expect(sizes).toEqual([14, 8, 5, 3, 3]);
+  await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
+});
+
 test("a paid reply survives a failed save and is logged once", async () => {
   const parts = shell({}, async () => {
     parts.failSaves();

@@ -3,6 +3,7 @@ import { answeringConnection, type Chat, type ChatRequest, IN_CHINESE, ONLY_THOU
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
 import { startsInThoughts, withoutThinking } from "../story/plain-text";
+import { dialogueWindows } from "../story/shorter-dialogue";
 import { thinkingFilter } from "../story/thinking-filter";
 
 export interface ModelCalls {
@@ -21,6 +22,7 @@ interface ModelCallParts {
   save: PageContext["save"];
 }
 
+const SHORT_REPLY = 1000;
 const LOG_LENGTH = 250;
 const STOPPED = "操作已停止。";
 
@@ -40,6 +42,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
   const listeners = new Map<string, (delta: string) => void>();
   /** Models whose last answer has started in their thoughts. */
   const thinkers = new Set<string>();
+  const windows = dialogueWindows();
   let stopping = false;
   desktop.onChunk(({ id, delta }) => listeners.get(id)?.(delta));
 
@@ -85,9 +88,14 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     await save(settings, "connections");
     refuseWhenStopped(signal);
 
-    const answer = await track(signal, async id => {
-      const { model = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
-      const writer = `${connectionId} ${model}`;
+    const { model = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
+    const writer = `${connectionId} ${model}`;
+    const ask = async (asked: ModelMessage[]) => {
+      const answer = await track(signal, id => run(id, asked));
+      if (!answer.trim()) throw new Error(ONLY_THOUGHTS);
+      return answer;
+    };
+    const run = async (id: string, asked: ModelMessage[]) => {
       const filter = thinkingFilter(delta => {
         if (!signal?.aborted) onChunk?.(delta);
       }, thinkers.has(writer));
@@ -110,7 +118,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         return save(settings, "usage").catch(() => {});
       };
       try {
-        const messages = inLanguage(request.messages, settings.generationLanguage);
+        const messages = inLanguage(asked, settings.generationLanguage);
         const answer = await desktop.runModel({ id, connectionId, messages, maxTokens, params, stream });
         if (signal?.aborted) throw stopped();
         filter.end();
@@ -122,17 +130,21 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         );
         if (startsInThoughts(answer.content)) thinkers.add(writer);
         else thinkers.delete(writer);
-        if (answer.isCut) request.onCut?.();
-        return withoutThinking(answer.content);
+        const text = withoutThinking(answer.content);
+        if (answer.isCut && text.trim()) {
+          request.onCut?.();
+          // What ends so early, and at no limit of ours, has met the end of the model's window.
+          if (text.length < SHORT_REPLY && !maxTokens && !params?.max_tokens) windows.tooMuch(writer, asked);
+        }
+        return text;
       } catch (error) {
         await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });
         throw error;
       } finally {
         listeners.delete(id);
       }
-    });
-    if (!answer.trim()) throw new Error(ONLY_THOUGHTS);
-    return answer;
+    };
+    return request.isDialogue ? windows.ask(writer, request.messages, ask) : ask(request.messages);
   }
 
   return {

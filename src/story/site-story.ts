@@ -11,7 +11,6 @@ import { templateFiller } from "./placeholders";
 import { endOf, startOf } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
-import { askWithinWindow } from "./shorter-dialogue";
 import { rewriteQuickly, rulesFor } from "./site-regex";
 import { rewriteSiteText } from "./site-rewrite";
 import { latestTurn } from "./world-scene";
@@ -362,10 +361,7 @@ export async function generateSiteStory(
   });
 
   const { onChunk, onCut } = request;
-  const answer = await askWithinWindow(
-    messages => ask({ messages, params, maxTokens: params.max_tokens, onChunk, onCut }),
-    messages,
-  );
+  const answer = await ask({ messages, isDialogue: true, params, maxTokens: params.max_tokens, onChunk, onCut });
   return rewriteSiteText(config, answer.trim(), "ai", signal);
 }
 

@@ -6,7 +6,6 @@ import {
   bondMessages,
   branchFrom,
   extend,
-  generateStory,
   invite,
   latestBooks,
   openingOf,
@@ -332,24 +331,6 @@ describe("the native prompt", () => {
     expect(digest?.at(-1)).toBe("第55回合 码头：行动55；经过55");
     expect(systemOf(told(2), { memory: 1 })).toContain("第1回合 码头：开场；码头的正文");
     expect(systemOf(told(10))).not.toContain("之前完成的事件");
-  });
-
-  test("asks twice more with the newer half of the dialogue where a window is too small", async () => {
-    const asked: string[][] = [];
-    const story = generateStory(
-      told(7),
-      "点灯",
-      {},
-      {
-        async chat({ messages }) {
-          asked.push(messages.slice(1).map(({ content }) => content));
-          throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
-        },
-      },
-    );
-    await expect(story).rejects.toThrow("本次材料过长");
-    expect(asked.map(contents => contents.length)).toEqual([14, 7, 4]);
-    expect(asked[2]).toEqual(["经过6", "行动7", "经过7", "点灯"]);
   });
 
   test("continues character cards too, whatever their site configuration says", () => {

@@ -20,7 +20,6 @@ import { startOf } from "./plain-text";
 import { branchMemory, memoryPrompt } from "./replica-memory";
 import { directMeetings } from "./replica-relationships";
 import { sendableMessages } from "./sendable-messages";
-import { askWithinWindow } from "./shorter-dialogue";
 import {
   clamp,
   dialogueOf,
@@ -364,10 +363,8 @@ export async function generateStory(
 ): Promise<string> {
   if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
   const { chat, connectionId, signal, onChunk, onCut } = request;
-  return askWithinWindow(
-    messages => chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, messages }),
-    storyMessages(save, action, preferences),
-  );
+  const messages = storyMessages(save, action, preferences);
+  return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, messages, isDialogue: true });
 }
 
 /** One book per id, its highest version, in the order in which the ids first appear. */
