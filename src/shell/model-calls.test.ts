@@ -115,6 +115,16 @@ test("a dialogue is asked again with its newer half where no room is left, and l
   await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
 });
 
+test("what is remembered meanwhile gives way to a story on a service of this machine", async () => {
+  const { calls, cancelled } = shell({}, run =>
+    run.maxTokens ? new Promise(() => {}) : Promise.resolve(answer("走")),
+  );
+  void calls.chat({ messages, purpose: "memory", maxTokens: 400 });
+  while (!calls.isBusy()) await new Promise(done => setTimeout(done));
+  await calls.chat({ messages, purpose: "worlds" });
+  expect(cancelled).toHaveLength(1);
+});
+
 test("a paid reply survives a failed save and is logged once", async () => {
   const parts = shell({}, async () => {
     parts.failSaves();

@@ -39,6 +39,8 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
   /** Call id to what cancels it. */
   const inFlight = new Map<string, () => void>();
   const whenIdle = new Set<() => void>();
+  /** Calls for which nobody waits, by id, with their connection. */
+  const remembering = new Map<string, string>();
   const listeners = new Map<string, (delta: string) => void>();
   /** Models whose last answer has started in their thoughts. */
   const thinkers = new Set<string>();
@@ -88,7 +90,10 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     await save(settings, "connections");
     refuseWhenStopped(signal);
 
-    const { model = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
+    const { model = "", baseUrl = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
+    // A service on this machine answers one request after the other, and a player would wait for the memory of the last turn.
+    if (purpose !== "memory" && baseUrl.startsWith("http:"))
+      for (const [id, one] of remembering) if (one === connectionId) inFlight.get(id)?.();
     const writer = `${connectionId} ${model}`;
     const ask = async (asked: ModelMessage[]) => {
       const answer = await track(signal, id => run(id, asked));
@@ -100,6 +105,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         if (!signal?.aborted) onChunk?.(delta);
       }, thinkers.has(writer));
       listeners.set(id, filter.push);
+      if (purpose === "memory") remembering.set(id, connectionId);
       const started = performance.now();
       const log = (outcome: Partial<UsageRecord>) => {
         const connection = settings.connections.find(one => one.id === connectionId);
@@ -142,6 +148,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
         throw error;
       } finally {
         listeners.delete(id);
+        remembering.delete(id);
       }
     };
     return request.isDialogue ? windows.ask(writer, request.messages, ask) : ask(request.messages);
