@@ -22,11 +22,18 @@ const fills: [field: string, answer: string, outcome: unknown][] = [
   ["suggested", "1. 上船\n2、问路\n\n3. 等雾散\n4. 敲钟\n5. 喊人\n6. 睡觉", ["上船", "问路", "等雾散", "敲钟", "喊人"]],
   ["summary", '```json\n{"value":" 雾里的信。 "}\n```', "雾里的信。"],
   ["all", '{"payload":{"name":"雾港","summary":7}}', { name: "雾港" }],
+  ["summary", '{"value":"雾里\n有信。"}', "雾里\n有信。"],
 ];
 test.each(fills)("fills %s", async (field, answer, outcome) => {
   const reply = await answering(answer).ask("POST /studio/ai-fill", { field, info: "雾港" });
   expect(reply).toEqual(field === "all" ? { field, payload: outcome } : { field, value: outcome });
 });
+
+test.each(["all", "summary"])("a record that breaks off fills nothing: %s", async field =>
+  expect(answering('{"summary":"雾里').ask("POST /studio/ai-fill", { field, info: "雾港" })).rejects.toThrow(
+    "格式有误",
+  ),
+);
 
 test("a chat offers only what was asked for, and shows the model a form's whole source", async () => {
   const calls: ChatRequest[] = [];

@@ -1,4 +1,5 @@
 import type { ModelMessage } from "../../contract/bridge";
+import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { Settings } from "../../contract/library";
 import { type Fields, isFilledText, isRecord, textOf } from "../../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../../contract/studio";
@@ -99,9 +100,11 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
   const { text, parsed } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
   const source = isRecord(parsed?.payload) ? parsed.payload : parsed;
 
+  // A model may answer for one field with its text alone. The pieces of a broken record are no text.
+  const spoken = field === "all" || /\{\s*"/.test(text) ? undefined : text;
   const filled: Fields = {};
   for (const name of field === "all" ? textFields : [field]) {
-    const given = source ? (source[name] ?? (field === "all" ? undefined : source.value)) : text;
+    const given = source ? (source[name] ?? (field === "all" ? undefined : source.value)) : spoken;
     const value = name === "form" ? undefined : readField(name, given);
     if (value !== undefined) filled[name] = value;
   }
@@ -133,7 +136,7 @@ async function ask(
     purpose: "create",
     connectionId: connection(ctx, body),
     signal,
-    maxTokens: field === "form" ? 12_000 : 4500,
+    maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
     messages: [
       {
         role: "system",

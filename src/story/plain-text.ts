@@ -60,7 +60,8 @@ export function jsonIn(answer: string): unknown {
   for (const [start, end] of ends.sort(([one], [other]) => one - other)) {
     if (start < 0 || end <= start) continue;
     try {
-      return JSON.parse(answer.slice(start, end));
+      // Small models break lines within a text, where JSON has none.
+      return JSON.parse(answer.slice(start, end).replace(/"(?:[^"\\]|\\.)*"/gs, text => text.replace(/\r?\n/g, "\\n")));
     } catch {
       // A bracket of what the model says.
     }
