@@ -3,10 +3,11 @@ import { fileURLToPath } from "node:url";
 import type { Envelope } from "../contract/guest";
 import type { SignedIn, SiteUser } from "../contract/online";
 import { failure } from "../desktop/guest/envelope";
+import { valueAt } from "../desktop/service-call";
 import { type ModelService, startModelService } from "../tests/model-service";
 import { RuleWorker } from "./authors-rules";
 import { people } from "./content/people";
-import { planFor } from "./content/plans";
+import { planFor, worldFor } from "./content/plans";
 import type { NotedRequest, Order } from "./orders";
 import { compressAnswer, createPages } from "./pages";
 import { listen } from "./server";
@@ -58,7 +59,7 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
   // Stories ask for it by the name that it has in pages.
   Object.assign(globalThis, { Worker: RuleWorker });
   const models = await startModelService({ paceMs });
-  models.reply(({ prompt }) => planFor(prompt));
+  models.reply(({ prompt, body }) => planFor(prompt) ?? worldFor(String(valueAt(body, "messages", 0, "content"))));
   const site = await createSite({ baseUrl: models.url, key: "" });
   const api = createApi(site, tables);
   const showPage = createPages(site, { pages: join(root, "dist-site"), application: root }, tables);

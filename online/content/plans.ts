@@ -1,4 +1,4 @@
-/** What the stand-in model service answers when it is asked to plan a novel: elsewhere it only tells stories. */
+/** What the stand-in model service answers when it is asked to plan a novel: mostly it only tells stories. */
 export function planFor(prompt: string): string | undefined {
   const [, task] = /^\{"任务":"(章节大纲|制作方案)"/.exec(prompt) ?? [];
   if (!task) return undefined;
@@ -19,4 +19,31 @@ const plan = {
     { title: "起草第一章", instruction: "从码头的清晨写起，人物少说话。", index: 0, action: "draft" },
     { title: "润色第一章", instruction: "删去重复的形容，留下声音和器物。", index: 0, action: "polish" },
   ],
+};
+
+/** What it answers in the studio: the fields that its instructions name. */
+export function worldFor(instructions: string): string | undefined {
+  if (!instructions.startsWith("你是澜庭汐屿互动作品的创作编辑")) return undefined;
+  const wanted = Object.fromEntries(
+    Object.entries(world).filter(([field]) => instructions.includes(`${field.replace("_html", "")}（`)),
+  );
+  const isTalk = instructions.includes("reply 是回复");
+  return JSON.stringify(isTalk ? { reply: "照你说的写了一版，合适就填进去。", update: wanted } : wanted);
+}
+
+const world = {
+  name: "退信会回家",
+  summary: "旧邮局里，退回来的信会在雨夜自己走到寄信人手里。",
+  description: "你是夜班分拣员。今晚第七个格子里多了一封没有邮票的信，收信人写着你的名字。",
+  pre_prompt:
+    "故事发生在临河的旧邮局。玩家是夜班分拣员，老局长知道退信为什么会回来，却不肯说。叙事克制，每次二百字左右，结尾留一个小小的疑问。",
+  opening: "雨打在铁皮檐上。第七个格子里多了一封信，信封是干的。",
+  suggested: ["拆开信", "去问老局长", "把信放回格子", "看看窗外是谁"],
+  world: [
+    { name: "老局长", keywords: ["局长"], content: "六十八岁，每晚十一点给墙上的钟上弦。他从不写回信地址。" },
+    { name: "第七格", keywords: ["格子"], content: "只在雨夜出现信件。别在这里留灯。" },
+  ],
+  pre_text: "回复不超过二百字。",
+  post_text: "保持克制的语气，不替玩家作决定。",
+  form_html: '<form><label>怎么称呼你 <input name="name"></label><button>进入邮局</button></form>',
 };
