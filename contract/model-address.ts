@@ -8,7 +8,8 @@ const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 /** A model service's base address in the one form under which keys are stored and requests are made. */
 export function normaliseBaseUrl(address: string): string {
-  if (!URL.canParse(address)) throw new Error("服务地址不完整，请填写以 https:// 开头的地址。");
+  if (!URL.canParse(address))
+    throw new Error("服务地址不完整，请填写以 https:// 开头的地址，本机模型以 http:// 开头。");
   const url = new URL(address);
   const isWeb = url.protocol === "http:" || url.protocol === "https:";
   if (!isWeb || /[?#]/.test(url.href) || url.username || url.password)

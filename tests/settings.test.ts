@@ -71,7 +71,11 @@ test.each(["openai", "anthropic", "gemini"])("a connection by %s is added, answe
 
 const refused: [fault: string, fields: Record<string, string>, sentence: string][] = [
   ["no model", { model: "  " }, "请填写名称、地址和模型。"],
-  ["half an address", { baseUrl: "api.example.com/v1" }, "服务地址不完整，请填写以 https:// 开头的地址。"],
+  [
+    "half an address",
+    { baseUrl: "api.example.com/v1" },
+    "服务地址不完整，请填写以 https:// 开头的地址，本机模型以 http:// 开头。",
+  ],
   ["a plain address elsewhere", { baseUrl: "http://api.example.com/v1" }, "请使用 HTTPS 地址或本机模型地址。"],
   ["an address with a query", { baseUrl: "https://api.example.com/v1?key=1" }, "请使用 HTTPS 地址或本机模型地址。"],
   ["a price below zero", { inputPrice: "-1" }, "单价应为非负数字。"],
