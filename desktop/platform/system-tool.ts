@@ -14,7 +14,10 @@ export function runTool(command: string, args: string[], env: Record<string, str
     const end = () => void tool.kill();
     process.on("exit", end);
     const answer: ToolAnswer = { code: null, output: "", problem: "" };
-    tool.on("error", (error: NodeJS.ErrnoException) => (error.code === "ENOENT" ? resolve(null) : reject(error)));
+    // The second is said of a program that isn't there, when a folder of the search path is closed to this user.
+    tool.on("error", (error: NodeJS.ErrnoException) =>
+      /ENOENT|EACCES/.test(error.code ?? "") ? resolve(null) : reject(error),
+    );
     tool.stdout.setEncoding("utf8").on("data", text => (answer.output += text));
     tool.stderr.setEncoding("utf8").on("data", text => (answer.problem += text));
     tool.on("close", code => {
