@@ -33,7 +33,7 @@ export function CheckinLotteryPage() {
         <CheckinLottery user={user} />
       ) : (
         <p className="empty">
-          <SignInLink />
+          <SignInLink className="wr-btn primary" />
         </p>
       )}
     </main>

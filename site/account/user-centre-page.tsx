@@ -36,7 +36,7 @@ export function UserCentrePage() {
         <UserCentre user={user} />
       ) : (
         <p className="empty">
-          <SignInLink />
+          <SignInLink className="wr-btn primary" />
         </p>
       )}
     </main>

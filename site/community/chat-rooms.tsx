@@ -16,7 +16,7 @@ export function ChatRooms() {
   if (user) return <Rooms />;
   return (
     <p className="empty">
-      <SignInLink />
+      <SignInLink className="wr-btn primary" />
     </p>
   );
 }
