@@ -1,4 +1,5 @@
 import type { ModelParams, ModelResult } from "../contract/bridge";
+import type { Protocol } from "../contract/library";
 import { isCutBy, isEventStream, readFrame, readJson, streamedLines, TOO_LONG, valueAt } from "./service-call";
 
 export interface TextRequest {
@@ -27,12 +28,30 @@ interface Turn {
 const MAX_TEXT_LENGTH = 2_000_000;
 const MAX_EVENT_LINES = 1000;
 
-/** Writes a text run in the form of the Anthropic Messages or the Gemini generateContent interface. */
+interface Interface {
+  write(request: TextRequest, system: string[], turns: Turn[]): RequestTarget;
+  /** Takes in one piece of a reply. */
+  accept(frame: unknown, reading: Reading): void;
+}
+
+/** Every text interface but Chat Completions: Anthropic Messages and Gemini generateContent. */
+const interfaces = new Map<string, Interface>(
+  Object.entries({
+    anthropic: { write: anthropicRequest, accept: acceptAnthropic },
+    gemini: { write: geminiRequest, accept: acceptGemini },
+  } satisfies Record<Exclude<Protocol, "openai">, Interface>),
+);
+
+function interfaceOf(protocol: string): Interface {
+  const found = interfaces.get(protocol);
+  if (!found) throw new Error("无法识别这个文本连接的协议。");
+  return found;
+}
+
+/** Writes a text run in the form that the protocol wants. */
 export function requestFor(protocol: string, request: TextRequest): RequestTarget {
   const { system, turns } = splitMessages(request.messages);
-  if (protocol === "anthropic") return anthropicRequest(request, system, turns);
-  if (protocol === "gemini") return geminiRequest(request, system, turns);
-  throw new Error("无法识别这个文本连接的协议。");
+  return interfaceOf(protocol).write(request, system, turns);
 }
 
 /** Reads the reply, streamed or whole; `onChunk` gets every piece of its text. */
@@ -42,7 +61,7 @@ export async function consumeNative(
   onChunk: (delta: string) => void,
 ): Promise<ModelResult> {
   const reading: Reading = { content: "", ended: false, isCut: false, input: null, output: null, onChunk };
-  const accept = protocol === "anthropic" ? acceptAnthropic : acceptGemini;
+  const { accept } = interfaceOf(protocol);
   const acceptFrame = (frame: unknown) => {
     if (valueAt(frame, "error") || valueAt(frame, "type") === "error") throw new Error("供应商未能完成本次回复。");
     accept(frame, reading);

@@ -6,11 +6,12 @@ import { choices, selectField, tick } from "../kit/form-fields";
 import { element, html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 
-const protocols: { value: Protocol; label: string; address: string }[] = [
-  { value: "openai", label: "Chat Completions（兼容）", address: "http://127.0.0.1:11434/v1" },
-  { value: "anthropic", label: "Claude Messages", address: "https://api.anthropic.com/v1" },
-  { value: "gemini", label: "Gemini generateContent", address: "https://generativelanguage.googleapis.com/v1beta" },
-];
+const protocolNames: Record<Protocol, { label: string; address: string }> = {
+  openai: { label: "Chat Completions（兼容）", address: "http://127.0.0.1:11434/v1" },
+  anthropic: { label: "Claude Messages", address: "https://api.anthropic.com/v1" },
+  gemini: { label: "Gemini generateContent", address: "https://generativelanguage.googleapis.com/v1beta" },
+};
+const protocols = (Object.keys(protocolNames) as Protocol[]).map(value => ({ value, ...protocolNames[value] }));
 
 const currencies: Currency[] = ["CNY", "USD", "EUR"];
 
