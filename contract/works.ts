@@ -238,6 +238,7 @@ export interface ImportPreview {
 export const MAX_IMPORT_BYTES = 2 * 1024 * 1024;
 export const MOST_CHAPTERS = 500;
 export const MOST_TITLE_LETTERS = 160;
+export const MOST_CHAPTER_TITLE_LETTERS = 150;
 
 /** "/ip/sources": what the reader may make novels of, and whose licence is theirs to give. */
 export interface WorkSources {

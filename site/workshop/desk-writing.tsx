@@ -1,11 +1,10 @@
 import { useState } from "react";
-import { MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
+import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton } from "./desk-assistant";
 import type { Desk } from "./desk-state";
 
-export const MOST_TITLE_LETTERS = 150;
 const MOST_BRIEF_LETTERS = 3000;
 
 interface Parts {
@@ -79,7 +78,7 @@ export function WritingView({ desk }: Parts) {
           dir="auto"
           aria-label={titleLabel}
           placeholder={titleLabel}
-          maxLength={MOST_TITLE_LETTERS}
+          maxLength={MOST_CHAPTER_TITLE_LETTERS}
           // biome-ignore lint/a11y/noAutofocus: the author has just asked for the chapter
           autoFocus={desk.newRow === current}
           readOnly={locked}
@@ -176,7 +175,7 @@ export function OutlineEditor({ desk }: Parts) {
               dir="auto"
               aria-label={workshopText("章节标题")}
               placeholder={workshopText("章节标题")}
-              maxLength={MOST_TITLE_LETTERS}
+              maxLength={MOST_CHAPTER_TITLE_LETTERS}
               // biome-ignore lint/a11y/noAutofocus: the author has just asked for the entry
               autoFocus={isAdding}
               readOnly={locked}

@@ -310,11 +310,9 @@ export const fetchWork = async (id: string): Promise<CreativeWork> =>
 const isOutdated = (error: unknown): boolean => error instanceof RequestFailure && error.code === 409;
 
 /** What the service has stored, in the very records that were written here: only version, standing and dates are new. */
-function withVersionOf(
-  stored: CreativeWork,
-  { title, summary, cover, language, allow_derivatives, content }: CreativeWork,
-): CreativeWork {
-  return { ...stored, title, summary, cover, language, allow_derivatives, content };
+function withVersionOf(stored: CreativeWork, work: CreativeWork): CreativeWork {
+  const { version: _, ...written } = editableWorkFields(work);
+  return { ...stored, ...written };
 }
 
 /** A plan is made for the novel as it was. What lies on the canvas doesn't matter to it. */

@@ -1,4 +1,11 @@
-import type { Capabilities, Chapter, CreativeWork, GenerationAction, WorkContent } from "../../contract/works";
+import {
+  type Capabilities,
+  type Chapter,
+  type CreativeWork,
+  type GenerationAction,
+  MOST_CHAPTER_TITLE_LETTERS,
+  type WorkContent,
+} from "../../contract/works";
 import { useLanguage } from "../languages/use-language";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
@@ -74,7 +81,7 @@ export function WorkPartsEditor({
           <IpField label={t("ip.field.chapter_title")}>
             <input
               value={chapter.title}
-              maxLength={150}
+              maxLength={MOST_CHAPTER_TITLE_LETTERS}
               dir="auto"
               translate="no"
               readOnly={locked}
