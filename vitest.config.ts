@@ -19,6 +19,7 @@ export default defineConfig({
           name: "application",
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
+          globalSetup: ["scripts/built.mjs"],
           environment: "node",
           // Each file would read the service and the harness again.
           isolate: false,
