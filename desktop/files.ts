@@ -23,7 +23,7 @@ export async function limitedBytes(path: string, limit: number): Promise<Buffer>
 }
 
 /** Extensions that may stand in a file filter. */
-export function filters(extensions: unknown): string[] {
+function filters(extensions: unknown): string[] {
   const wanted = Array.isArray(extensions) ? extensions : ["txt"];
   return wanted.filter((one): one is string => typeof one === "string" && /^[A-Za-z0-9]{1,10}$/.test(one));
 }

@@ -18,11 +18,11 @@ const PLAYS_FOR_ITS_AUTHOR = 100;
 /** Per cent, by every ten levels. */
 const boosts = [0, 0, 5, 10, 15, 20, 25, 30, 40, 50];
 
-export const boostOf = (user: User): number => boosts[tierOf(user)] ?? 0;
+const boostOf = (user: User): number => boosts[tierOf(user)] ?? 0;
 
 export const tierOf = (user: User): number => tierOfLevel(levelOf(user));
 
-export const NO_LIMIT = 9999;
+const NO_LIMIT = 9999;
 /** By tier; from the sixth on there is none. */
 const dailyPosts = [5, 10, 10, 30, 50];
 

@@ -202,7 +202,7 @@ const messagesOf = (site: Site, save: Save): ReportedArchive["messages"] =>
 const BAN_LINE = 10;
 const WEEK_SECONDS = 7 * 86_400;
 
-export function noteViolation({ violations }: Site, userId: string): void {
+function noteViolation({ violations }: Site, userId: string): void {
   violations.push({ user_id: userId, at: unixNow() });
 }
 

@@ -89,7 +89,7 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
 }
 
 /** A refusal is thrown, with the answer's number as `code`. */
-export class Refused extends Error {
+class Refused extends Error {
   constructor(
     message: string,
     readonly code: number,

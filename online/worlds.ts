@@ -39,7 +39,7 @@ export interface World {
   character?: Pick<CharacterContent, "avatar" | "voice">;
 }
 
-export const spans = ["day", "week", "month", "ever"] as const;
+const spans = ["day", "week", "month", "ever"] as const;
 export type Span = (typeof spans)[number];
 
 interface Marks {
@@ -246,7 +246,7 @@ export function ratingOf({ ratings, earlier_ratings }: World): { rating_count: n
 }
 
 /** Whoever looks may learn who wrote a world. */
-export const isNamed = (world: World, viewer?: User): boolean => !world.is_anonymous || world.author_id === viewer?.id;
+const isNamed = (world: World, viewer?: User): boolean => !world.is_anonymous || world.author_id === viewer?.id;
 
 const youthAudiences = ["通用", "儿童向"];
 

@@ -306,7 +306,7 @@ function mapWorlds<From, To>(data: LibraryOf<From>, replace: (world: From, secti
   };
 }
 
-export async function compact(data: Library): Promise<Payload> {
+async function compact(data: Library): Promise<Payload> {
   const snapshots = new Set<Book>();
   mapWorlds(data, book => snapshots.add(book));
   const worlds: Book[] = [];

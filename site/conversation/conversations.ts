@@ -336,7 +336,7 @@ interface MessageWishes {
 const askForMessages = (place: PlayPlace, id: string, wishes: MessageWishes): Promise<MessagesAnswer> =>
   siteApi.get("/conversations/messages", { conversation_id: id, ...placeFields(place), turns: PAGE, ...wishes });
 
-export const getMessages = ({ place, state }: PlaySession, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
+const getMessages = ({ place, state }: PlaySession, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
   askForMessages(place, state.openId, wishes);
 
 /** Reads the messages on the page once more, and what may be played now, after something other than a turn has changed them. */

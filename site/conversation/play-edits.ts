@@ -109,7 +109,7 @@ async function goOn(session: PlaySession, id: string, holds: () => boolean, info
 }
 
 /** Runs what a click asked for, and says on the page why it failed. */
-export async function telling(session: PlaySession, run: () => Promise<unknown>): Promise<void> {
+async function telling(session: PlaySession, run: () => Promise<unknown>): Promise<void> {
   const { visit } = session;
   change(session, { info: "", alert: "" });
   try {

@@ -99,7 +99,7 @@ export function createStarfield(canvas: HTMLCanvasElement, onRestored: () => voi
 }
 
 /** The same ones in every window. */
-export function makeStars(count: number): Star[] {
+function makeStars(count: number): Star[] {
   let state = 20261028;
   const next = () => {
     state = (state * 1664525 + 1013904223) % 2 ** 32;

@@ -316,7 +316,7 @@ function withVersionOf(stored: CreativeWork, work: CreativeWork): CreativeWork {
 }
 
 /** A plan is made for the novel as it was. What lies on the canvas doesn't matter to it. */
-export function withoutStalePlan(before: WorkContent, after: WorkContent): WorkContent {
+function withoutStalePlan(before: WorkContent, after: WorkContent): WorkContent {
   const { outline, chapter_briefs, plan } = before.production ?? {};
   const { plan: _, ...production } = after.production ?? {};
   const isFitting =

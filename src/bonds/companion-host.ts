@@ -52,7 +52,7 @@ function findBond({ db }: Pick<PageContext, "db">, bondId: string): Bond {
   return bond;
 }
 
-export function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond): CompanionProfile {
+function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond): CompanionProfile {
   const { id, character, title, saveName, avatar, messages } = bond;
   const { reduceMotion, highContrast } = ctx.db.settings;
   return {

@@ -35,7 +35,7 @@ const rule = (key: string, label: string, kind: Kind = "text", rest: Partial<Fie
   ...rest,
 });
 
-export const groups = {
+const groups = {
   world_book: {
     title: "世界书条目",
     unit: "条目",
