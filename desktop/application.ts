@@ -1,7 +1,7 @@
 import { serveApplication } from "./app-scheme";
 import { HOME } from "./channels";
 import { registerCompanion } from "./companion";
-import { registerReplica } from "./guest/replica";
+import { registerGuestWindows } from "./guest/guest-windows";
 import { deliverBooks } from "./incoming-books";
 import { createRecovery, type Recovery, registerBackups } from "./library/backups";
 import { saveDailySnapshot, updateLibrary } from "./library/library-start";
@@ -46,7 +46,7 @@ const areas: ((host: Host) => void)[] = [
   registerModels,
   registerWidgets,
   registerCompanion,
-  registerReplica,
+  registerGuestWindows,
   ({ platform, ...host }) => registerOffice({ ...host, ask: platform.ask }),
 ];
 

@@ -10,11 +10,12 @@ import type { MainWindow } from "../main-window";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
 import type { BindReaderWindow } from "../reader-window";
 import { sha256 } from "../sha256";
+import { createLeaveQuestion } from "./leave-question";
 import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
 import { serveSite } from "./site-scheme";
 
-interface ReplicaParts {
+interface GuestWindowParts {
   ipc: ChannelRegistry;
   platform: Platform;
   desktop: Desktop;
@@ -45,7 +46,6 @@ interface OpenSite {
   close(): void;
 }
 
-const STAY = 0;
 /** The window key of the catalogue, by which the storage of the studio has always been named. */
 const STUDIO_KEY = "/studio#";
 const CRASH_PAUSE_MS = 20_000;
@@ -56,10 +56,12 @@ const SAVE_QUERY = "desktopSave";
  * Conversational play and the studio: each page in a window of its own. Each world and save has a storage of its own, all
  * studio pages have one: work that was left unsaved in a window is offered in every other one.
  */
-export function registerReplica(parts: ReplicaParts): void {
+export function registerGuestWindows(parts: GuestWindowParts): void {
   const { ipc, platform, mainWindow } = parts;
   const tell = (channel: string, payload: unknown) => mainWindow()?.tell(channel, payload);
   const relay = createRelay(tell);
+  const mayLeaveWindows = createLeaveQuestion(platform);
+  const mayLeave = (leaving: GuestWindow[]) => mayLeaveWindows(leaving.map(({ window }) => window));
   const preferences = readerPreferences(parts.dataFolder);
   const siteParts = { ...parts, relay, preferences, storedText: parts.library.text };
   /** By window key. A window that is still opening counts, so that nobody opens a second one meanwhile. */
@@ -209,39 +211,6 @@ export function registerReplica(parts: ReplicaParts): void {
   async function returnToOwner({ window, owner }: GuestWindow): Promise<void> {
     await window.destroy();
     await owner.show();
-  }
-
-  let question: { unsaved: GuestWindow[]; answer: Promise<boolean> } | undefined;
-
-  /** One question at a time, however often the user tries. What it isn't about is asked after it. */
-  async function mayLeave(leaving: GuestWindow[]): Promise<boolean> {
-    const answers = await Promise.all(leaving.map(({ window }) => window.hasUnsavedWork()));
-    const unsaved = leaving.filter((_, index) => answers[index]);
-    if (unsaved.length === 0) return true;
-    if (question && !unsaved.every(guest => question?.unsaved.includes(guest))) {
-      await question.answer;
-      return mayLeave(leaving);
-    }
-    question ??= {
-      unsaved,
-      answer: askToLeave(unsaved).finally(() => {
-        question = undefined;
-      }),
-    };
-    return question.answer;
-  }
-
-  async function askToLeave(unsaved: GuestWindow[]): Promise<boolean> {
-    const [first] = unsaved;
-    await first?.window.show();
-    const answer = await platform.ask({
-      message: unsaved.length > 1 ? `${unsaved.length} 个作品窗口里有未保存的内容` : "这个窗口里有未保存的内容",
-      detail: "离开后，这些内容可能会丢失。",
-      buttons: ["留下", "离开"],
-      cancel: STAY,
-      over: first?.window,
-    });
-    return answer !== STAY;
   }
 
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
