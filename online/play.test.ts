@@ -48,10 +48,14 @@ test("a reader plays a world with a model, and pays once the free replies are us
   expect(await reader.get("/auth/me")).toMatchObject({ user: { points: points - Number(end.total_cost) } });
   const { items } = await messages(reader, id);
   expect(items.at(-1)).toMatchObject({ answer: "灯亮了。", total_cost: end.total_cost });
-  expect(await reader.get(`/messages/cost?id=${encodeURIComponent(String(end.message_id))}`)).toMatchObject({
+  const message = encodeURIComponent(String(end.message_id));
+  expect(await reader.get(`/messages/cost?id=${message}`)).toMatchObject({
     model: "deepseek-chat",
     points_cost: end.total_cost,
   });
+  // How far a widget in the reply has come.
+  await reader.post(`/messages/${message}/widget`, { state: { page: "1" } });
+  expect(await reader.get(`/messages/${message}/widget`)).toEqual({ state: { page: "1" } });
 });
 
 test("one card pays for one reply, and a reader's own model for nothing but its own", async () => {

@@ -67,6 +67,8 @@ export const play: Table = {
       ...((await pass(call, fields)) as object),
       ...costView(call.site.replies.get(textOf(fields.id))),
     }),
+    "GET /messages/:id/widget": pass,
+    "POST /messages/:id/widget": pass,
     "GET /messages/:id/media": async (call, fields) => ({
       ...((await pass(call, fields)) as object),
       prices: mediaPrices(call.site),
