@@ -107,6 +107,19 @@ test("a button pressed twice works once", async () => {
   expect([posted("/apps/branch"), posted("/apps/conversations")]).toEqual([1, 1]);
 });
 
+test("whoever leaves over unsaved words in a dialog is asked first", async () => {
+  const { page, visit } = web;
+  await visit("/play/cloud-ledger", "reader@example.com");
+  await page.getByRole("button", { name: "记忆强化" }).click();
+  await page.getByLabel("本轮回的自动总结").pressSequentially("炉子");
+  const asked = page.waitForEvent("dialog");
+  const leaving = page.reload();
+  const question = await asked;
+  expect(question.type()).toBe("beforeunload");
+  await question.accept();
+  await leaving;
+});
+
 test("without a connection every dialog of the play page says so", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子凉了。");

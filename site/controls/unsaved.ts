@@ -9,3 +9,10 @@ export function useUnsaved(isUnsaved: boolean): void {
     return () => removeEventListener("beforeunload", object);
   }, [isUnsaved]);
 }
+
+/** The same for a dialog that holds unsaved words, as long as it is open. Each entry calls this once. */
+export function askOverDialogs(): void {
+  addEventListener("beforeunload", event => {
+    if (document.querySelector("dialog[open][data-unsaved]")) event.preventDefault();
+  });
+}

@@ -6,6 +6,7 @@ import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
 import { OfReader, WhenReady } from "../controls/reader";
+import { askOverDialogs } from "../controls/unsaved";
 import { PlayPage } from "../play/play-page";
 import { HostContext } from "../requests/host";
 import { SessionProvider } from "../requests/session";
@@ -20,10 +21,7 @@ const StudioRoutes = lazy(() => import("../studio/studio-routes"));
 
 void arrival.then(draw);
 
-// The host asks before it closes a window that objects.
-addEventListener("beforeunload", event => {
-  if (document.querySelector("dialog[open][data-unsaved]")) event.preventDefault();
-});
+askOverDialogs();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */
 const Studio = () => (

@@ -1,3 +1,5 @@
+import { askOverDialogs } from "../controls/unsaved";
+
 /** What the page does before anything is drawn. */
 export function startUp(): void {
   // The service worker isn't part of the pages, and a site without it works all the same.
@@ -5,6 +7,7 @@ export function startUp(): void {
     navigator.serviceWorker.register("/sw", { updateViaCache: "none" }).catch(() => {});
   holdInstallOffer();
   followContrast();
+  askOverDialogs();
 }
 
 interface InstallOffer extends Event {
