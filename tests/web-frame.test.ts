@@ -82,6 +82,9 @@ test("signing out leads home, and the next reader signs in there", async () => {
   const { site, another } = web;
   const { page, visit } = await another(true);
   await visit("/studio", "reader@example.com");
+  const title = page.getByLabel("作品名", { exact: true });
+  await page.getByText("写第一场相遇").click();
+  await title.fill("还没写完的开头");
   await page.getByRole("button", { name: "打开个人资料" }).click();
   await page.getByRole("button", { name: "登出" }).click();
   await page.getByRole("button", { name: "登录 / 注册" }).click();
@@ -90,4 +93,7 @@ test("signing out leads home, and the next reader signs in there", async () => {
   await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "打开个人资料" }).getByText("初来的人").waitFor();
+  await visit("/studio");
+  await page.getByText("写第一场相遇").click();
+  expect(await title.inputValue()).toBe("");
 });

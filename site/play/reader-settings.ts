@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { type ReaderChange, type ReaderSettings, readReaderSettings } from "../../contract/reader-settings";
 import { type Host, useHost } from "../requests/host";
+import { useSession } from "../requests/session";
 
 /** What the play page hands to everything that shows or changes these settings. */
 export interface ReaderPreferences {
@@ -16,7 +17,10 @@ export interface ReaderPreferences {
 /** The settings of a book, by the id in the address of its play page. The play page calls this once and hands it on. */
 export function useSettings(book: string): ReaderPreferences {
   const host = useHost();
-  const store = useMemo(() => createStore(book, host), [book, host]);
+  const { user } = useSession();
+  // The application has one reader, and draws before it has asked who it is.
+  const reader = host.readerSettings ? undefined : user?.id;
+  const store = useMemo(() => createStore(book, host, reader), [book, host, reader]);
   const { value, error } = useSyncExternalStore(store.subscribe, store.read);
   useEffect(() => {
     void store.load();
@@ -30,7 +34,8 @@ export function useSettings(book: string): ReaderPreferences {
   return { value, error, change: store.change, whenKept: store.whenKept };
 }
 
-export function createStore(book: string, { readerSettings = keepHere }: Host) {
+export function createStore(book: string, { readerSettings }: Host, reader?: string) {
+  const keep = readerSettings ?? keepHere(reader);
   const client = crypto.randomUUID();
   const listeners = new Set<() => void>();
   const waiting: ReaderChange[] = [];
@@ -82,7 +87,7 @@ export function createStore(book: string, { readerSettings = keepHere }: Host) {
   }
 
   const ask = async (fields?: ReaderChange): Promise<ReaderSettings> =>
-    readReaderSettings(await readerSettings(book, fields && { ...fields, client, order: ++sent }));
+    readReaderSettings(await keep(book, fields && { ...fields, client, order: ++sent }));
 
   return {
     read: () => shown,
@@ -102,15 +107,17 @@ export function createStore(book: string, { readerSettings = keepHere }: Host) {
   };
 }
 
-/** In an ordinary browser each world has a record in the page's own storage. */
-async function keepHere(book: string, change?: ReaderChange): Promise<ReaderSettings> {
-  const key = `ltxy:play:appearance:1:${book}`;
-  const settings = readReaderSettings(JSON.parse(localStorage.getItem(key) ?? "{}"));
-  if (!change) return settings;
-  const next = changed(settings, change);
-  localStorage.setItem(key, JSON.stringify(next));
-  return next;
-}
+/** In an ordinary browser each world has a record in the page's own storage, apart for each reader who signs in there. */
+const keepHere =
+  (reader?: string): NonNullable<Host["readerSettings"]> =>
+  async (book, change) => {
+    const key = `ltxy:play:appearance:1:${book}${reader ? `:${reader}` : ""}`;
+    const settings = readReaderSettings(JSON.parse(localStorage.getItem(key) ?? "{}"));
+    if (!change) return settings;
+    const next = changed(settings, change);
+    localStorage.setItem(key, JSON.stringify(next));
+    return next;
+  };
 
 const isAboutCommand = (fields: ReaderChange): boolean => !!fields.put || !!fields.remove;
 

@@ -7,30 +7,34 @@ import { Outcome } from "../controls/outcome";
 import { useAction } from "../controls/use-action";
 import { useHost } from "../requests/host";
 import { recall, remember } from "../requests/page-memory";
+import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { Sheet } from "./fields";
 
 /** A small world to begin with: one person, whom the player meets in one of two ways. */
 export function FirstEncounter() {
   const { application } = useHost();
+  const { user } = useSession();
+  // Authors who share a browser see nothing of each other.
+  const place = application ? KEPT : `${KEPT}:${user?.id}`;
   const navigate = useNavigate();
   const form = useRef<HTMLFormElement>(null);
   const [preview, setPreview] = useState<EncounterForm | null>(null);
   const saving = useAction(async (written: EncounterForm) => {
     const { id } = await siteApi.post<{ id: string }>("/my/encounter-template", written);
-    remember(KEPT, null);
+    remember(place, null);
     // The main window has opened it already.
     if (application) application.goBack();
     else await navigate(`/studio/${studioRouteId(id)}`);
   });
   useEffect(() => {
-    const written = readKept();
+    const written = readKept(place);
     for (const field of fieldsOf(form.current)) field.value = textOf(written[field.name]);
-  }, []);
+  }, [place]);
 
   function reconsider(): void {
     const written = fieldsOf(form.current).map(({ name, value }) => [name, value]);
-    remember(KEPT, JSON.stringify(Object.fromEntries(written)));
+    remember(place, JSON.stringify(Object.fromEntries(written)));
     setPreview(null);
     saving.clear();
   }
@@ -110,8 +114,8 @@ const Passage = ({ name, label, most, face }: FieldParts) => (
 /** What has been written and not saved, by the names of the fields. */
 const KEPT = "ltxy-studio-encounter-v1";
 
-function readKept(): Fields {
-  const kept: unknown = JSON.parse(recall(KEPT) ?? "{}");
+function readKept(place: string): Fields {
+  const kept: unknown = JSON.parse(recall(place) ?? "{}");
   return isRecord(kept) ? kept : {};
 }
 
