@@ -194,10 +194,11 @@ function nativeConfig(book: Book): Partial<StudioConfig> {
 export const isImageReference = (address: unknown): address is string =>
   typeof address === "string" && address !== "" && (isBundledImage(address) || safeImage(address));
 
-/** How a page loads what comes with the application. Everything else keeps its address. */
+/** How a page loads what comes with the application, or with the site. Everything else keeps its address. */
 export function webPath(address: unknown): string {
   const text = textOf(address);
-  return isBundledImage(text) || isBundledVideo(text) ? `/${text.replace(/^\.\//, "")}` : text;
+  const isOurs = isBundledImage(text) || isBundledVideo(text) || text.startsWith("./assets/");
+  return isOurs ? `/${text.replace(/^\.\//, "")}` : text;
 }
 
 // tags
