@@ -344,6 +344,8 @@ export interface WorldSummary {
   tags: { id: string; name: string }[];
   /** A picture or a video; empty, a painted scene stands in. */
   cover: string;
+  /** Stands for a video until that plays. */
+  jacket_poster?: string;
   is_anonymous: boolean;
   author_name?: string;
   creator?: { id: string; name: string };

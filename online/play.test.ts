@@ -156,6 +156,7 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   const { id } = await reader.post<{ id: string }>("/my/apps", { name: "潮汐簿", mode: "chat" });
   const view = await reader.put<DraftView>(`/my/apps/${id}`, {
     summary: "一卷记一个月的潮。",
+    cover: "data:video/webm;base64,GkXfo59ChoEBQveBAULygQRC84EIQoKEd2VibQ==",
     tag_ids: ["tag-治愈"],
     config: {
       pre_prompt: "只写潮水、手和纸，不解释，不替玩家作决定，每次推进一小步。",
@@ -177,7 +178,10 @@ test("an author writes a world, hands it in, and readers find it once it is appr
 
   const revision = site.site.revisions.find(one => one.status === "pending");
   decide(site.site, revision?.id ?? "", { isApproved: true, note: "写得很静。" });
-  expect(await other.get(search)).toMatchObject({ total: 1, apps: [{ id, author_name: "林舟" }] });
+  expect(await other.get(search)).toMatchObject({
+    total: 1,
+    apps: [{ id, author_name: "林舟", cover: expect.stringMatching(/^\/assets\/stored\/.*\.webm$/) }],
+  });
   const conversation = await begin(other, id);
   const { items } = await reader.get<{ items: Notice[] }>("/user/notifications");
   expect(items[0]).toMatchObject({ content: "写得很静。", is_read: false });

@@ -25,7 +25,7 @@ import { handOn, libraryOf, type Place, placeOf } from "./libraries";
 import { checkChoice, configurationsOf, mediaPrices, offeredModels, type StoredConfiguration } from "./models";
 import { levelOf, refuseAtNight, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
-import { authorOf, countPlay, favouritesOf, ratingOf, suits, type World } from "./worlds";
+import { authorOf, countPlay, coversOf, favouritesOf, ratingOf, suits, type World } from "./worlds";
 
 /** Conversations, with worlds and with characters. The application's own local service holds and writes them. */
 export const play: Table = {
@@ -153,6 +153,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
   const answer: SiteWorldAnswer = {
     app: {
       ...app,
+      ...coversOf(book),
       id,
       // The instructions, which the application shows its own user, are written for the model.
       description: siteConfig(book)?.source_description || world?.description || book.summary || "",

@@ -271,15 +271,22 @@ export function authorOf(site: Site, world: World, viewer?: User): Pick<WorldSum
   return author ? { author_name: author.name, creator: { id: author.id, name: author.name } } : {};
 }
 
+/** What stands on a world. Before a moving cover has begun, the still one is shown, if there is one. */
+export function coversOf(book: Book): Pick<WorldSummary, "cover" | "jacket_poster"> {
+  const { cover } = appView(book);
+  const moving = book.assets?.find(asset => asset.id === book.motionCover)?.data;
+  return moving ? { cover: moving, ...(cover && { jacket_poster: cover }) } : { cover };
+}
+
 /** A world as lists show it. */
 export function worldSummary(site: Site, world: World, viewer?: User): WorldSummary {
-  const { name, summary, tags, cover } = appView(world.book);
+  const { name, summary, tags } = appView(world.book);
   return {
     id: world.id,
     name,
     summary,
     tags,
-    cover: site.guestMedia.send(cover).value,
+    ...site.guestMedia.send(coversOf(world.book)).value,
     is_anonymous: world.is_anonymous,
     ...authorOf(site, world, viewer),
     play_count: world.plays.ever,
