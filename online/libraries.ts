@@ -246,6 +246,7 @@ export function contextOf(
     openChapterEditor: () => {},
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
+    authorName: user.name,
     loadMedium: site.loadMedium,
     api: {
       async chat(call) {

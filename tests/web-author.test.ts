@@ -80,8 +80,9 @@ test("a world goes from its author's desk to other readers, and none of its word
   expect(await caught(desk)).toEqual([]);
 });
 
-test("a world goes home to the bookshelf with its cover", async () => {
+test("a world goes home to the bookshelf with its cover and its author", async () => {
   const author = await web.site.signIn("reader@example.com");
   const { text } = await author.get<WorldPackage>("/my/apps/yesterday-radio/world-package");
   expect(text).toContain('"cover": "data:image/webp');
+  expect(text).toContain('"author": "林舟"');
 });

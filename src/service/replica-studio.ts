@@ -7,6 +7,7 @@ import { portableWorld } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { packWorld, uid } from "../story/package-world";
 import { fileName, startOf } from "../story/plain-text";
+import { siteConfig } from "../story/site-story";
 import { stamp } from "../story/world-engine";
 import { assistFill, assistInChat } from "./replica-studio-assist";
 import {
@@ -149,7 +150,9 @@ async function worldPackage(ctx: ServiceContext, id: string): Promise<WorldPacka
   const draft = await ensureStudioDraft(ctx, id);
   const edition = readShelf(ctx.db).editions.get(draft.book.id);
   if (!edition) throw new Error("请先把这部作品发布到本机，再分享可游玩的世界书。");
-  const text = await packWorld(await portableWorld(edition, ctx.loadMedium));
+  const isNamed = !siteConfig(edition)?.source_is_anonymous;
+  const author = edition.author || (isNamed && ctx.authorName) || "";
+  const text = await packWorld(await portableWorld({ ...edition, author }, ctx.loadMedium));
   const name = fileName(`${edition.title}-v${edition.version}`);
   return { name: `${startOf(name, 120)}.ltworld`, text };
 }

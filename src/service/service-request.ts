@@ -9,6 +9,8 @@ export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast
   knownTags?: readonly string[];
   /** Players are somebody else than the author, whose world book they don't get to read. */
   hidesLore?: boolean;
+  /** What readers call the author, who hasn't signed their works by hand. */
+  authorName?: string;
   /** Reads the pictures that books name by their paths, where those don't lie beside the page. */
   loadMedium?: MediaLoader;
 };
