@@ -11,6 +11,7 @@ import {
   useState,
 } from "react";
 import type { PlayConfig } from "../../contract/play";
+import { speak } from "../../src/kit/speak";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
 import { ArrivingReply } from "./arriving-reply";
@@ -170,17 +171,17 @@ function useReadOut(
   const renewed = usePart(session, ({ refreshed }) => (refreshed?.state === "done" ? refreshed.id : ""));
   useEffect(() => {
     const reply = renewed && `[data-session-message="${CSS.escape(renewed)}"] .bubble`;
-    if (reply) document.ariaNotify?.(list.current?.querySelector(reply)?.textContent ?? "");
+    if (reply) speak(list.current?.querySelector(reply)?.textContent ?? "");
   }, [renewed, list]);
-  const speak = useEffectEvent(() => {
+  const tell = useEffectEvent(() => {
     const last = before.current;
     before.current = isWriting ? { openId, reply } : null;
-    if (isWriting) document.ariaNotify?.("思考中…");
+    if (isWriting) speak("思考中…");
     else if (last?.openId === openId && last.reply !== reply)
-      document.ariaNotify?.(list.current?.querySelector(".msg.bot.latest .bubble")?.textContent ?? "");
+      speak(list.current?.querySelector(".msg.bot.latest .bubble")?.textContent ?? "");
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: it speaks when the writing begins and ends
-  useEffect(() => speak(), [isWriting]);
+  useEffect(() => tell(), [isWriting]);
 }
 
 /** Moves the story only when it was asked to. The result is called when text has come in below. */

@@ -2,6 +2,7 @@ import type { Bond, Book } from "../../contract/library";
 import { html, type Markup, nothing, stage } from "../kit/markup";
 import { onceAFrame } from "../kit/once-a-frame";
 import type { PageContext } from "../kit/page-context";
+import { speak } from "../kit/speak";
 import { pageActions } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
 import { avatar, bookArt, button, dotted } from "../kit/world-ui";
@@ -418,11 +419,11 @@ async function send(view: View, bond: Bond): Promise<void> {
   followThread(bond);
   showChange(ctx.db, bond);
   writeOn(view);
-  document.ariaNotify?.(displayLabel("正在回复"));
+  speak(displayLabel("正在回复"));
   const before = bond.messages.length;
   try {
     await sending;
-    if (bond.messages.length > before) document.ariaNotify?.(bond.messages.at(-1)?.text ?? "");
+    if (bond.messages.length > before) speak(bond.messages.at(-1)?.text ?? "");
   } finally {
     showChange(ctx.db, bond);
   }

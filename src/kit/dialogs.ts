@@ -3,13 +3,6 @@ import { icon } from "./icons";
 import { element, html, Markup, nothing } from "./markup";
 import type { ModalOptions } from "./page-context";
 
-declare global {
-  interface Document {
-    /** Speaks to those who listen to the page. Younger than the oldest browser that opens our windows. */
-    ariaNotify?(words: string): void;
-  }
-}
-
 const NOTICE_MS = 4100;
 
 /** The return value of a dialog whose entries have been taken. */

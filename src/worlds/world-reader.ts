@@ -5,6 +5,7 @@ import type { PageContext, ReaderNav } from "../kit/page-context";
 import { pictureAddress } from "../kit/picture-address";
 import { plainProse, showTexts } from "../kit/reply-text";
 import { openSiteWidget } from "../kit/site-widget";
+import { speak } from "../kit/speak";
 import { worldStyle } from "../kit/world-atmosphere";
 import { pageActions, pageState } from "../kit/world-pagination";
 import { redraw } from "../kit/world-redraw";
@@ -275,7 +276,7 @@ function readOut(reader: Reader): void {
   const turn = latestTurn(reader.save);
   if (turn === reader.newest) return;
   reader.newest = turn;
-  document.ariaNotify?.(newestTurn(reader.section)?.querySelector(".wr-prose")?.textContent ?? "");
+  speak(newestTurn(reader.section)?.querySelector(".wr-prose")?.textContent ?? "");
 }
 
 /** In long lists the current save comes into view, and in a crowded foot the draft that was begun. */
@@ -436,7 +437,7 @@ async function generate(reader: Reader): Promise<void> {
     if (prefs(ctx, save.bookId).stream !== "complete") showText();
   });
   reader.nav.redraw();
-  document.ariaNotify?.(displayLabel("正在续写"));
+  speak(displayLabel("正在续写"));
   const area = recordOf(reader);
   if (area) showNewest(area);
   let isDone = false;
