@@ -1,5 +1,6 @@
 import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useMatch, useNavigate, useNavigationType } from "react-router";
+import { speak } from "../../src/kit/speak";
 import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
 import { RenderErrorBoundary } from "../controls/render-error-boundary";
@@ -162,7 +163,36 @@ function PageTop() {
     last.current = location;
     if ((isOther || isSame) && type !== "POP") scrollTo({ top: 0, behavior: "instant" });
   }, [location, type]);
+  useSpokenName(location.pathname);
   return null;
+}
+
+/** A page gives the tab its name when it has come, sometimes in two steps. */
+const NAMED_MS = 300;
+
+/** Reads out the name of a page that takes another one's place. The browser itself does so for a new document alone. */
+function useSpokenName(pathname: string): void {
+  const first = useRef<string | null>(pathname);
+  useEffect(() => {
+    if (first.current === pathname) return undefined;
+    first.current = null;
+    let timer = 0;
+    const wait = () => {
+      clearTimeout(timer);
+      timer = window.setTimeout(() => {
+        if (!document.documentElement.dataset.pageName && pathname !== "/") return;
+        names.disconnect();
+        speak(document.title);
+      }, NAMED_MS);
+    };
+    const names = new MutationObserver(wait);
+    names.observe(document.head, { subtree: true, childList: true });
+    wait();
+    return () => {
+      clearTimeout(timer);
+      names.disconnect();
+    };
+  }, [pathname]);
 }
 
 /** Some pages are for those who have signed in. Others are led to the sign-in, and come back from there. */
