@@ -55,11 +55,30 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
 function rememberButton(): () => void {
   const button = document.activeElement;
   if (!(button instanceof HTMLButtonElement)) return () => {};
-  const focus = () => document.activeElement === document.body && button.focus();
+  const findNear = rememberNear(button);
+  const focus = () => document.activeElement === document.body && findNear()?.focus();
   return () =>
     requestAnimationFrame(() => {
       focus();
       const dialog = document.activeElement?.closest("dialog");
       if (!dialog?.contains(button)) dialog?.addEventListener("close", focus, { once: true });
     });
+}
+
+/** No fields: on a phone they would bring up the keyboard. */
+const CONTROLS = "button:not(:disabled), a[href]";
+
+/** Finds the button again or, where it has gone with its row or stays closed, the control after it, or else before it. */
+function rememberNear(button: HTMLElement): () => HTMLElement | undefined {
+  const around: Element[] = [];
+  for (let one = button.parentElement; one; one = one.parentElement) around.push(one);
+  const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)];
+  const index = controls.indexOf(button);
+  const order = [...controls.slice(index), ...controls.slice(0, Math.max(index, 0)).reverse()];
+  return () => {
+    const place = around.find(one => one.isConnected);
+    // With the page or the dialog, the reader has left too.
+    if (!place?.closest("main, dialog")) return undefined;
+    return order.find(one => place.contains(one) && one.matches(CONTROLS) && one.checkVisibility());
+  };
 }
