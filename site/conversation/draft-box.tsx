@@ -7,7 +7,7 @@ import { sendTurn, stopReply } from "./play-turns";
 
 const FIELD = "l-draft";
 
-export const focusDraft = (): void => document.getElementById(FIELD)?.focus();
+export const focusDraft = (): void => document.getElementById(FIELD)?.focus({ preventScroll: true });
 
 /** When what had the focus is gone: to the draft, unless the reader has gone elsewhere. */
 export const giveFocusBack = (): void => void requestAnimationFrame(offerDraft);
