@@ -145,7 +145,13 @@ function Slot({ app, place, isLast }: { app: PickedWorld; place: number; isLast:
         >
           ↓
         </button>
-        <button type="button" className="wr-btn text" title="移除" onClick={() => removeWeeklyPick(admin, app.id)}>
+        <button
+          type="button"
+          className="wr-btn text"
+          title="移除"
+          aria-label={`${name} 移除`}
+          onClick={() => removeWeeklyPick(admin, app.id)}
+        >
           ✕
         </button>
       </div>
