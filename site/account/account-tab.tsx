@@ -70,7 +70,7 @@ function OwnPage({ user, profile, form }: { user: SiteUser; profile: Profile; fo
         </PortraitUpload>
       </div>
       <NameField form={form} label="昵称" />
-      <SignatureField form={form} label="个性签名" />
+      <SignatureField form={form} label="个性签名" level={user.level} />
       <label className="ui-field">
         邮箱
         <input value={profile.email} translate="no" readOnly />

@@ -70,12 +70,13 @@ export const NameField = ({ form: { fields, edit }, label }: FieldParts) => (
   </label>
 );
 
-export const SignatureField = ({ form: { fields, edit }, label }: FieldParts) => (
+export const SignatureField = ({ form: { fields, edit }, label, level }: FieldParts & { level: number }) => (
   <label className="ui-field">
     {label}
     <textarea
       className="l-signature"
       rows={2}
+      placeholder={level < 11 ? "达到 Lv.11 后才能自定义签名" : undefined}
       value={fields.bio ?? ""}
       translate="no"
       onChange={({ target }) => edit({ bio: target.value })}

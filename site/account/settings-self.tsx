@@ -47,7 +47,7 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
                 <input value={id} translate="no" readOnly />
               </label>
             </div>
-            <SignatureField form={form} label="个性签名" />
+            <SignatureField form={form} label="个性签名" level={user.level} />
             <p>
               <b>积分：{user.points.toLocaleString()}（签到、签到任务与平台活动获取）</b>
             </p>
