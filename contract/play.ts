@@ -30,6 +30,7 @@ export interface WorldApp {
   mode: "advanced" | "chat";
   audience: string;
   tags: { id: string; name: string }[];
+  /** 1 for a world that was withdrawn, which only those see who have begun to play it. */
   is_deleted: 0 | 1;
   /** How many have rated the work, and the sum of what they gave. Only in the answer of "/apps/<id>". */
   rating_count?: number;

@@ -155,6 +155,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
       ...app,
       ...coversOf(book),
       id,
+      is_deleted: world ? 0 : 1,
       // The instructions, which the application shows its own user, are written for the model.
       description: siteConfig(book)?.source_description || world?.description || book.summary || "",
       // To a reader a story with choices is one of its own kind, however it was written.

@@ -34,6 +34,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
   const text = (key: Parameters<typeof titleText>[0]) => titleText(key, lang);
   const { name, summary, tags, cover, char_card, mode, is_favorite, is_like, is_follow, creator } = world;
   const { play_count, rating_count, rating_sum, fav_count } = world;
+  const isThere = !world.is_deleted;
   const genre = tags.map(tag => (typeof tag === "string" ? tag : tag.name)).filter(Boolean);
   const figure = new Intl.NumberFormat(lang);
   const average = new Intl.NumberFormat(lang, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
@@ -80,12 +81,16 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
             {text("enter")}
             <WorldIcon name="arrow" />
           </Link>
-          <ActionButton isPressed={is_favorite} action={parts.onFavorite}>
-            {text(is_favorite ? "saved" : "save")}
-          </ActionButton>
-          <ActionButton isPressed={is_like} action={parts.onLike}>
-            {text(is_like ? "liked" : "like")}
-          </ActionButton>
+          {isThere && (
+            <>
+              <ActionButton isPressed={is_favorite} action={parts.onFavorite}>
+                {text(is_favorite ? "saved" : "save")}
+              </ActionButton>
+              <ActionButton isPressed={is_like} action={parts.onLike}>
+                {text(is_like ? "liked" : "like")}
+              </ActionButton>
+            </>
+          )}
         </div>
         <div className="ui-actions l-hero-quiet">
           {creator?.id && (
@@ -93,9 +98,11 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
               {text(is_follow ? "following" : "follow")}
             </ActionButton>
           )}
-          <button type="button" className="wr-btn text" disabled={report.isBusy} onClick={() => void report.run()}>
-            {text("report")}
-          </button>
+          {isThere && (
+            <button type="button" className="wr-btn text" disabled={report.isBusy} onClick={() => void report.run()}>
+              {text("report")}
+            </button>
+          )}
         </div>
         <div>
           <Outcome of={report} />

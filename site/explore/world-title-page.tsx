@@ -154,26 +154,28 @@ function TitlePage({ id }: { id: string }) {
           )}
         </div>
       </article>
-      <section className="l-talk">
-        <div className="wr-tabs">
-          <Tab isOpen={tab === "comments"} onOpen={() => setTab("comments")}>
-            评论（{comments.items.length}）
-          </Tab>
-          <Tab isOpen={tab === "mods"} onOpen={() => setTab("mods")}>
-            Mod（{mods.items.length}）
-          </Tab>
-        </div>
-        <div hidden={tab !== "comments"}>
-          <WorldComments
-            world={id}
-            comments={comments.isLoading ? undefined : comments.items}
-            isSignedIn={!!user}
-            signIn={signIn}
-            onChanged={reload}
-          />
-        </div>
-        {tab === "mods" && <Mods mods={mods.items} />}
-      </section>
+      {!app.is_deleted && (
+        <section className="l-talk">
+          <div className="wr-tabs">
+            <Tab isOpen={tab === "comments"} onOpen={() => setTab("comments")}>
+              评论（{comments.items.length}）
+            </Tab>
+            <Tab isOpen={tab === "mods"} onOpen={() => setTab("mods")}>
+              Mod（{mods.items.length}）
+            </Tab>
+          </div>
+          <div hidden={tab !== "comments"}>
+            <WorldComments
+              world={id}
+              comments={comments.isLoading ? undefined : comments.items}
+              isSignedIn={!!user}
+              signIn={signIn}
+              onChanged={reload}
+            />
+          </div>
+          {tab === "mods" && <Mods mods={mods.items} />}
+        </section>
+      )}
       {!!similar.value?.length && (
         <section className="l-similar">
           <h2>相似作品</h2>
