@@ -11,6 +11,8 @@ import type { PersonContent } from "./content/people";
 /** Somebody with an account. The level follows from the experience. */
 export interface User extends Omit<SiteUser, "level"> {
   email: string;
+  /** Points for pictures and speech that are being made, which can't be spent twice. */
+  promised: number;
   /** Without one nobody can sign in. */
   password?: Password;
   bio: string;
@@ -93,6 +95,7 @@ const newUser = (id: string, name: string, email: string, created_at: number): U
   is_minor: false,
   exp: 0,
   points: 0,
+  promised: 0,
   stardust: 0,
   shells: 0,
   fym: 0,

@@ -90,9 +90,14 @@ test("one card pays for one reply, and a reader's own model for nothing but its 
   const left = await points();
   expect(left).toBeLessThan(before);
   await expect(make("narrate", {})).rejects.toThrow("积分不足。");
+  // Nor are two at once, of which they can pay one.
+  const long = { text: "渡".repeat(60) };
+  const both = await Promise.allSettled([make("narrate", long), make("narrate", long)]);
+  expect(both.map(one => one.status).sort()).toEqual(["fulfilled", "rejected"]);
+  const rest = await points();
   await make("narrate", await ownModel("tts"));
   expect(site.models.requests.at(-1)?.body.model).toBe("own-tts");
-  expect(await points()).toBe(left);
+  expect(await points()).toBe(rest);
   Object.assign(site.site.people.users.get("new") ?? {}, { points: 0 });
   await expect(make("illustrate", {})).rejects.toThrow("积分不足。");
   // What asks no model needs no points.

@@ -102,6 +102,7 @@ export async function paid(
   const { site, user } = call;
   const own = checkChoice(site, user, fields, type);
   const bill: Bill = { pays: "points", calls: [] };
+  let promised = 0;
   const answer = await handOn(call, place, {
     own,
     // The same requests open and store what was made, which needs no points.
@@ -109,10 +110,16 @@ export async function paid(
       refuseBanned(user);
       if (configurationsOf(site, user).some(one => one.id === connectionId)) return;
       // What a text will cost nobody knows before.
+      if (!wish) return needPoints(user);
       const { image, audio } = mediaPrices(site);
-      needPoints(user, wish && (wish.kind === "image" ? image : audio * speechUnits(wish.text)));
+      const cost = wish.kind === "image" ? image : audio * speechUnits(wish.text);
+      needPoints(user, user.promised + cost);
+      user.promised += cost;
+      promised += cost;
     },
     onCall: (made, purpose) => noteCall(site, bill, made, purpose),
+  }).finally(() => {
+    user.promised -= promised;
   });
   settle(site, user, bill, place.bookId);
   return answer;
