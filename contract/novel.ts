@@ -81,3 +81,10 @@ declare global {
     open(request: NovelRequest, onClose?: () => void): void;
   };
 }
+
+/** What comes of an export. */
+export interface ExportedNovel {
+  saved: boolean;
+  /** On a site, where nobody else writes it, the page offers the file. */
+  file?: { name: string; text: string };
+}

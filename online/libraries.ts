@@ -4,6 +4,7 @@ import type { StreamEvent } from "../contract/guest";
 import type { Draft, Library, ModelConnection, Save, Settings } from "../contract/library";
 import { validate } from "../contract/library-check";
 import { type Fields, textOf } from "../contract/loose-values";
+import type { ExportedNovel } from "../contract/novel";
 import { speechUnits } from "../contract/speech";
 import { createModelGateway, type ModelGateway } from "../desktop/models";
 import type { Writes } from "../src/kit/page-context";
@@ -157,6 +158,8 @@ interface Asking {
   beforeCall?(connectionId?: string, wish?: MediaWish): void;
   /** Told of each call of a model that has succeeded. */
   onCall?(call: ModelCall, purpose: CallPurpose): void;
+  /** Takes a file that the application would write. */
+  saveText?: ServiceContext["api"]["saveText"];
 }
 
 /** Lets the application's local service answer a request. */
@@ -174,8 +177,14 @@ export async function handOn(
     signal,
     onEvent: (event: StreamEvent) => onEvent(media.send(event).value),
   };
-  const ctx = contextOf(site, user, holding, bookId, calls);
-  return media.send(await dispatch(ctx, request, session)).value;
+  let file: ExportedNovel["file"];
+  const saveText: Asking["saveText"] = async ({ name, text }) => {
+    file = { name, text };
+    return name;
+  };
+  const ctx = contextOf(site, user, holding, bookId, { ...calls, saveText });
+  const answer = media.send(await dispatch(ctx, request, session)).value;
+  return file ? { ...(answer as object), file } : answer;
 }
 
 export function contextOf(
@@ -183,7 +192,7 @@ export function contextOf(
   user: User,
   holding: Holding,
   bookId: string,
-  { own, beforeCall, onCall }: Pick<Asking, "own" | "beforeCall" | "onCall"> = {},
+  { own, beforeCall, onCall, saveText = async () => null }: Omit<Asking, "onEvent" | "signal"> = {},
 ): ServiceContext {
   const { db, writes, gateway } = holding;
   const maker = own ? gatewayOf(site, user, connectionOf(own)) : gateway;
@@ -266,7 +275,7 @@ export function contextOf(
         beforeCall?.(own?.id, wish);
         return callsFor("reply").generateMessageMedia(wish);
       },
-      saveText: async () => null,
+      saveText,
     },
   };
 }

@@ -33,7 +33,11 @@ test("what was played opens as a manuscript", async () => {
   const { page, visit } = web;
   await visit("/play/cloud-ledger", "reader@example.com");
   await page.getByRole("button", { name: "整理成小说" }).click();
-  await page.getByRole("button", { name: "导出小说" }).waitFor();
+  const [file] = await Promise.all([
+    page.waitForEvent("download"),
+    page.getByRole("button", { name: "导出小说" }).click(),
+  ]);
+  expect(file.suggestedFilename()).toMatch(/^云上账房\.(?:txt|html)$/);
 });
 
 test("a guest sees how a world begins, and goes on there after signing in", async () => {

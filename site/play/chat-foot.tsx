@@ -1,8 +1,9 @@
 import { useLocation } from "react-router";
-import type { NovelRequest } from "../../contract/novel";
+import type { ExportedNovel, NovelRequest } from "../../contract/novel";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { openNovel } from "../../src/kit/novel-editor";
 import { byOwnModel } from "../controls/byok";
+import { download } from "../controls/download";
 import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox, focusDraft } from "../conversation/draft-box";
@@ -83,14 +84,17 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
   );
 
   function showNovel(): void {
-    const request: NovelRequest = data =>
-      siteApi.post("/conversations/novel", {
+    const request: NovelRequest = async data => {
+      const answer = await siteApi.post<Partial<ExportedNovel>>("/conversations/novel", {
         ...data,
         // Only this asks a model, and a manuscript is kept whether or not there still is one.
         ...(data.action === "polish" && byOwnModel(session.ownModel)),
         conversation_id: openId,
         expected_app_id: session.place.id,
       });
+      if (answer.file) download(answer.file.name, new Blob([answer.file.text]));
+      return answer;
+    };
     openNovel("", request).catch(error => change(session, { alert: describeRequestError(error) }));
   }
 
