@@ -81,6 +81,8 @@ test("a dialog that can't be fetched says so, and leaves the page as it is", asy
 test("signing out leads home, and the next reader signs in there", async () => {
   const { site, another } = web;
   const { page, visit } = await another(true);
+  // As in Safari.
+  await page.addInitScript(() => Reflect.deleteProperty(window, "requestIdleCallback"));
   await visit("/studio", "reader@example.com");
   const title = page.getByLabel("作品名", { exact: true });
   await page.getByText("写第一场相遇").click();

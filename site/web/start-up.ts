@@ -2,6 +2,7 @@ import { askOverDialogs } from "../controls/unsaved";
 
 /** What the page does before anything is drawn. */
 export function startUp(): void {
+  makeUpForSafari();
   // The service worker isn't part of the pages, and a site without it works all the same.
   if ("serviceWorker" in navigator && location.protocol === "https:")
     navigator.serviceWorker.register("/sw", { updateViaCache: "none" }).catch(() => {});
@@ -46,6 +47,14 @@ function holdInstallOffer(): void {
     document.body.append(button);
   });
   addEventListener("appinstalled", end);
+}
+
+function makeUpForSafari(): void {
+  globalThis.requestIdleCallback ??= run => Number(setTimeout(run, 1, { didTimeout: false, timeRemaining: () => 10 }));
+  globalThis.cancelIdleCallback ??= clearTimeout;
+  // The key that takes a composed word comes after the composition there, as if it were pressed for the page.
+  const isOfWord = (event: KeyboardEvent) => event.keyCode === 229 && !event.isComposing;
+  addEventListener("keydown", event => isOfWord(event) && event.stopImmediatePropagation(), true);
 }
 
 /** The sheets know a reader's wish for strong contrast by a class. */

@@ -20,7 +20,7 @@ export default defineConfig({
     // The content policy refuses inlined fonts and scripts.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    target: "chrome128",
+    target: ["chrome128", "firefox140", "safari18"],
     reportCompressedSize: false,
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {

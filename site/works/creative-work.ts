@@ -132,8 +132,8 @@ export function isInteractiveSource(source: unknown, expectedId?: unknown): bool
 export function ipMediaUrl(address: unknown, token = ""): string {
   const written = textOf(address).trim();
   if (!/^(?:https?:\/\/|\/(?!\/))/i.test(written)) return "";
-  const url = URL.parse(written, location.origin);
-  if (!url) return "";
+  if (!URL.canParse(written, location.origin)) return "";
+  const url = new URL(written, location.origin);
   if (!token || url.origin !== location.origin || !url.pathname.startsWith("/uploads/ip-")) return written;
   url.searchParams.set("ip_access", token);
   return `${url.pathname}${url.search}`;
