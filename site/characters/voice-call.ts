@@ -115,7 +115,7 @@ function record(call: VoiceCall, stream: MediaStream, token: number): void {
     const recorder = new MediaRecorder(stream);
     recorder.addEventListener("dataavailable", ({ data }) => void pieces.push(data));
     recorder.addEventListener("stop", () => {
-      if (call.gate.current(token)) void understand(call, new Blob(pieces, { type: "audio/webm" }));
+      if (call.gate.current(token)) void understand(call, new Blob(pieces, { type: recorder.mimeType }));
     });
     recorder.start();
     call.recorder = recorder;
@@ -171,7 +171,9 @@ const LONGEST_TRANSCRIPTION_MS = 60_000;
 
 async function transcribe(clip: Blob, signal: AbortSignal): Promise<string> {
   const body = new FormData();
-  body.set("file", new File([clip], "rec.webm", { type: "audio/webm" }));
+  // Each browser records in its own form.
+  const type = /^audio\/\w+/.exec(clip.type)?.[0] ?? "audio/webm";
+  body.set("file", new File([clip], `rec.${type.slice("audio/".length)}`, { type }));
   const limit = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_TRANSCRIPTION_MS)]);
   try {
     const answer = await apiRequest<{ text?: string } | null>("/asr", { method: "POST", body, signal: limit });
