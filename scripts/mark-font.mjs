@@ -89,6 +89,9 @@ export const long = (/** @type {number} */ value) => words(value >>> 16, value);
 function writeTables(model, glyphs) {
   const head = Buffer.from(table(model, "head"));
   head.writeInt16BE(1, 50);
+  // The bounds of all outlines. A browser may leave out what lies beyond them.
+  for (const [at, most] of [Math.min, Math.min, Math.max, Math.max].entries())
+    head.writeInt16BE(most(...glyphs.map(({ outline }) => outline.readInt16BE(2 + at * 2))), 36 + at * 2);
   const hhea = Buffer.from(table(model, "hhea"));
   hhea.writeUInt16BE(glyphs.length + 1, 34);
   const maxp = Buffer.from(table(model, "maxp"));
