@@ -275,6 +275,11 @@ test("polishing stops at once, by request or by the caller's signal, and can beg
 
   chat.mockResolvedValueOnce(" ");
   await expect(ask(polishing)).rejects.toThrow("模型没有返回正文，原稿已保留。");
+  chat.mockImplementationOnce(async ({ onCut }) => {
+    onCut?.("limit");
+    return "雾";
+  });
+  await expect(ask(polishing)).rejects.toThrow("模型没有把这一章写完，原稿已保留。");
 });
 
 test("a novel as plain text", async () => {

@@ -297,11 +297,13 @@ async function polish(
     for (const piece of polishPieces(text)) {
       refuseWhenStopped();
       const task = { 作品: novel.title, 本章: title || chapter.title, 衔接前文: leadIn, 当前片段: piece };
+      let isCut = false;
       const answer = await chat({
         purpose: "create",
         stream: false,
         signal: control.signal,
         maxTokens: 10_000,
+        onCut: () => (isCut = true),
         messages: [
           { role: "system", content: INSTRUCTION },
           { role: "user", content: JSON.stringify(task) },
@@ -310,6 +312,8 @@ async function polish(
       refuseWhenStopped();
       const result = answer.trim();
       if (!result) throw new Error("模型没有返回正文，原稿已保留。");
+      // In the place of the whole piece it would take the rest out of the chapter.
+      if (isCut) throw new Error("模型没有把这一章写完，原稿已保留。请换一个上下文和输出更长的模型。");
       polished.push(result);
       leadIn = endOf(result, LEAD_IN_LENGTH);
     }
