@@ -22,7 +22,7 @@ const fills: [field: string, answer: string, outcome: unknown][] = [
   ["suggested", "1. 上船\n2、问路\n\n3. 等雾散\n4. 敲钟\n5. 喊人\n6. 睡觉", ["上船", "问路", "等雾散", "敲钟", "喊人"]],
   ["summary", '```json\n{"value":" 雾里的信。 "}\n```', "雾里的信。"],
   ["all", '{"payload":{"name":"雾港","summary":7}}', { name: "雾港" }],
-  ["summary", '{"value":"雾里\n有信。"}', "雾里\n有信。"],
+  ["summary", '{"value":"雾里\n有信。",\n}', "雾里\n有信。"],
 ];
 test.each(fills)("fills %s", async (field, answer, outcome) => {
   const reply = await answering(answer).ask("POST /studio/ai-fill", { field, info: "雾港" });

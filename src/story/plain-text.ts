@@ -60,8 +60,11 @@ export function jsonIn(answer: string): unknown {
   for (const [start, end] of ends.sort(([one], [other]) => one - other)) {
     if (start < 0 || end <= start) continue;
     try {
-      // Small models break lines within a text, where JSON has none.
-      return JSON.parse(answer.slice(start, end).replace(/"(?:[^"\\]|\\.)*"/gs, text => text.replace(/\r?\n/g, "\\n")));
+      // Small models break lines within a text, and put a comma behind the last member. JSON has neither.
+      const json = answer
+        .slice(start, end)
+        .replace(/"(?:[^"\\]|\\.)*"|,(?=\s*[}\]])/gs, part => (part === "," ? "" : part.replace(/\r?\n/g, "\\n")));
+      return JSON.parse(json);
     } catch {
       // A bracket of what the model says.
     }
