@@ -143,10 +143,13 @@ export interface ModelUsage {
   completion_tokens?: number | null;
 }
 
+/** Why a text ends too early: at a limit for output, at a filter, because the service was short of room or time was up. */
+export type Cut = "limit" | "filter" | "busy" | "time";
+
 export interface ModelResult {
   content: string;
-  /** The service ended the text before it was finished, mostly at a limit. */
-  isCut?: boolean;
+  /** Why the service ended the text before it was finished; absent for a whole one. */
+  cut?: Cut;
   usage: ModelUsage | null;
 }
 

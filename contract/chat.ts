@@ -1,4 +1,4 @@
-import type { ModelMessage, ModelParams } from "./bridge";
+import type { Cut, ModelMessage, ModelParams } from "./bridge";
 import type { ModelConnection, Settings } from "./library";
 
 /** Whoever asks for Chinese uses these words: with another output language they are taken out of the instructions. */
@@ -9,6 +9,19 @@ export const TOO_MANY_CALLS = "供应商限流或额度不足，请稍后重试�
 
 /** What a call fails with when its messages are longer than the service can read. */
 export const INPUT_TOO_LONG = "本次材料过长，请分段处理。";
+
+/** What a call fails with when a model hasn't come to its end in time. */
+export const REPLY_LATE = "模型用了四分钟还没有写完，请让回复短一些，或换一个更快的模型。";
+
+const cuts: Record<Cut, string> = {
+  limit: "达到了模型的输出上限，在中途结束。",
+  filter: "被服务的内容审核打断，在中途结束。",
+  busy: "因为模型服务资源不足，在中途结束。",
+  time: "写了四分钟还没有写完，在中途结束。让它短一些，或换一个更快的模型，就能写完。",
+};
+
+/** Says how a text came to its end too early. */
+export const cutText = (cut: Cut, text = "这段回复"): string => text + cuts[cut];
 
 /** What a call fails with when a model has thought until nothing was left for its answer. */
 export const ONLY_THOUGHTS = "模型只写了思考过程，还没有写出正文，请重试或换一个模型。";
@@ -27,8 +40,11 @@ export interface ChatRequest {
   signal?: AbortSignal;
   /** Receives the text as it arrives. */
   onChunk?(delta: string): void;
-  /** Called before the answer is given when the service has ended it too early, mostly at a limit. */
-  onCut?(): void;
+  /**
+   * Called before the answer is given when that has ended too early. Only whoever listens gets what a slow model has
+   * written when its time is up; for everybody else the call has failed.
+   */
+  onCut?(cut: Cut): void;
   /** Chooses the route: "world", "bond", "author", "office" or a name for the log. */
   purpose?: string;
   maxTokens?: number;

@@ -216,6 +216,8 @@ export interface TurnEnd {
   free: boolean;
   reply_free: boolean;
   truncated: 0 | 1;
+  /** Why the reply ends too early. */
+  notice?: string;
   /** As the messages have it now. */
   changed_at: string;
   suggested_questions?: string[];

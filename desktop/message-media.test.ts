@@ -49,6 +49,17 @@ for (const [input, body] of requests)
     expect(type).toBe("n" in body ? "image/png" : "audio/wav");
   });
 
+const reasons: [input: object, status: number, reason: string, text: string][] = [
+  [audio({}), 400, "String should have at most 4096 characters", "这段文字超过了语音服务一次能读的长度"],
+  [audio({}), 200, '{"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}}', "余额不足"],
+  [image({ prompt: "檐角" }), 400, "Your request was rejected by our safety system.", "内容审核没有放行"],
+  [image({ prompt: "檐角" }), 200, '{"code":"insufficient_user_quota"}', "余额不足"],
+];
+test.each(reasons)("says why a service refuses %o with %d: %s", async (input, status, reason, text) => {
+  service.reply({ status, type: "application/json", body: [reason] });
+  await expect((await openPage())("model:media", input)).rejects.toThrow(text);
+});
+
 const refusals: [input: object, text: string][] = [
   [{ kind: "video" }, "未知的游玩媒体类型。"],
   [image({ prompt: " " }), "请填写画面描述。"],

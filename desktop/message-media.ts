@@ -1,4 +1,5 @@
 import type { MediaResult } from "../contract/bridge";
+import { readReason, refusalText, serviceError } from "./refusals";
 import { parseJson, readJson, readWhole, send, valueAt } from "./service-call";
 
 /** Where a media request goes, and what stops it. */
@@ -9,7 +10,6 @@ interface MediaService {
   /** Empty when the service needs none. */
   key: string;
   signal: AbortSignal;
-  serviceError: (status: number) => string;
 }
 
 /** The largest generated file. */
@@ -22,10 +22,12 @@ const MAX_JSON_BYTES = Math.ceil((MAX_BYTES * 4) / 3) + 65536;
 export async function generateMedia({ input, ...service }: MediaService & { input: unknown }): Promise<MediaResult> {
   const kind = valueAt(input, "kind") === "image" ? "image" : "audio";
   const { path, body } = kind === "image" ? imageRequest(input) : speechRequest(input);
-  const reply = await post(service, path, JSON.stringify({ model: service.model, ...body }), {
+  const reply = await post(service, path, JSON.stringify({ model: service.model, ...body }), tooLong[kind], {
     "Content-Type": "application/json",
   });
   const isJson = reply.headers.get("content-type")?.includes("json");
+  // Some services refuse with a success.
+  if (kind === "audio" && isJson) throw new Error(refusalText(await readReason(reply), UNKNOWN_FILE, tooLong.audio));
   const bytes = kind === "image" && isJson ? await readPicture(reply, service) : await readLimited(reply, MAX_BYTES);
   if (bytes.length === 0 || bytes.length > MAX_BYTES) throw new Error(WRONG_SIZE);
   const type = mediaType(bytes, kind);
@@ -47,7 +49,7 @@ export async function transcribe({ bytes, ...service }: MediaService & { bytes: 
 export function mediaType(bytes: Uint8Array, kind: string): string {
   const head = Buffer.from(bytes.subarray(0, 12)).toString("latin1");
   const type = (kind === "image" ? pictureTypes : soundTypes).find(([isType]) => isType(head))?.[1];
-  if (!type) throw new Error("服务返回的文件无法识别，请检查模型和接口。");
+  if (!type) throw new Error(UNKNOWN_FILE);
   return type;
 }
 
@@ -67,16 +69,24 @@ const soundTypes: [HeadTest, type: string][] = [
   [head => /^ftyp(M4A |isom|mp42)/.test(head.slice(4)), "audio/mp4"],
 ];
 
+const tooLong = {
+  image: "画面描述超过了图片服务能读的长度，请缩短后生成。",
+  audio: "这段文字超过了语音服务一次能读的长度，请分成短一些的几段。",
+};
+const UNKNOWN_FILE = "服务返回的文件无法识别，请检查模型和接口。";
 const WRONG_SIZE = "生成资源为空或超过 8 MiB。";
 
 function post(
-  { base, key, signal, serviceError }: MediaService,
+  { base, key, signal }: MediaService,
   path: string,
   body: string | FormData,
+  tooLong?: string,
   headers: Record<string, string> = {},
 ): Promise<Response> {
   const credentials = key && { Authorization: `Bearer ${key}` };
-  return send(base + path, { method: "POST", headers: { ...headers, ...credentials }, body, signal }, serviceError);
+  const refusal = async (status: number, reply: Response) =>
+    refusalText(await readReason(reply), serviceError(status), tooLong);
+  return send(base + path, { method: "POST", headers: { ...headers, ...credentials }, body, signal }, refusal);
 }
 
 function speechRequest(input: unknown) {
@@ -125,7 +135,10 @@ async function readPicture(reply: Response, { base, signal }: MediaService): Pro
   const base64 = valueAt(answer, "data", 0, "b64_json");
   if (typeof base64 === "string" && base64.length <= MAX_BASE64) return Buffer.from(base64, "base64");
   const address = valueAt(answer, "data", 0, "url");
-  if (typeof address !== "string") throw new Error("服务未返回可用的图片，或图片超过 8 MiB。");
+  if (typeof address !== "string")
+    throw new Error(
+      refusalText(base64 ? "" : JSON.stringify(answer), "服务未返回可用的图片，或图片超过 8 MiB。", tooLong.image),
+    );
   if (!isPictureAddress(address, base)) throw new Error("图片下载地址无效。");
   // Without the key: the picture may lie with somebody else.
   const download = await send(address, { signal }, status => `服务已生成图片，但下载失败（HTTP ${status}）。`);

@@ -33,7 +33,7 @@ for (const protocol of protocols)
       await call("model:key", { id: "own", baseUrl: `${service.url}/chat/completions/`, key: KEY });
       const text = "雨停了。檐角还挂着𠮷兆。";
       service.reply(text);
-      const whole = { content: text, isCut: false, usage: { completion_tokens: text.length } };
+      const whole = { content: text, cut: undefined, usage: { completion_tokens: text.length } };
       expect(await run({ stream })).toMatchObject(whole);
       expect(chunks.map(({ delta }) => delta).join("")).toBe(text);
       expect(chunks.length > 1).toBe(stream);
@@ -41,7 +41,7 @@ for (const protocol of protocols)
       expect(service.requests).toMatchObject([{ key: KEY, prompt: "走进雨里" }]);
       expect([...secrets.values()].join()).not.toContain(KEY);
       service.reply({ cut: "雨停" });
-      expect(await run({ stream })).toMatchObject({ content: "雨停", isCut: true });
+      expect(await run({ stream })).toMatchObject({ content: "雨停", cut: "limit" });
     });
 
 const frame = (choice: object, rest: object = {}) => `data: ${JSON.stringify({ choices: [choice], ...rest })}\n\n`;
@@ -158,11 +158,62 @@ for (const [reason, sent, second] of quibbles)
     expect(service.requests[1]?.body).toMatchObject(second);
   });
 
-test("says that the material is too long where the service's window is too small", async () => {
-  const reason = "request (9000 tokens) exceeds the available context size (4096 tokens)";
-  service.reply({ status: 400, type: "application/json", body: [reason] } as Answer);
-  await expect(openPage().run()).rejects.toThrow("本次材料过长，请分段处理。");
+const unpaid = "这个模型的服务账户余额不足，充值之前请换一个模型。";
+const tooLong = "本次材料过长，请分段处理。";
+const unwanted = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
+
+/** In the words of the makers. */
+const reasons: [status: number, reason: string, text: string][] = [
+  [400, "request (9000 tokens) exceeds the available context size (4096 tokens)", tooLong],
+  [413, "", tooLong],
+  [400, "Content Exists Risk", unwanted],
+  [400, '{"code":"DataInspectionFailed"}', unwanted],
+  [402, "", unpaid],
+  [429, '{"code":"insufficient_quota","message":"You exceeded your current quota"}', unpaid],
+  [429, '{"code":"1113","message":"余额不足或无可用资源包,请充值。"}', unpaid],
+  [403, "Sorry, your account balance is insufficient", unpaid],
+  [400, "Your credit balance is too low to access the API.", unpaid],
+  [400, "Access denied, please make sure your account is in good standing. Arrearage", unpaid],
+  [429, "You have reached the token limit for this minute.", "供应商限流或额度不足，请稍后重试。"],
+  [503, '{"message":"Loading model","type":"unavailable_error"}', "模型还在载入，请过一会儿再试。"],
+  [200, '{"choices":null,"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}}', unpaid],
+];
+test.each(reasons)("says what %d means with: %s", async (status, reason, text) => {
+  service.reply({ status, type: "application/json", body: [reason] });
+  await expect(openPage().run()).rejects.toThrow(new Error(text));
   expect(service.requests).toHaveLength(1);
+});
+
+const whole = `\n${JSON.stringify({ choices: [{ message: { content: "夜雨" }, finish_reason: "stop" }] })}`;
+const finished = says("夜雨") + frame({ finish_reason: "stop" });
+async function* breaking(text: string) {
+  yield text;
+  await new Promise(resolve => setTimeout(resolve, 20));
+  throw new Error("Cut on purpose");
+}
+const mislabelled: [
+  name: string,
+  protocol: Protocol,
+  type: string,
+  body: AsyncIterable<string> | (string | Uint8Array)[],
+][] = [
+  ["one record in parts", "openai", "application/json", halves(whole)],
+  ["one record under the name of a stream", "openai", "text/event-stream", halves(whole)],
+  ["one record as the only frame", "openai", "text/event-stream", [`data:${whole.trim()}\n\n`]],
+  ["a record that is announced longer than it is", "openai", "application/json", breaking(whole)],
+  ["a stream of plain text", "openai", "text/plain", halves(`: hello\n\n${finished}`)],
+  ["a stream without a name", "openai", "", [finished, done]],
+  ["a stream that breaks behind its end", "openai", "text/event-stream", breaking(finished)],
+  [
+    "all frames as one list",
+    "gemini",
+    "application/json",
+    [JSON.stringify(["夜", "雨"].map(text => ({ candidates: [{ content: { parts: [{ text }] } }] })))],
+  ],
+];
+test.each(mislabelled)("reads %s", async (_name, protocol, type, body) => {
+  service.reply({ type, body });
+  expect(await openPage({ protocol }).run()).toMatchObject({ content: "夜雨" });
 });
 
 test("refuses what cannot be sent before anything is sent", async () => {
@@ -228,7 +279,7 @@ test("a reply that never ends is given up after four minutes", async () => {
     const received = chunks.length;
     while (chunks.length < received + 10) await new Promise(resolve => setImmediate(resolve));
     vi.advanceTimersByTime(1000);
-    expect(await outcome).toBe("等待服务超时，请检查网络，或稍后重试。");
+    expect(await outcome).toBe("模型用了四分钟还没有写完，请让回复短一些，或换一个更快的模型。");
   } finally {
     vi.useRealTimers();
   }

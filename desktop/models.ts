@@ -1,5 +1,5 @@
 import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contract/bridge";
-import { INPUT_TOO_LONG, ONLY_THOUGHTS, TOO_MANY_CALLS } from "../contract/chat";
+import { INPUT_TOO_LONG, ONLY_THOUGHTS, REPLY_LATE } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
 import { keyId, normaliseBaseUrl } from "../contract/model-address";
@@ -10,14 +10,14 @@ import type { MainWindow } from "./main-window";
 import { generateMedia, transcribe } from "./message-media";
 import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
 import type { AppWindow, Credentials, Desktop } from "./platform/types";
-import { isTooLong, isUnwanted, plainerRequest } from "./second-try";
+import { readReason, refusalText, serviceError } from "./refusals";
+import { plainerRequest } from "./second-try";
 import {
+  cutBy,
   exchange,
-  isCutBy,
-  isEventStream,
+  openReply,
   readFrame,
   readJson,
-  readWhole,
   send,
   stopped,
   streamedLines,
@@ -41,11 +41,11 @@ interface ModelParts {
   whenPageGoes: MainWindow["whenPageGoes"];
 }
 
-const TEXT_TIMEOUT_MS = 240_000;
-const MEDIA_TIMEOUT_MS = 300_000;
-const TRANSCRIPTION_TIMEOUT_MS = 90_000;
+export { serviceError };
 
-const MAX_REASON_BYTES = 65_536;
+/** The longest that a service may take, in milliseconds. */
+export const patience = { text: 240_000, media: 300_000, transcription: 90_000 };
+
 const MAX_MESSAGES = 1000;
 const MAX_OUTPUT_LENGTH = 2_000_000;
 const MAX_KEY_LENGTH = 12_000;
@@ -119,7 +119,7 @@ async function runModel(gateway: Gateway, window: ModelCaller, input: unknown): 
   const id = valueAt(input, "id");
   const onChunk = (delta: string) => window.tell("model:chunk", { id, delta });
 
-  return callService(gateway, window, id, connection, TEXT_TIMEOUT_MS, async (key, signal) => {
+  return callService(gateway, window, id, connection, "text", async (key, signal) => {
     const run = { base, key, model, messages, stream };
     const { url, headers, body } =
       protocol === "openai"
@@ -127,15 +127,15 @@ async function runModel(gateway: Gateway, window: ModelCaller, input: unknown): 
         : requestFor(protocol, { ...run, params: nativeParams(input) });
     /** A refused request costs nothing, so it is sent again in a form that the service takes. */
     const ask = async (body: Record<string, unknown>, triesLeft: number): Promise<ModelResult> => {
-      // It may repeat the key, so nobody may show it.
       let reason = "";
       const refuse: Refuse = (given, sentence) => {
         reason = given;
-        return new Error((isTooLong(given) && INPUT_TOO_LONG) || (isUnwanted(given) && UNWANTED) || sentence);
+        return new Error(refusalText(given, sentence));
       };
       const refusal = async (status: number, reply: Response) => {
-        const given = reasoned.has(status) ? await readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "") : "";
-        return refuse(given, serviceError(status)).message;
+        const given = await readReason(reply);
+        if (minding.has(status)) reason = given;
+        return refusalText(given, serviceError(status));
       };
       try {
         const reply = await send(url, { method: "POST", headers, body: JSON.stringify(body), signal }, refusal);
@@ -154,8 +154,8 @@ async function runModel(gateway: Gateway, window: ModelCaller, input: unknown): 
 
 /** Remembers what a service has against a request, and gives the error with which it fails. */
 type Refuse = (reason: string, sentence: string) => Error;
-/** Status codes of refusals that say what a service minds. */
-const reasoned = new Set([400, 413, 422, 500]);
+/** Status codes of refusals that say what a service minds about a request. */
+const minding = new Set([400, 413, 422, 500]);
 
 async function makeMedia(gateway: Gateway, window: ModelCaller, input: unknown): Promise<MediaResult> {
   const kind = valueAt(input, "kind");
@@ -164,8 +164,8 @@ async function makeMedia(gateway: Gateway, window: ModelCaller, input: unknown):
   if (!binding) throw new Error("请在设置 → 模型连接 → 游玩图片与配音中选择连接并填写模型名称。");
   const connection = findConn(gateway, binding.connectionId);
   const { baseUrl: base } = connection;
-  return callService(gateway, window, valueAt(input, "id"), connection, MEDIA_TIMEOUT_MS, (key, signal) =>
-    generateMedia({ input, model: binding.model, base, key, signal, serviceError }),
+  return callService(gateway, window, valueAt(input, "id"), connection, "media", (key, signal) =>
+    generateMedia({ input, model: binding.model, base, key, signal }),
   );
 }
 
@@ -177,8 +177,8 @@ async function transcribeClip(gateway: Gateway, window: ModelCaller, input: unkn
   if (!binding) throw new Error("请先在模型连接中设置语音转录服务。");
   const connection = findConn(gateway, binding.connectionId);
   const { baseUrl: base } = connection;
-  return callService(gateway, window, valueAt(input, "id"), connection, TRANSCRIPTION_TIMEOUT_MS, (key, signal) =>
-    transcribe({ bytes, model: binding.model, base, key, signal, serviceError }),
+  return callService(gateway, window, valueAt(input, "id"), connection, "transcription", (key, signal) =>
+    transcribe({ bytes, model: binding.model, base, key, signal }),
   );
 }
 
@@ -195,7 +195,7 @@ async function callService<Result>(
   window: ModelCaller,
   id: unknown,
   connection: ModelConnection,
-  timeoutMs: number,
+  kind: keyof typeof patience,
   work: (key: string, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const caller = callKey(window, id);
@@ -203,11 +203,14 @@ async function callService<Result>(
   try {
     handle.signal.throwIfAborted();
     const key = await gateway.keyOf(connection.id, connection.baseUrl);
-    return await exchange(timeoutMs, signal => work(key, signal), handle);
+    return await exchange(patience[kind], signal => work(key, signal), handle, late[kind]);
   } finally {
     gateway.running.delete(caller);
   }
 }
+
+const TOO_SLOW = "服务没有在时限内完成，请稍后重试，或换一个更快的模型。";
+const late: Record<keyof typeof patience, string> = { text: REPLY_LATE, media: TOO_SLOW, transcription: TOO_SLOW };
 
 /** The stored connection, its address normalised. Pages save before they call. */
 function findConn({ settings }: Gateway, id: unknown): ModelConnection {
@@ -239,19 +242,6 @@ async function getKey(library: ModelLibrary, credentials: Credentials, id: strin
   const stored = library.secret(keyId(id, baseUrl));
   return stored ? credentials.decrypt(Buffer.from(stored, "base64")) : "";
 }
-
-const UNWANTED = "服务的内容审核没有放行这段对话，请换一种写法，或换一个模型。";
-
-const refusals = new Map([
-  [400, "服务拒绝了请求，请检查模型名称及接口兼容性。"],
-  [401, "密钥无效，请在模型设置中更新。"],
-  [403, "当前凭据无权调用此模型。"],
-  [404, "模型或接口不存在，请检查基础地址和模型名。"],
-  [429, TOO_MANY_CALLS],
-]);
-
-/** What a refusal of a model service means for whoever has set it up. */
-export const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
 
 function readMessages(messages: unknown): unknown[] {
   if (!Array.isArray(messages) || messages.length > MAX_MESSAGES || compactJson(messages).length > MAX_INPUT_LENGTH)
@@ -305,51 +295,52 @@ const BROKEN_STREAM = "模型流返回错误，当前回复尚未完成。";
 
 /** Reads an OpenAI-compatible reply, streamed or whole; `onChunk` gets every piece of its text. */
 async function consume(reply: Response, onChunk: (delta: string) => void, refuse: Refuse): Promise<ModelResult> {
-  /** Some services begin to answer before they find out that they can't. */
-  const refused = (error: unknown, sentence: string) => refuse(JSON.stringify(error) ?? "", sentence);
-  if (!isEventStream(reply)) {
-    const answer = await readJson(reply);
-    const content = valueAt(answer, "choices", 0, "message", "content");
-    const finish = valueAt(answer, "choices", 0, "finish_reason");
-    if (typeof content !== "string" || !content.trim())
-      throw finish === "length"
-        ? new Error(ONLY_THOUGHTS)
-        : refused(valueAt(answer, "error"), "模型没有返回可用文本。");
-    if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
-    onChunk(content);
-    return { content, isCut: isCutBy(finish), usage: readUsage(answer) };
-  }
-
+  const answer = await openReply(reply);
+  const { isStream } = answer;
   let content = "";
   let usage: ModelUsage | null = null;
   let finish: unknown;
-  let isEnded = false;
-  const accept = (line: string) => {
-    const payload = line.startsWith("data:") ? line.slice(5).trim() : "";
-    if (!payload) return;
-    if (payload === "[DONE]") {
-      isEnded = true;
-      return;
+  let isEnded = !isStream;
+  const accept = (frame: unknown) => {
+    const choice = valueAt(frame, "choices", 0);
+    // Some services send the whole text as the only frame of a stream, or once more at its end.
+    const delta = valueAt(choice, "delta", "content") ?? (content ? undefined : valueAt(choice, "message", "content"));
+    // Others begin to answer before they find out that they can't.
+    const error = valueAt(frame, "error") || valueAt(frame, "base_resp", "status_code");
+    if (isStream ? error : !choice) {
+      if (content) throw new Error(BROKEN_STREAM);
+      throw refuse(JSON.stringify(frame), isStream ? BROKEN_STREAM : NO_TEXT);
     }
-    const frame = readFrame(payload);
-    const error = valueAt(frame, "error");
-    if (error) throw content ? new Error(BROKEN_STREAM) : refused(error, BROKEN_STREAM);
     usage = readUsage(frame) ?? usage;
-    finish = valueAt(frame, "choices", 0, "finish_reason") || finish;
-    const delta = valueAt(frame, "choices", 0, "delta", "content");
+    finish = valueAt(choice, "finish_reason") || finish;
     if (typeof delta !== "string") return;
     content += delta;
     if (content.length > MAX_OUTPUT_LENGTH) throw new Error(TOO_LONG);
     onChunk(delta);
   };
-  for await (const lines of streamedLines(reply)) {
-    lines.forEach(accept);
-    if (isEnded) break;
-  }
+  const acceptLine = (line: string) => {
+    const payload = line.startsWith("data:") ? line.slice(5).trim() : "";
+    if (payload === "[DONE]") isEnded = true;
+    else if (payload) accept(readFrame(payload));
+  };
+
+  if (!isStream) accept(await readJson(answer));
+  else
+    try {
+      for await (const lines of streamedLines(answer)) {
+        lines.forEach(acceptLine);
+        if (isEnded) break;
+      }
+    } catch (failure) {
+      // What breaks behind the end of a text takes nothing away from it.
+      if (!finish || !content.trim()) throw failure;
+    }
   if (!content.trim() && finish === "length") throw new Error(ONLY_THOUGHTS);
-  if (!content.trim() || !(isEnded || finish)) throw new Error("模型回复中断，已保留原输入。");
-  return { content, isCut: isCutBy(finish), usage };
+  if (!content.trim() || !(isEnded || finish)) throw new Error(isStream ? "模型回复中断，已保留原输入。" : NO_TEXT);
+  return { content, cut: cutBy(finish), usage };
 }
+
+const NO_TEXT = "模型没有返回可用文本。";
 
 function readUsage(reply: unknown): ModelUsage | null {
   const usage = valueAt(reply, "usage");

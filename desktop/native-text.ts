@@ -1,6 +1,15 @@
-import type { ModelParams, ModelResult } from "../contract/bridge";
+import type { Cut, ModelParams, ModelResult } from "../contract/bridge";
 import type { Protocol } from "../contract/library";
-import { isCutBy, isEventStream, readFrame, readJson, streamedLines, TOO_LONG, valueAt } from "./service-call";
+import {
+  cutBy,
+  openReply,
+  type ReplyBody,
+  readFrame,
+  readJson,
+  streamedLines,
+  TOO_LONG,
+  valueAt,
+} from "./service-call";
 
 export interface TextRequest {
   /** Normalised. */
@@ -60,23 +69,29 @@ export async function consumeNative(
   protocol: string,
   onChunk: (delta: string) => void,
 ): Promise<ModelResult> {
-  const reading: Reading = { content: "", ended: false, isCut: false, input: null, output: null, onChunk };
+  const reading: Reading = { content: "", ended: false, input: null, output: null, onChunk };
   const { accept } = interfaceOf(protocol);
   const acceptFrame = (frame: unknown) => {
     if (valueAt(frame, "error") || valueAt(frame, "type") === "error") throw new Error("供应商未能完成本次回复。");
     accept(frame, reading);
   };
 
-  if (isEventStream(reply)) await readEvents(reply, acceptFrame);
+  const answer = await openReply(reply);
+  if (answer.isStream)
+    await readEvents(answer, acceptFrame).catch(failure => {
+      // What breaks behind the end of a text takes nothing away from it.
+      if (!reading.ended || !reading.content.trim()) throw failure;
+    });
   else {
-    acceptFrame(await readJson(reply));
+    // The frames of a stream may come as one list.
+    for (const frame of [await readJson(answer)].flat()) acceptFrame(frame);
     reading.ended = true;
   }
 
-  const { content, ended, isCut, input, output } = reading;
+  const { content, ended, cut, input, output } = reading;
   if (!content.trim() || !ended) throw new Error("模型回复中断或没有正文，已保留原输入。");
   const isCounted = input !== null || output !== null;
-  return { content, isCut, usage: isCounted ? { prompt_tokens: input, completion_tokens: output } : null };
+  return { content, cut, usage: isCounted ? { prompt_tokens: input, completion_tokens: output } : null };
 }
 
 function splitMessages(messages: unknown[]): { system: string[]; turns: Turn[] } {
@@ -146,14 +161,14 @@ const versioned = (base: string, version: string): string => (new URL(base).path
 interface Reading {
   content: string;
   ended: boolean;
-  isCut: boolean;
+  cut?: Cut;
   /** Tokens; null until the service reports them. */
   input: number | null;
   output: number | null;
   onChunk: (delta: string) => void;
 }
 
-async function readEvents(reply: Response, accept: (frame: unknown) => void): Promise<void> {
+async function readEvents(reply: ReplyBody, accept: (frame: unknown) => void): Promise<void> {
   let data: string[] = [];
   const endEvent = () => {
     if (data.length > 0) accept(readFrame(data.join("\n")));
@@ -182,7 +197,7 @@ function acceptAnthropic(frame: unknown, reading: Reading): void {
     );
   if (output !== null) reading.output = sum(output);
 
-  if (isCutBy(valueAt(frame, "stop_reason") ?? valueAt(frame, "delta", "stop_reason"))) reading.isCut = true;
+  reading.cut ??= cutBy(valueAt(frame, "stop_reason") ?? valueAt(frame, "delta", "stop_reason"));
 
   const type = valueAt(frame, "type");
   if (type === "content_block_start" && valueAt(frame, "content_block", "type") === "text")
@@ -208,7 +223,7 @@ function acceptGemini(frame: unknown, reading: Reading): void {
   if (Array.isArray(parts))
     for (const part of parts) if (!valueAt(part, "thought")) append(reading, valueAt(part, "text"));
   if (isComplete) reading.ended = true;
-  if (isCutBy(finish)) reading.isCut = true;
+  reading.cut ??= cutBy(finish);
 
   const input = valueAt(frame, "usageMetadata", "promptTokenCount") ?? null;
   const output = valueAt(frame, "usageMetadata", "candidatesTokenCount") ?? null;

@@ -1,3 +1,4 @@
+import { isTooLong } from "./refusals";
 import { valueAt } from "./service-call";
 
 type Body = Record<string, unknown>;
@@ -26,16 +27,6 @@ export function plainerRequest(body: Body, reason: string): Body | null {
 
 const settings =
   /max_?(output_?|completion_)?tokens|temperature|top_?p|_penalty|non-streaming|stream=false|only support stream|verified to stream|stream_options/i;
-
-/** Each service has its own words for a window that is too small. */
-export const isTooLong = (reason: string): boolean =>
-  /context.(length|size|window|limit)|prompt (is too long|exceeds)|input length|input token count|token limit|max message tokens|reduce your message size|max_seq_len|超长/i.test(
-    reason,
-  );
-
-/** What the player or the story says is refused, not how it is sent. */
-export const isUnwanted = (reason: string): boolean =>
-  /data_inspection_failed|content.?filter|content management policy|"code":"?1301/i.test(reason);
 
 /** User and assistant by turns, the user first. */
 function inTurns(messages: unknown[], hasSystem: boolean): Body[] {

@@ -1,3 +1,5 @@
+import type { Cut } from "../contract/bridge";
+
 /** The longest unterminated line of an event stream. */
 const MAX_LINE_LENGTH = 2_000_000;
 /** Of a reply that comes whole: the longest text in Chinese, and what stands around it. */
@@ -12,8 +14,9 @@ export async function exchange<Result>(
   timeoutMs: number,
   work: (signal: AbortSignal) => Promise<Result>,
   handle = new AbortController(),
+  late = LATE,
 ): Promise<Result> {
-  const timer = setTimeout(() => handle.abort(new Error(LATE)), timeoutMs);
+  const timer = setTimeout(() => handle.abort(new Error(late)), timeoutMs);
   try {
     return await work(handle.signal);
   } catch (failure) {
@@ -43,33 +46,77 @@ export async function send(
 }
 
 /** The bytes of a whole reply, unpacked. A small packed one can hold gigabytes. */
-export async function readWhole(reply: Response, limit: number, refusal: string): Promise<Buffer<ArrayBuffer>> {
+export async function readWhole(
+  reply: ReplyBody,
+  limit: number,
+  refusal: string,
+  isComplete: (pieces: Uint8Array[]) => boolean = () => false,
+): Promise<Buffer<ArrayBuffer>> {
   const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const bytes of reply.body ?? []) {
     size += bytes.length;
     if (size > limit) throw new Error(refusal);
     pieces.push(bytes);
+    if (isComplete(pieces)) break;
   }
   return Buffer.concat(pieces);
 }
 
-export const readJson = async (reply: Response): Promise<unknown> =>
-  parseJson(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG));
+/** A service that announces more than it sends would never be done. */
+export const readJson = async (reply: ReplyBody): Promise<unknown> =>
+  parseJson(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG, endsRecord));
 
-export function parseJson(bytes: Uint8Array): unknown {
+function endsRecord(pieces: Uint8Array[]): boolean {
+  if (!/}\s*$/.test(String(Buffer.from(pieces.at(-1) ?? []).subarray(-8)))) return false;
   try {
-    return JSON.parse(new TextDecoder().decode(bytes));
-  } catch (cause) {
-    throw new Error("服务的回复不是约定的格式，请检查基础地址和接口协议。", { cause });
+    return !!parseJson(Buffer.concat(pieces));
+  } catch {
+    return false;
   }
 }
 
-export const isEventStream = (reply: Response): boolean =>
-  reply.headers.get("content-type")?.includes("text/event-stream") ?? false;
+export function parseJson(bytes: Uint8Array): unknown {
+  const text = new TextDecoder().decode(bytes);
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    const isJson = /^\s*[{[]/.test(text);
+    const sentence = isJson ? "服务的回复不完整，请重试。" : "服务的回复不是约定的格式，请检查基础地址和接口协议。";
+    throw new Error(sentence, { cause });
+  }
+}
+
+/** What there is to read of a reply. */
+export interface ReplyBody {
+  body: AsyncIterable<Uint8Array> | null;
+}
+
+/**
+ * Begins to read a reply. Its first letter tells whether it is a stream of events: services answer a request for one with
+ * a single record, and send streams under any name.
+ */
+export async function openReply(reply: Response): Promise<ReplyBody & { isStream: boolean }> {
+  const isNamed = reply.headers.get("content-type")?.includes("text/event-stream");
+  const rest = reply.body?.[Symbol.asyncIterator]();
+  const decoder = new TextDecoder();
+  const read: Uint8Array[] = [];
+  let letter = "";
+  while (!letter) {
+    const piece = await rest?.next();
+    if (!piece || piece.done) break;
+    read.push(piece.value);
+    letter = decoder.decode(piece.value, { stream: true }).trimStart().charAt(0);
+  }
+  async function* whole() {
+    yield* read;
+    if (rest) yield* { [Symbol.asyncIterator]: () => rest };
+  }
+  return { isStream: isNamed ? !/[{[]/.test(letter) : /[:deir]/.test(letter), body: whole() };
+}
 
 /** The lines that each received piece of an event stream completes; at its end, what is left. */
-export async function* streamedLines(reply: Response): AsyncGenerator<string[]> {
+export async function* streamedLines(reply: ReplyBody): AsyncGenerator<string[]> {
   const decoder = new TextDecoder();
   let rest = "";
   for await (const bytes of reply.body ?? []) {
@@ -91,11 +138,14 @@ export function readFrame(json: string): unknown {
   }
 }
 
-/** By the reason that a service gives for the end of a text: its limit, a filter, or too little room. */
-export const isCutBy = (reason: unknown): boolean =>
-  /^(length|max_tokens|content_filter|refusal|sensitive|insufficient_system_resource|model_context_window_exceeded)$/i.test(
-    String(reason),
-  );
+const cuts: [reason: RegExp, cut: Cut][] = [
+  [/^(length|max_tokens|model_context_window_exceeded)$/i, "limit"],
+  [/^(content_filter|refusal|sensitive)$/i, "filter"],
+  [/^insufficient_system_resource$/i, "busy"],
+];
+
+/** Why a text ends too early, by the reason that a service gives for its end. */
+export const cutBy = (reason: unknown): Cut | undefined => cuts.find(([pattern]) => pattern.test(String(reason)))?.[1];
 
 /** What stands at a path of a reply whose shape nobody has checked. */
 export function valueAt(value: unknown, ...path: (string | number)[]): unknown {

@@ -85,7 +85,11 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   if (!again) forgetSent(session, openId);
   // The service has taken what it has played out of the save.
   if (isStored && session.line.kept.trim() === query) session.line.kept = "";
-  if (isStored) change(session, { unfinished: "", info: again && !place.isCharacter ? "已重发到当前会话末尾" : "" });
+  if (isStored)
+    change(session, {
+      unfinished: "",
+      info: end?.notice ?? (again && !place.isCharacter ? "已重发到当前会话末尾" : ""),
+    });
   else {
     takeBack(session, task, failure || manner.broken);
     if (!again) session.returned = { request: requestId, words };
@@ -150,7 +154,7 @@ export async function refreshReply(
     note({ id, state: "failed", text: `刷新失败：${failure || "没有收到完整的刷新结果。"}` });
   else {
     showRefreshed(session, end);
-    note({ id, state: "done", text: refreshTexts[end.refresh_status] });
+    note({ id, state: "done", text: end.notice ?? refreshTexts[end.refresh_status] });
   }
   endWork(session, task);
   lookAfterReply(session);

@@ -142,7 +142,7 @@ test("one letter comes at a time, counted before it is asked for", async () => {
   expect(bonds[1]?.messages).toMatchObject([{ text: "北堤今早没有雾。", kind: "letter" }]);
   Object.assign(bonds[1] ?? {}, { mail: schedule, messages: [] });
   chat.mockImplementation(async ({ onCut }) => {
-    onCut?.();
+    onCut?.("limit");
     return "他说：“雾散了。”我在北堤等";
   });
   await checkLetters(db, at(14));

@@ -1,3 +1,4 @@
+import { cutText } from "../../contract/chat";
 import type { Book } from "../../contract/library";
 import { whileResting } from "../kit/dialogs";
 import { failureText, showStatus } from "../kit/failures";
@@ -80,9 +81,11 @@ export function aiHelp(
         `类型：${type.value}`,
         `写作要求：${wish.value}`,
       ].join("\n");
+      let cut = "";
       const reply = await ctx.api.chat({
         purpose: "create",
         signal: abort.signal,
+        onCut: by => (cut = cutText(by, "这份建议")),
         messages: [
           { role: "system", content: SYSTEM },
           { role: "user", content },
@@ -96,7 +99,7 @@ export function aiHelp(
       answer.scrollIntoView({ block: "end" });
       const current = target.read();
       const isSame = current === start || (current === undefined && !start);
-      say(isSame ? "草稿尚未变更。" : "生成期间原稿有改动，请对照后采纳。");
+      say(cut + (isSame ? "草稿尚未变更。" : "生成期间原稿有改动，请对照后采纳。"));
       now.textContent = isSame ? "" : `当前手稿：${current ?? ""}`;
     } catch (error) {
       if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`, true);

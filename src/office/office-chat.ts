@@ -1,3 +1,4 @@
+import { cutText } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
 import { failureText } from "../kit/failures";
 import { textField } from "../kit/form-fields";
@@ -238,6 +239,7 @@ async function answer(
       messages: request,
       signal,
       purpose: `${bot.name} 对话`,
+      onCut: cut => ctx.toast(cutText(cut)),
     });
     if (signal.aborted) throw new Error("已取消生成");
     if (typeof reply !== "string" || !reply.trim()) throw new Error("模型返回空回复");

@@ -162,7 +162,7 @@ test("a batch waits for all its bots, and a failure holds back the next one", as
 
 test("an answer that the limit has cut off is delivered, and the task goes on saying so", async () => {
   const task = createTask(input({ bots: [bot("甲")], budget: 2 }));
-  const model = standIn(({ purpose, onCut }) => void (purpose === "甲员" && onCut?.()));
+  const model = standIn(({ purpose, onCut }) => void (purpose === "甲员" && onCut?.("limit")));
   await run(task, model.chat);
   expect(task).toMatchObject({ status: "failed", error: expect.stringContaining("预算") });
   task.budget = 9;

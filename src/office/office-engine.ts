@@ -1,4 +1,5 @@
-import { type Chat, IN_CHINESE, TOO_MANY_CALLS } from "../../contract/chat";
+import type { Cut } from "../../contract/bridge";
+import { type Chat, cutText, IN_CHINESE, TOO_MANY_CALLS } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import { isRecord } from "../../contract/loose-values";
 import type {
@@ -184,8 +185,9 @@ function createRun(task: OfficeTask, options: RunOptions): Run {
     question: object,
     purpose: string,
   ): Promise<string> {
-    const onCut = () => {
-      step.error = `「${step.name}」的回答达到了模型的输出上限，在中途结束。可以复制任务，调高每次输出的上限再执行。`;
+    const onCut = (cut: Cut) => {
+      const help = cut === "limit" ? "可以复制任务，调高每次输出的上限再执行。" : "";
+      step.error = cutText(cut, `「${step.name}」的回答`) + help;
       log(`回答在中途结束 · ${purpose}`);
     };
     const messages = [

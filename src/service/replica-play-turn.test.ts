@@ -76,7 +76,7 @@ test("a reply that its service has cut off says so until it is written anew or c
     return items.map(row => row.truncated);
   };
   const cut = (call: ChatRequest) => {
-    call.onCut?.();
+    call.onCut?.("limit");
     return "雾散";
   };
   window.answer = cut;

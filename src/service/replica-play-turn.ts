@@ -1,5 +1,5 @@
-import type { ModelMessage } from "../../contract/bridge";
-import { answeringConnection, type Chat } from "../../contract/chat";
+import type { Cut, ModelMessage } from "../../contract/bridge";
+import { answeringConnection, type Chat, cutText } from "../../contract/chat";
 import { isBase64, readDataAddress } from "../../contract/data-address";
 import type {
   MemoryRecord,
@@ -193,7 +193,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
     ),
     replicaIdentity: working.identity,
     replicaModel: written?.model ?? "",
-    ...(written?.isCut && { truncated: true }),
+    ...(written?.cut && { truncated: true }),
   };
 
   const recorded = await ctx.writes.turn(async writes => {
@@ -218,8 +218,10 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   });
   if (replaced) stopTurnRelationships(save, replaced.id);
   if (recorded && written) refine(play, turn, recorded, save);
-  return endData(save, turn, index);
+  return { ...endData(save, turn, index), ...noticeOf(written) };
 }
+
+const noticeOf = (written?: Written) => written?.cut && { notice: cutText(written.cut) };
 
 /**
  * Whether the story stands where its player saw it. An action that was corrected elsewhere keeps its message, but not the
@@ -251,7 +253,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
     replicaEditedAnswer: false,
     replicaRefreshRequest: textOf(body.request_id),
     replicaRefreshStatus: status,
-    truncated: !!written?.isCut,
+    truncated: !!written?.cut,
     ...(written && { replicaHits: written.hits }),
     replicaModel: written?.model ?? "",
   };
@@ -271,7 +273,7 @@ async function refreshReply(play: Play): Promise<RefreshEnd> {
   });
   stopTurnRelationships(save, target.id);
   if (written) refine(play, turn, recorded, working);
-  return refreshData(save, turn, index, status);
+  return { ...refreshData(save, turn, index, status), ...noticeOf(written) };
 }
 
 const NO_REPLY = "请选择有玩家行动的作品回复。";
@@ -335,8 +337,8 @@ interface Written {
   hits: WorldHit[];
   /** Name of the model that wrote it. */
   model: string;
-  /** The model's service has broken it off. */
-  isCut: boolean;
+  /** Why it ends too early. */
+  cut?: Cut;
 }
 
 /** What can be told without a model: the author's words, or another telling that the book came with. */
@@ -373,7 +375,7 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
   const { connections } = settings;
   if (connections.length === 0) throw new Error("请先在澜庭汐屿的设置中连接文本模型，再回来继续本次会话。");
   let hits: WorldHit[] = [];
-  let isCut = false;
+  let cut: Cut | undefined;
   let model = "";
   const ask: Chat = call => {
     const isReply = !!call.onChunk; // Only the call that writes the reply itself hands on what arrives.
@@ -390,12 +392,12 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
       if (!ctx.hidesLore) hits = rows.map(({ name = "", content = "" }) => ({ name, content }));
     },
     onChunk: delta => onText?.(delta),
-    onCut() {
-      isCut = true;
+    onCut(by) {
+      cut = by;
     },
   });
   if (signal.aborted) throw new Error("生成已停止。");
-  return { text, hits, model, isCut };
+  return { text, hits, model, cut };
 }
 
 function withDirective(messages: ModelMessage[], directive: string): ModelMessage[] {

@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../../contract/bridge";
-import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
+import { cutText, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { Settings } from "../../contract/library";
 import { type Fields, isFilledText, isRecord, textOf } from "../../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../../contract/studio";
@@ -100,8 +100,8 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
   const { text, parsed } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
   const source = isRecord(parsed?.payload) ? parsed.payload : parsed;
 
-  // A model may answer for one field with its text alone. The pieces of a broken record are no text.
-  const spoken = field === "all" || /\{\s*"/.test(text) ? undefined : text;
+  // A model may answer for one field with its text alone.
+  const spoken = field === "all" || isInPieces(text) ? undefined : text;
   const filled: Fields = {};
   for (const name of field === "all" ? textFields : [field]) {
     const given = source ? (source[name] ?? (field === "all" ? undefined : source.value)) : spoken;
@@ -111,6 +111,9 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
   if (Object.keys(filled).length === 0) throw new Error("模型返回的创作字段格式有误，请重试。");
   return field === "all" ? { field, payload: filled as FilledFields } : { field, value: filled[field] };
 }
+
+/** The pieces of a broken record or list are no text. */
+const isInPieces = (text: string): boolean => /[[{]\s*"/.test(text);
 
 const fieldOf = ({ field }: Fields): AssistField | "all" =>
   labels.has(field as AssistField) ? (field as AssistField) : "all";
@@ -132,10 +135,12 @@ async function ask(
   const field = fieldOf(body);
   const scope = (field === "all" ? textFields : [field]).map(name => `${name}（${labels.get(name)}）`).join("、");
   const reference = startOf(JSON.stringify(referenceOf(body)), REFERENCE_LENGTH);
+  let cut = "";
   const answer = await ctx.api.chat({
     purpose: "create",
     connectionId: connection(ctx, body),
     signal,
+    onCut: by => (cut = cutText(by, "模型的回答")),
     maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
     messages: [
       {
@@ -149,6 +154,7 @@ async function ask(
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
   const found = jsonIn(text);
+  if (cut && !isRecord(found) && isInPieces(text)) throw new Error(cut);
   return { text, parsed: isRecord(found) ? found : undefined };
 }
 

@@ -1,5 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ModelChunk, ModelResult, ModelRun } from "../../contract/bridge";
+import { REPLY_LATE } from "../../contract/chat";
 import type { Library, Settings } from "../../contract/library";
 import { createModelCalls } from "./model-calls";
 
@@ -107,12 +108,39 @@ test("a dialogue is asked again with its newer half where no room is left, and l
     sizes.push(messages.length);
     if (messages.length > 10)
       throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
-    return messages.length > 6 ? answer("<think>还没想完") : { ...answer("灯亮了。"), isCut: messages.length > 4 };
+    return messages.length > 6
+      ? answer("<think>还没想完")
+      : { ...answer("灯亮了。"), cut: messages.length > 4 ? "limit" : undefined };
   });
   const ask = () => calls.chat({ messages: said, isDialogue: true });
   for (let turns = 0; turns < 3; turns++) expect(await ask()).toBe("灯亮了。");
   expect(sizes).toEqual([14, 8, 5, 3, 3]);
   await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
+});
+
+test("what a slow model has written in time goes to whoever takes a cut reply", async () => {
+  let thoughts = "";
+  const { calls } = shell({}, async (_run, tell) => {
+    tell(`${thoughts}灯亮了。雾`);
+    throw new Error(`Error invoking remote method 'model:run': Error: ${REPLY_LATE}`);
+  });
+  const onCut = vi.fn();
+  expect(await calls.chat({ messages, onCut })).toBe("灯亮了。雾");
+  expect(onCut.mock.calls).toEqual([["time"]]);
+  await expect(calls.chat({ messages })).rejects.toThrow(REPLY_LATE);
+  thoughts = "<think>";
+  await expect(calls.chat({ messages, onCut })).rejects.toThrow(REPLY_LATE);
+});
+
+test("a model forgets nothing for a service that ends every answer early", async () => {
+  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) => {
+    sizes.push(messages.length);
+    return { content: "灯亮了，雾", cut: "limit", usage: null };
+  });
+  for (let turns = 0; turns < 5; turns++) await calls.chat({ messages: said, isDialogue: true });
+  expect(sizes).toEqual([14, 10, 14, 14, 14]);
 });
 
 test("what is remembered meanwhile gives way to a story on a service of this machine", async () => {

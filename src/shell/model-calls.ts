@@ -1,9 +1,16 @@
 import type { DesktopBridge, MediaResult, MediaWish, ModelMessage, ModelResult } from "../../contract/bridge";
-import { answeringConnection, type Chat, type ChatRequest, IN_CHINESE, ONLY_THOUGHTS } from "../../contract/chat";
+import {
+  answeringConnection,
+  type Chat,
+  type ChatRequest,
+  IN_CHINESE,
+  ONLY_THOUGHTS,
+  REPLY_LATE,
+} from "../../contract/chat";
 import type { Library, ModelConnection, UsageRecord } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
 import { startsInThoughts, withoutThinking } from "../story/plain-text";
-import { dialogueWindows } from "../story/shorter-dialogue";
+import { type DialogueWindows, dialogueWindows } from "../story/shorter-dialogue";
 import { thinkingFilter } from "../story/thinking-filter";
 
 export interface ModelCalls {
@@ -16,10 +23,26 @@ export interface ModelCalls {
   resume(): void;
 }
 
+/** What earlier calls have taught of the models, and what those still do for nobody who waits. */
+export interface KnownModels {
+  /** Models whose last answer has started in their thoughts. */
+  thinkers: Set<string>;
+  windows: DialogueWindows;
+  /** Calls that keep a memory, with their connection and what cancels them. */
+  remembering: Map<string, { connectionId: string; cancel(): void }>;
+}
+
+export const newModels = (): KnownModels => ({
+  thinkers: new Set(),
+  windows: dialogueWindows(),
+  remembering: new Map(),
+});
+
 interface ModelCallParts {
   desktop: Pick<DesktopBridge, "runModel" | "cancelModel" | "generateMessageMedia" | "onChunk">;
   db: Library;
   save: PageContext["save"];
+  known?: KnownModels;
 }
 
 const SHORT_REPLY = 1000;
@@ -35,16 +58,12 @@ const routeGroups = new Map([
   ["creation", "create"],
 ]);
 
-export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCalls {
+export function createModelCalls({ desktop, db, save, known = newModels() }: ModelCallParts): ModelCalls {
   /** Call id to what cancels it. */
   const inFlight = new Map<string, () => void>();
   const whenIdle = new Set<() => void>();
-  /** Calls for which nobody waits, by id, with their connection. */
-  const remembering = new Map<string, string>();
   const listeners = new Map<string, (delta: string) => void>();
-  /** Models whose last answer has started in their thoughts. */
-  const thinkers = new Set<string>();
-  const windows = dialogueWindows();
+  const { thinkers, windows, remembering } = known;
   let stopping = false;
   desktop.onChunk(({ id, delta }) => listeners.get(id)?.(delta));
 
@@ -53,8 +72,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     if (isStopped(signal)) throw stopped();
   };
 
-  const isCancelled = (error: unknown, signal?: AbortSignal) =>
-    isStopped(signal) || (error instanceof Error && error.message.endsWith(STOPPED));
+  const isCancelled = (error: unknown, signal?: AbortSignal) => isStopped(signal) || says(error, STOPPED);
 
   /** Runs one call under an id of its own, so that it can be cancelled and waited for. */
   async function track<Result>(
@@ -80,7 +98,7 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
   }
 
   async function chat(request: ChatRequest): Promise<string> {
-    const { signal, onChunk, maxTokens, params, stream = true, purpose = "office" } = request;
+    const { signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
     const group = routeGroups.get(purpose) ?? purpose;
     const { settings } = db;
     const connectionId = answeringConnection(settings, group, request.connectionId)?.id;
@@ -93,8 +111,9 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     const { model = "", baseUrl = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
     // A service on this machine answers one request after the other, and a player would wait for the memory of the last turn.
     if (purpose !== "memory" && baseUrl.startsWith("http:"))
-      for (const [id, one] of remembering) if (one === connectionId) inFlight.get(id)?.();
+      for (const one of remembering.values()) if (one.connectionId === connectionId) one.cancel();
     const writer = `${connectionId} ${model}`;
+    const limit = maxTokens || params?.max_tokens || Number.POSITIVE_INFINITY;
     const ask = async (asked: ModelMessage[]) => {
       const answer = await track(signal, id => run(id, asked));
       if (!answer.trim()) throw new Error(ONLY_THOUGHTS);
@@ -104,8 +123,13 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
       const filter = thinkingFilter(delta => {
         if (!signal?.aborted) onChunk?.(delta);
       }, thinkers.has(writer));
-      listeners.set(id, filter.push);
-      if (purpose === "memory") remembering.set(id, connectionId);
+      let received = "";
+      listeners.set(id, delta => {
+        received += delta;
+        filter.push(delta);
+      });
+      const cancel = inFlight.get(id);
+      if (purpose === "memory" && cancel) remembering.set(id, { connectionId, cancel });
       const started = performance.now();
       const log = (outcome: Partial<UsageRecord>) => {
         const connection = settings.connections.find(one => one.id === connectionId);
@@ -125,8 +149,14 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
       };
       try {
         const messages = inLanguage(asked, settings.generationLanguage);
-        const answer = await desktop.runModel({ id, connectionId, messages, maxTokens, params, stream });
+        const running = desktop.runModel({ id, connectionId, messages, maxTokens, params, stream });
+        const answer = await (onCut ? running.catch(error => inTime(error, received)) : running);
         if (signal?.aborted) throw stopped();
+        const { content, cut, usage } = answer;
+        // Whose thoughts have no beginning has written nothing else yet when they have no end.
+        const isThinking = !!cut && thinkers.has(writer) && !/<\/?think>/i.test(content);
+        const text = isThinking ? "" : withoutThinking(content);
+        if (cut === "time" && !text.trim()) throw new Error(REPLY_LATE);
         filter.end();
         await log(
           costs(
@@ -134,16 +164,16 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
             settings.connections.find(one => one.id === connectionId),
           ),
         );
-        if (startsInThoughts(answer.content)) thinkers.add(writer);
-        else thinkers.delete(writer);
-        const text = withoutThinking(answer.content);
-        if (answer.isCut && text.trim()) {
-          request.onCut?.();
-          // What ends so early, and at no limit of ours, has met the end of the model's window.
-          if (text.length < SHORT_REPLY && !maxTokens && !params?.max_tokens) windows.tooMuch(writer, asked);
-        }
+        if (startsInThoughts(content)) thinkers.add(writer);
+        else if (!isThinking) thinkers.delete(writer);
+        if (cut && text.trim()) onCut?.(cut);
+        // What ends so early, and not at our limit, has met the end of the model's window.
+        const used = usage?.completion_tokens ?? text.length * 2;
+        if (cut === "limit" && text.length < SHORT_REPLY && used < limit)
+          windows.endedShort(writer, asked, text.length);
         return text;
       } catch (error) {
+        if (limit === Number.POSITIVE_INFINITY && says(error, ONLY_THOUGHTS)) windows.endedShort(writer, asked, 0);
         await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });
         throw error;
       } finally {
@@ -176,6 +206,15 @@ export function createModelCalls({ desktop, db, save }: ModelCallParts): ModelCa
     },
   };
 }
+
+/** What a slow model has written when its time is up is a reply that was cut. */
+function inTime(error: unknown, received: string): ModelResult {
+  if (!received.trim() || !says(error, REPLY_LATE)) throw error;
+  return { content: received, cut: "time", usage: null };
+}
+
+/** A channel puts a prefix before the host's sentence. */
+const says = (error: unknown, sentence: string): boolean => error instanceof Error && error.message.endsWith(sentence);
 
 const stopped = (): DOMException => new DOMException(STOPPED, "AbortError");
 

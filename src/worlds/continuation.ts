@@ -1,3 +1,5 @@
+import type { Cut } from "../../contract/bridge";
+import { cutText } from "../../contract/chat";
 import type { Save } from "../../contract/library";
 import { failureText } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
@@ -31,7 +33,7 @@ export async function continueStory(
   const abort = new AbortController();
   const continuation: Continuation = { action, text: "", stop: () => abort.abort() };
   let savedAt = Number.NEGATIVE_INFINITY;
-  let isCut = false;
+  let cut: Cut | undefined;
   const open = openSave(save);
   Object.assign(open, { continuation, failure: undefined });
   try {
@@ -52,15 +54,15 @@ export async function continueStory(
           }
           onText();
         },
-        onCut() {
-          isCut = true;
+        onCut(by) {
+          cut = by;
         },
       });
       if (signal.aborted) return false;
       const turn = extend(save, action, answer, "model", turnId);
-      if (isCut) {
+      if (cut) {
         turn.truncated = true;
-        ctx.toast("这段回复达到了模型的输出上限，在中途结束。");
+        ctx.toast(cutText(cut));
       }
       delete save.responseDraft;
       return true;

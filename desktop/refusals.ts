@@ -1,0 +1,50 @@
+import { INPUT_TOO_LONG, TOO_MANY_CALLS } from "../contract/chat";
+import { readWhole } from "./service-call";
+
+const UNPAID = "这个模型的服务账户余额不足，充值之前请换一个模型。";
+const LOADING = "模型还在载入，请过一会儿再试。";
+const UNWANTED = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
+
+const refusals = new Map([
+  [400, "服务拒绝了请求，请检查模型名称及接口兼容性。"],
+  [401, "密钥无效，请在模型设置中更新。"],
+  [402, UNPAID],
+  [403, "当前凭据无权调用此模型。"],
+  [404, "模型或接口不存在，请检查基础地址和模型名。"],
+  [413, INPUT_TOO_LONG],
+  [429, TOO_MANY_CALLS],
+]);
+
+/** What a refusal of a model service means for whoever has set it up. */
+export const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
+
+const MAX_REASON_BYTES = 65_536;
+
+/** What a service has against a request, in its own words. They may repeat the key, so nobody may show them. */
+export const readReason = (reply: Response): Promise<string> =>
+  readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "");
+
+/** The sentence for a reason; one that nobody knows gets the usual sentence. */
+export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_LONG): string {
+  if (unpaid.test(reason)) return UNPAID;
+  if (/loading model|model is (currently |still )?loading/i.test(reason)) return LOADING;
+  // Whoever asks too often is told of limits for a minute, not for a request.
+  if (usual === TOO_MANY_CALLS) return usual;
+  if (isTooLong(reason)) return tooLong;
+  return unwanted.test(reason) ? UNWANTED : usual;
+}
+
+// Each service has its own words for the same thing.
+
+const unpaid =
+  /insufficient[ _](user_)?(quota|balance|credits?|funds)|balance is (too low|insufficient)|current_quota_error|arrearage|overdue|billing_(hard_limit|not_active)|used all available credits|欠费|余额不足|额度(不足|已用尽)/i;
+
+/** The model's window is too small for a request. */
+export const isTooLong = (reason: string): boolean =>
+  /context.(length|size|window|limit)|prompt (is too long|exceeds)|input length|input token count|token limit|max message tokens|reduce your message size|max_seq_len|string_too_long|at most \d+ characters|(text|input|prompt)\S* (is )?too long|maximum (text|input) length|超长|过长/i.test(
+    reason,
+  );
+
+/** What the player or the story says is refused, not how it is sent. */
+const unwanted =
+  /data_?inspection_?failed|content.?filter|content management policy|content exists risk|content_policy|safety system|high risk|sensitive_?content|new_sensitive|censorship|敏感内容|"code":"?1301/i;
