@@ -2,13 +2,14 @@ import { useState } from "react";
 import { unixNow } from "../../contract/unix-time";
 import type { Chapter, CreativeWork, GenerationAction, GenerationJob, Quote } from "../../contract/works";
 import { ask } from "../controls/ask";
+import { change } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { siteApi, tellSpent } from "../requests/site-api";
 import { generationPayload } from "../works/creative-work";
 import { updateRow, workRows } from "../works/work-rows";
+import { type CreativeEditor, editWork, fetchWork, runExclusive, saveIpWork, takeResult } from "./creative-editor";
 import { isUnderWay } from "./desk-rows";
-import { fetchWork, type WorkEditor } from "./work-editor";
 
 /** A price that waits for the author's word. It holds for one state of the work. */
 export interface PendingQuote extends Quote {
@@ -24,7 +25,7 @@ export type GenerationCycle = ReturnType<typeof useGenerationCycle>;
  * What models do for the open work: first a quote, then a job, and then its result, which changes nothing until its author
  * takes it.
  */
-export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
+export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
   const { t } = useLanguage();
   const [quote, setQuote] = useState<PendingQuote | null>(null);
   const [shownJob, showJob] = useState("");
@@ -57,8 +58,8 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
     dropQuote: () => setQuote(null),
 
     requestQuote: (action: GenerationAction, index: number, prompt: string, model?: string) =>
-      editor.runExclusive("quote", async () => {
-        const saved = await editor.saveIpWork();
+      runExclusive(editor, "quote", async () => {
+        const saved = await saveIpWork(editor);
         requireUnchanged(saved);
         const order = generationPayload(saved, action, index, prompt, model);
         const answer = await siteApi.post<Quote>("/ip/generation/quote", order);
@@ -68,7 +69,7 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
       }),
 
     startGenerationJob: ({ quote_id, request_id, work_id, work_version }: PendingQuote) =>
-      editor.runExclusive("generate", async () => {
+      runExclusive(editor, "generate", async () => {
         requireUnchanged({ id: work_id, version: work_version });
         const { job } = await siteApi.post<{ job: GenerationJob }>("/ip/generation/jobs", { quote_id, request_id });
         jobs.change(items => [job, ...items.filter(one => one.id !== job.id)]);
@@ -77,12 +78,12 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
       }),
 
     cancelJob: ({ id }: GenerationJob) =>
-      editor.runExclusive("cancel", async () => {
+      runExclusive(editor, "cancel", async () => {
         replace((await siteApi.post<{ job: GenerationJob }>(`${pathOf(id)}/cancel`, {})).job);
       }),
 
     applyJobResult: (job: GenerationJob) =>
-      editor.runExclusive("apply", async () => {
+      runExclusive(editor, "apply", async () => {
         const before = editor.state.work;
         if (before?.id !== job.work_id) throw new Error(t("ip.label.job_conflict"));
         requireUnchanged(before);
@@ -90,7 +91,7 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
           const answer = await siteApi.post<{ work?: CreativeWork; job?: GenerationJob }>(`${pathOf(job.id)}/apply`, {
             version: before.version,
           });
-          editor.takeResult(before, answer.work ?? (await fetchWork(before.id)));
+          takeResult(editor, before, answer.work ?? (await fetchWork(before.id)));
           replace(answer.job ?? { ...job, applied_at: unixNow() });
           showJob("");
         } catch (error) {
@@ -123,9 +124,9 @@ export function useGenerationCycle(editor: WorkEditor, work: CreativeWork) {
   };
 
   function take(content: CreativeWork["content"]): void {
-    editor.editWork({ content });
+    editWork(editor, { content });
     showJob("");
-    editor.tell("ip.label.unsaved");
+    change(editor, { notice: "ip.label.unsaved" });
   }
 }
 

@@ -2,20 +2,20 @@ import { Link } from "react-router";
 import { pictureTypes } from "../../contract/media-path";
 import { type Capabilities, type CreativeWork, MOST_TITLE_LETTERS, type WorkFields } from "../../contract/works";
 import { FileButton } from "../controls/file-button";
-import { usePart } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
 import { withColon } from "../languages/languages";
 import { useLanguage } from "../languages/use-language";
 import { uploadMedia } from "../requests/uploads";
 import { IpField, LanguageOptions, LineageNote, WorkStatusBadge } from "../works/work-pieces";
+import { type CreativeEditor, editWork, isLocked, runExclusive, submitForReview } from "./creative-editor";
 import { JobList } from "./desk-assistant";
 import type { GenerationCycle } from "./generation-cycle";
 import { SetAsideDrafts } from "./set-aside-drafts";
-import { isLocked, type WorkEditor } from "./work-editor";
 import { WorkPartsEditor } from "./work-parts-editor";
 
 interface Props {
-  editor: WorkEditor;
+  editor: CreativeEditor;
   work: CreativeWork;
   capabilities: Partial<Capabilities>;
   cycle: GenerationCycle;
@@ -81,7 +81,7 @@ export function ProjectPanel({
           locked={locked}
           onSelect={onSelect}
           selectedIndex={selected}
-          onChange={editor.editWork}
+          onChange={changes => editWork(editor, changes)}
           onGenerate={(action, index) => void cycle.requestQuote(action, index, prompt)}
         />
         <section>
@@ -117,7 +117,7 @@ export function ProjectPanel({
 }
 
 interface FormParts {
-  editor: WorkEditor;
+  editor: CreativeEditor;
   work: CreativeWork;
   busy: boolean;
   locked: boolean;
@@ -125,9 +125,9 @@ interface FormParts {
 
 function WorkFieldsForm({ editor, work, busy, locked }: FormParts) {
   const { t } = useLanguage();
-  const write = (fields: Partial<WorkFields>) => editor.editWork(fields);
+  const write = (fields: Partial<WorkFields>) => editWork(editor, fields);
   const upload = (file: File) =>
-    void editor.runExclusive("upload", async () => {
+    void runExclusive(editor, "upload", async () => {
       const cover = await uploadMedia(file);
       if (editor.state.work?.id === work.id) write({ cover });
     });
@@ -185,11 +185,11 @@ function Publishing({ editor, work, busy, locked }: FormParts) {
       <Tick
         isOn={work.allow_derivatives}
         isResting={locked}
-        onChange={allow_derivatives => editor.editWork({ allow_derivatives })}
+        onChange={allow_derivatives => editWork(editor, { allow_derivatives })}
       >
         {t("ip.field.allow_adapt")}
       </Tick>
-      <Tick isOn={hasRights} isResting={locked} onChange={editor.confirmRights}>
+      <Tick isOn={hasRights} isResting={locked} onChange={hasRights => change(editor, { hasRights })}>
         {t("ip.label.rights_confirmed")}
       </Tick>
       <p className="l-muted">{t("ip.label.versions_protected")}</p>
@@ -198,7 +198,7 @@ function Publishing({ editor, work, busy, locked }: FormParts) {
           type="button"
           className="wr-btn primary"
           disabled={busy || !hasRights || !!work.pending_revision_id}
-          onClick={() => void editor.runExclusive("submit", editor.submitForReview)}
+          onClick={() => void runExclusive(editor, "submit", () => submitForReview(editor))}
         >
           {t("ip.action.submit")}
         </button>

@@ -5,10 +5,10 @@ import { usePart } from "../controls/store";
 import { useLanguage } from "../languages/use-language";
 import { IpDialog } from "../works/ip-dialog";
 import { WorkContent } from "../works/work-content";
-import type { WorkEditor } from "./work-editor";
+import { type CreativeEditor, deleteSetAside } from "./creative-editor";
 
 /** What this browser has kept of the work and what can't be written on, as the service holds another state. The newest is shown. */
-export function SetAsideDrafts({ editor, work }: { editor: WorkEditor; work: CreativeWork }) {
+export function SetAsideDrafts({ editor, work }: { editor: CreativeEditor; work: CreativeWork }) {
   const { lang, t } = useLanguage();
   const [draft] = usePart(editor, state => state.setAside);
   const [isReading, setReading] = useState(false);
@@ -30,7 +30,7 @@ export function SetAsideDrafts({ editor, work }: { editor: WorkEditor; work: Cre
           className="wr-btn text"
           onClick={async () => {
             const question = `${t("ip.action.delete")} · ${written.title} · ${keptAt}`;
-            if (await ask(question, t("ip.action.delete"))) editor.deleteSetAside(draft);
+            if (await ask(question, t("ip.action.delete"))) deleteSetAside(editor, draft);
           }}
         >
           {t("ip.action.delete")}

@@ -4,7 +4,7 @@ import { isRecord } from "../../contract/loose-values";
 import type { Capabilities, CreativeWork, WorkSources } from "../../contract/works";
 import { Failure } from "../controls/outcome";
 import { RedirectTo } from "../controls/redirect-to";
-import { usePart } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { Translated } from "../controls/translated";
 import { useUnsaved } from "../controls/unsaved";
 import { useLoaded } from "../controls/use-loaded";
@@ -18,19 +18,32 @@ import { emptyWorkContent, isInteractiveSource, workKindLabel } from "../works/c
 import { IpDialog } from "../works/ip-dialog";
 import { WorkContent } from "../works/work-content";
 import { IpMobileToolbar } from "../works/work-pieces";
+import {
+  type CreativeEditor,
+  confirmLeave,
+  createEditor,
+  editWork,
+  isLocked,
+  keepForReturn,
+  leaveWork,
+  loadWork,
+  meetOthers,
+  openWork,
+  runExclusive,
+  saveIpWork,
+} from "./creative-editor";
 import { DeskRoute } from "./desk-frame";
 import { useGenerationCycle } from "./generation-cycle";
 import { JobResultDialog, QuoteDialog } from "./generation-dialogs";
 import { ProjectPanel } from "./project-panel";
 import { SaveImportDialog } from "./save-import";
-import { createWorkEditor, isLocked, type WorkEditor } from "./work-editor";
 import { WorkshopHome } from "./workshop-home";
 import "./workshop.css";
 
 /*
  * The novel workshop: its home, and the desk with the novel that the address names.
  *
- *     work-editor.ts          the open novel: loading, writing, saving, handing in; one operation at a time
+ *     creative-editor.ts      the open novel: loading, writing, saving, handing in; one operation at a time
  *     work-drafts.ts          what this browser keeps of it until it is saved
  *     generation-cycle.ts     prices, jobs and their results; generation-dialogs.tsx shows them
  *     workshop-home.tsx       the author's novels, and the ways to begin one; save-import.tsx
@@ -93,7 +106,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
     isReadOnce: true,
   });
   const [editor] = useState(() =>
-    createWorkEditor({
+    createEditor({
       userId,
       onStored: work => works.change(items => upsertWork(items, work)),
       onOutdated: () => void works.reload(),
@@ -110,23 +123,23 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
     void siteApi.post("/ip/assets/migrate", {}).catch(console.warn);
   }, []);
   useEffect(() => {
-    if (!id) editor.leave();
-    else if (editor.state.work?.id !== id) void editor.load(id);
+    if (!id) leaveWork(editor);
+    else if (editor.state.work?.id !== id) void loadWork(editor, id);
   }, [editor, id]);
   useEffect(() => {
     const listed = works.value?.find(one => one.id === editor.state.work?.id);
-    if (listed) void editor.meetOthers(listed);
+    if (listed) void meetOthers(editor, listed);
   }, [editor, works.value]);
   useLayoutEffect(() => keepDraftsOf(editor), [editor]);
   useUnsaved(usePart(editor, state => state.unsaved));
 
   async function open(created: CreativeWork): Promise<void> {
-    await editor.openWork(created);
+    await openWork(editor, created);
     void navigate(addressOf(created.id), { replace: true });
   }
 
   const createNovel = () =>
-    editor.runExclusive("create", async () => {
+    runExclusive(editor, "create", async () => {
       const title = workKindLabel("novel");
       const content = emptyWorkContent("novel");
       const novel = { kind: "novel", title, language: lang, allow_derivatives: false, content };
@@ -145,7 +158,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           prompt={prompt}
           onPrompt={setPrompt}
           onBack={async () => {
-            if (await editor.confirmLeave()) void navigate(HOME);
+            if (await confirmLeave(editor)) void navigate(HOME);
           }}
         />
       </main>
@@ -165,24 +178,24 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           busy={busy !== ""}
           onCreate={createNovel}
           // The address still names the one that couldn't be loaded.
-          onOpen={work => void (work.id === id ? editor.load(id) : navigate(addressOf(work.id)))}
+          onOpen={work => void (work.id === id ? loadWork(editor, id) : navigate(addressOf(work.id)))}
           onImport={() => {
-            editor.forgetError();
+            change(editor, { error: null });
             void sources.reload();
             setImporting(true);
           }}
           onRefresh={() =>
-            editor.runExclusive("refresh", async () => {
+            runExclusive(editor, "refresh", async () => {
               const items = await fetchNovels();
               works.change(() => items);
             })
           }
           onLicense={(appId, allow_derivatives) =>
-            editor.runExclusive("license", async () => {
+            runExclusive(editor, "license", async () => {
               await siteApi.put(`/ip/apps/${encodeURIComponent(appId)}/license`, { allow_derivatives });
-              const change = (app: WorkSources["apps"][number]) =>
+              const licensed = (app: WorkSources["apps"][number]) =>
                 app.app_id === appId ? { ...app, allow_derivatives } : app;
-              sources.change(known => ({ ...known, apps: known.apps.map(change) }));
+              sources.change(known => ({ ...known, apps: known.apps.map(licensed) }));
               await sources.reload();
             })
           }
@@ -193,7 +206,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           sources={sources}
           busy={busy !== ""}
           onImport={source =>
-            editor.runExclusive("import", async () => {
+            runExclusive(editor, "import", async () => {
               const order = { ...source, language: lang, rights_confirmed: true };
               const answer = await siteApi.post<{ work: CreativeWork }>("/ip/import-save", order);
               setImporting(false);
@@ -202,7 +215,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
           }
           onClose={() => {
             setImporting(false);
-            editor.forgetError();
+            change(editor, { error: null });
           }}
         >
           <EditorFailure editor={editor} />
@@ -243,20 +256,20 @@ const upsertWork = (works: CreativeWork[], work: CreativeWork): CreativeWork[] =
     .sort((a, b) => (b.updated_at ?? 0) - (a.updated_at ?? 0));
 
 /** What isn't saved stays in this browser, however the page ends. */
-function keepDraftsOf(editor: WorkEditor): () => void {
-  const keep = () => editor.keepForReturn();
+function keepDraftsOf(editor: CreativeEditor): () => void {
+  const keep = () => keepForReturn(editor);
   const hide = () => document.hidden && keep();
   addEventListener("pagehide", keep);
   document.addEventListener("visibilitychange", hide);
   return () => {
     removeEventListener("pagehide", keep);
     document.removeEventListener("visibilitychange", hide);
-    editor.leave();
+    leaveWork(editor);
   };
 }
 
 interface OpenWorkParts {
-  editor: WorkEditor;
+  editor: CreativeEditor;
   work: CreativeWork;
   capabilities: Partial<Capabilities>;
   prompt: string;
@@ -275,10 +288,10 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   const cycle = useGenerationCycle(editor, work);
   const preview = () => setPreviewed(work.id);
   const save = () =>
-    void editor.runExclusive("save", async () => {
-      await editor.saveIpWork();
+    void runExclusive(editor, "save", async () => {
+      await saveIpWork(editor);
       // Whoever has written on meanwhile still has something to save.
-      if (!editor.state.unsaved) editor.tell("ip.label.saved");
+      if (!editor.state.unsaved) change(editor, { notice: "ip.label.saved" });
     });
   const { quote, result } = cycle;
   return (
@@ -286,7 +299,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
       <DeskRoute
         work={work}
         onBack={onBack}
-        onChange={editor.editWork}
+        onChange={changes => editWork(editor, changes)}
         selected={selected}
         onSelect={select}
         busy={busy !== ""}
@@ -328,7 +341,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
           onStart={() => cycle.startGenerationJob(quote)}
           onClose={() => {
             cycle.dropQuote();
-            editor.forgetError();
+            change(editor, { error: null });
           }}
         >
           <EditorFailure editor={editor} />
@@ -343,7 +356,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
           busy={busy !== ""}
           onClose={() => {
             cycle.showResult(null);
-            editor.forgetError();
+            change(editor, { error: null });
           }}
         >
           <EditorFailure editor={editor} />
@@ -354,7 +367,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
 }
 
 /** What the page says. It floats over the desk, and an open dialog says by itself why something failed. */
-function Notices({ editor }: { editor: WorkEditor }) {
+function Notices({ editor }: { editor: CreativeEditor }) {
   const { t } = useLanguage();
   const notice = usePart(editor, state => state.notice);
   const failure = useFailure(editor);
@@ -370,12 +383,12 @@ function Notices({ editor }: { editor: WorkEditor }) {
   );
 }
 
-function EditorFailure({ editor }: { editor: WorkEditor }) {
+function EditorFailure({ editor }: { editor: CreativeEditor }) {
   const failure = useFailure(editor);
   return failure && <Failure text={failure} />;
 }
 
-function useFailure(editor: WorkEditor): string {
+function useFailure(editor: CreativeEditor): string {
   const { lang } = useLanguage();
   const error = usePart(editor, state => state.error);
   if (error === null) return "";
