@@ -5,6 +5,11 @@ const HIGHEST = 100;
 /** Ten levels are one tier. The first is 0. */
 export const tierOfLevel = (level: number): number => Math.floor((Math.max(level, 1) - 1) / 10);
 
+/** How much more experience the levels of a tier bring, in per cent. */
+const boosts = [0, 0, 5, 10, 15, 20, 25, 30, 40, 50];
+
+export const boostOfLevel = (level: number): number => boosts[tierOfLevel(level)] ?? 0;
+
 /** The experience that passes one level. It doubles with every tier. */
 export const levelExpNeed = (level: number): number => 100 * 2 ** tierOfLevel(level);
 

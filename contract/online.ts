@@ -189,6 +189,9 @@ export interface Prop {
   quantity: number;
 }
 
+/** What some of it costs in the shop for stardust. */
+export const stardustPrices = { refresh_card: 2, retroactive_sign: 5, lottery_ticket: 3 } as const;
+
 /** The answer of "/user/medals": every medal of the site, and the reader's own. */
 export interface MedalWall {
   all: { key: string; name: string; desc: string }[];

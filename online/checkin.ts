@@ -1,6 +1,6 @@
 import { randomInt, randomUUID } from "node:crypto";
 import { type Fields, textOf } from "../contract/loose-values";
-import type { Checkin, CheckinCalendar, Draw, PointsEntry } from "../contract/online";
+import { type Checkin, type CheckinCalendar, type Draw, type PointsEntry, stardustPrices } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import { changeProps, propsOf } from "./bills";
 import type { Table, UserCall } from "./call";
@@ -99,11 +99,7 @@ function give(site: Site, user: User, { points = 0, stardust = 0, shells = 0, pr
   if (prop) changeProps(site, user, prop, 1);
 }
 
-const costs = new Map([
-  ["refresh_card", 2],
-  ["retroactive_sign", 5],
-  [TICKET, 3],
-]);
+const costs = new Map<string, number>(Object.entries(stardustPrices));
 
 function exchange({ site, user }: UserCall, { item }: Fields): void {
   refuseBanned(user);

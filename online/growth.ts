@@ -1,4 +1,4 @@
-import { tierOfLevel } from "../contract/member-levels";
+import { boostOfLevel, tierOfLevel } from "../contract/member-levels";
 import { levelProgress } from "../contract/member-titles";
 import type { Privileges } from "../contract/online";
 import { bookPoints } from "./ledger";
@@ -14,11 +14,6 @@ const FOR_A_WORLD = 1;
 const MOST_WORLDS_A_DAY = 10;
 export const FOR_AN_INVITED_FRIEND = 50;
 const PLAYS_FOR_ITS_AUTHOR = 100;
-
-/** Per cent, by every ten levels. */
-const boosts = [0, 0, 5, 10, 15, 20, 25, 30, 40, 50];
-
-const boostOf = (user: User): number => boosts[tierOf(user)] ?? 0;
 
 export const tierOf = (user: User): number => tierOfLevel(levelOf(user));
 
@@ -39,13 +34,13 @@ export function privilegesOf(user: User): Privileges {
     canEditOwn: level >= 41,
     richTitle: level >= 21,
     customBio: level >= 11,
-    expBoost: boostOf(user),
+    expBoost: boostOfLevel(levelOf(user)),
   };
 }
 
 function grow(user: User, experience: number): void {
   // Whole only where it is shown, or single points would never grow.
-  user.exp += (experience * (100 + boostOf(user))) / 100;
+  user.exp += (experience * (100 + boostOfLevel(levelOf(user)))) / 100;
 }
 
 /** The day of a time, in UTC. */

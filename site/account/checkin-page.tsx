@@ -1,5 +1,12 @@
 import { useState } from "react";
-import type { Checkin, CheckinCalendar, Draw, Prize, SiteUser } from "../../contract/online";
+import {
+  type Checkin,
+  type CheckinCalendar,
+  type Draw,
+  type Prize,
+  type SiteUser,
+  stardustPrices,
+} from "../../contract/online";
 import { Failure, SignInLink } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
@@ -14,9 +21,9 @@ import { rotationTo, wheelSectorAngles } from "./wheel-geometry";
 import "./checkin.css";
 
 const stardustShopItems = [
-  { key: "refresh_card", name: "刷新卡", cost: 2, desc: "重新生成回复不扣积分" },
-  { key: "retroactive_sign", name: "补签卡", cost: 5, desc: "补签漏掉的日期" },
-  { key: "lottery_ticket", name: "抽奖机会", cost: 3, desc: "用紫晶兑换 1 次转盘抽奖" },
+  { key: "refresh_card", name: "刷新卡", desc: "重新生成回复不扣积分" },
+  { key: "retroactive_sign", name: "补签卡", desc: "补签漏掉的日期" },
+  { key: "lottery_ticket", name: "抽奖机会", desc: "用紫晶兑换 1 次转盘抽奖" },
 ] as const;
 
 /** How long the wheel turns, and then a moment more. */
@@ -161,18 +168,18 @@ function CheckinLottery({ user }: { user: SiteUser }) {
             <h2>
               紫晶商店 <small>当前紫晶 {user.stardust}</small>
             </h2>
-            {stardustShopItems.map(({ key, name, cost, desc }) => (
+            {stardustShopItems.map(({ key, name, desc }) => (
               <div className="ui-line" key={key}>
                 <div>
                   <b>
-                    {name} <span>{cost} 紫晶</span>
+                    {name} <span>{stardustPrices[key]} 紫晶</span>
                   </b>
                   <small>{desc}</small>
                 </div>
                 <button
                   type="button"
                   className="wr-btn small"
-                  disabled={exchanging.isBusy || user.stardust < cost}
+                  disabled={exchanging.isBusy || user.stardust < stardustPrices[key]}
                   onClick={() => begin({ run: () => exchanging.run(key) })}
                 >
                   兑换

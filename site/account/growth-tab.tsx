@@ -1,4 +1,4 @@
-import { levelExpNeed, tierOfLevel } from "../../contract/member-levels";
+import { boostOfLevel, levelExpNeed } from "../../contract/member-levels";
 import { levelProgress, memberLevelTitles } from "../../contract/member-titles";
 import type { DaySpending } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
@@ -30,17 +30,16 @@ const growthTiers = memberLevelTitles.map(({ from, name }, tier) => ({
   brings: privileges[tier],
 }));
 
-const boosts = ["0", "0", "5%", "10%", "15%", "20%", "25%", "30%", "40%", "50%"];
-
 export function GrowthTab({ user }: TabParts) {
   const spending = useLoaded(() => siteApi.get<{ items: Partial<DaySpending>[] }>("/user/exp-stat"), user.id);
   const { level } = levelProgress(user.exp);
+  const boost = boostOfLevel(user.level);
   return (
     <>
       <h3>
         🏆 等级权益（每 10 级一个层次）
         <small>
-          当前经验获取 <b>+{boosts[tierOfLevel(user.level)] ?? "0"}</b>
+          当前经验获取 <b>+{boost && `${boost}%`}</b>
         </small>
       </h3>
       <div className="l-scroll">
