@@ -55,32 +55,13 @@ const brandTexts: [label: string, field: keyof (typeof defaultSiteUi)["extras"]]
   ["页脚标语", "footerLine"],
 ];
 
-function Bench({ bench }: { bench: Workbench }) {
-  const admin = useAdmin();
-  const parts = useRef<HTMLDivElement>(null);
-  const { theme, background, mascot, mascots, logo, favicon, extras, contact, title, peers } = bench;
-  const set = (path: string, value: unknown) => setWorkbenchField(admin, path, value);
-  const text = (label: string, path: string, value: string, placeholder?: string) => (
-    <label className="ui-field">
-      {label}
-      <input
-        value={value}
-        placeholder={placeholder}
-        translate="no"
-        onChange={({ target }) => set(path, target.value)}
-      />
-    </label>
-  );
-  const choice = (label: string, path: string, value: string, options: [value: string, label: string][]) => (
-    <select aria-label={label} value={value} onChange={({ target }) => set(path, target.value)}>
-      {options.map(([value, label]) => (
-        <option key={value} value={value}>
-          {label}
-        </option>
-      ))}
-    </select>
-  );
+interface BenchParts {
+  bench: Workbench;
+}
 
+function Bench({ bench }: BenchParts) {
+  const parts = useRef<HTMLDivElement>(null);
+  const { extras, contact } = bench;
   return (
     <>
       <div className="ad-banner">
@@ -100,158 +81,246 @@ function Bench({ bench }: { bench: Workbench }) {
         ))}
       </div>
       <div className="ad-bench" ref={parts}>
-        <Part legend="① 主题色">
-          <div className="ad-colours">
-            {Object.keys(theme).map(name => (
-              <label key={name}>
-                <input
-                  type="color"
-                  value={theme[name as keyof ThemeColours] || "#000000"}
-                  onChange={({ target }) => set(`theme.${name}`, target.value)}
-                />
-                {name}
-              </label>
-            ))}
-          </div>
-        </Part>
-        <Part legend="② 全站背景">
-          {choice("全站背景", "background.type", background.type, [
-            ["none", "无背景（默认主题底纹）"],
-            ["image", "图片背景"],
-            ["video", "视频背景"],
-          ])}
-          <Upload accept={media} failure="背景上传失败：" done="背景" take={file => uploadBackground(admin, file)}>
-            上传背景图/视频（≤30MB）
-          </Upload>
-          {background.url && (
-            <>
-              <Thumbnail isFilm={background.type === "video"} address={background.url} width={60} height={40} />
-              <Remove onClick={() => set("background", { type: "none", url: "" })} />
-            </>
-          )}
-        </Part>
-        <Part legend="③ 看板娘（右下角浮窗）">
-          {choice("看板娘", "mascot.type", mascot.type, [
-            ["emoji", "表情🧚"],
-            ["image", "图片看板娘"],
-            ["video", "视频看板娘"],
-          ])}
-          <Upload accept={media} failure="看板娘上传失败：" done="看板娘素材" take={file => uploadMascot(admin, file)}>
-            上传看板娘图/视频（≤30MB）
-          </Upload>
-          {mascot.url && (
-            <>
-              <Thumbnail isFilm={mascot.type === "video"} address={mascot.url} width={44} height={44} />
-              <Remove onClick={() => set("mascot", { ...mascot, type: "emoji", url: "" })} />
-            </>
-          )}
-          {mascots.length > 0 && (
-            <div className="ad-offered">
-              {mascots.map(({ url, name }) => (
-                <button
-                  key={url}
-                  type="button"
-                  aria-pressed={url === mascot.url}
-                  aria-label={name}
-                  onClick={() => set("mascot", { ...mascot, type: "image", url, name: name || mascot.name })}
-                >
-                  <img src={url} alt="" width={40} height={40} />
-                </button>
-              ))}
-            </div>
-          )}
-          {text("看板娘名字", "mascot.name", mascot.name)}
-          {text("打招呼文案", "mascot.greeting", mascot.greeting)}
-        </Part>
-        <Part legend="④ 品牌">
-          {text("站点标题（浏览器标签页显示）", "title", title)}
-          <select
-            aria-label="Logo"
-            value={logo.type === "image" ? "image" : "text"}
-            onChange={({ target }) =>
-              set(
-                "logo",
-                target.value === "image"
-                  ? { ...logo, type: "image" }
-                  : { type: "text", front: logo.front || "澜庭", back: logo.back || "汐屿", url: "" },
-              )
-            }
-          >
-            <option value="text">文字 Logo</option>
-            <option value="image">图片 Logo</option>
-          </select>
-          <Upload accept={signs} failure="Logo 上传失败：" done="Logo 图片" take={file => uploadLogo(admin, file)}>
-            上传 Logo 图片
-          </Upload>
-          {logo.type !== "image" && (
-            <>
-              {text("上排文字（金色，如：澜庭）", "logo.front", logo.front)}
-              {text("下排文字（银色，如：汐屿）", "logo.back", logo.back)}
-            </>
-          )}
-          <span className="ad-favicon">
-            Favicon
-            <Upload
-              accept={signs}
-              failure="Favicon 上传失败："
-              done="Favicon"
-              take={file => uploadFavicon(admin, file)}
-            >
-              上传
-            </Upload>
-            {favicon && (
-              <>
-                <Thumbnail address={favicon} width={18} height={18} />
-                <Remove onClick={() => set("favicon", "")} />
-              </>
-            )}
-          </span>
-        </Part>
-        <Part legend="⑤ 品牌文案与开关（大厅横幅 / 侧栏 / 页脚）">
-          {brandTexts.map(([label, field]) => (
-            <label key={field} className="ui-field">
-              {label}
-              <input
-                value={String(extras[field])}
-                placeholder={String(defaultSiteUi.extras[field])}
-                translate="no"
-                onChange={({ target }) => set(`extras.${field}`, target.value)}
-              />
-            </label>
-          ))}
-          <div className="ad-ticks">
-            <Tick isOn={extras.starfield !== false} onChange={isOn => set("extras.starfield", isOn)}>
-              ✨ 星空氛围背景（大厅/页脚动态星野）
-            </Tick>
-            <Tick isOn={extras.serifTitle !== false} onChange={isOn => set("extras.serifTitle", isOn)}>
-              🖋 书法体标题（大厅主标题衬线字）
-            </Tick>
-          </div>
-        </Part>
+        <Colours bench={bench} />
+        <Background bench={bench} />
+        <Mascot bench={bench} />
+        <Brand bench={bench} />
+        <Wording bench={bench} />
         <Part legend="⑥ 图标（导航 / 工具 · 可换图片覆盖表情）">
           <Icons bench={bench} />
         </Part>
         <Part legend="⑦ 联系客服">
-          {text("QQ", "contact.qq", contact.qq)}
-          {text("微信", "contact.wechat", contact.wechat)}
-          {text("邮箱", "contact.email", contact.email)}
+          <Text label="QQ" path="contact.qq" value={contact.qq} />
+          <Text label="微信" path="contact.wechat" value={contact.wechat} />
+          <Text label="邮箱" path="contact.email" value={contact.email} />
         </Part>
-        <Part legend="⑧ 双服务器同步">
-          <label className="ui-field wide">
-            同步目标（每行一个地址；本服务器保存后会把 UI 配置推送到这些地址，另一台服务器同样配置对端即可）
-            <textarea
-              rows={3}
-              dir="ltr"
-              translate="no"
-              value={peers}
-              placeholder={"例如：\nhttps://north.example.com\nhttp://south.example.com"}
-              onChange={({ target }) => set("peers", target.value)}
-            />
-          </label>
-          <small>同步密钥由服务器配置统一提供（BM_SYNC_SECRET，两台服务器需一致），无需在此填写。</small>
-        </Part>
+        <Peers bench={bench} />
       </div>
     </>
+  );
+}
+
+function Colours({ bench: { theme } }: BenchParts) {
+  const set = useField();
+  return (
+    <Part legend="① 主题色">
+      <div className="ad-colours">
+        {Object.keys(theme).map(name => (
+          <label key={name}>
+            <input
+              type="color"
+              value={theme[name as keyof ThemeColours] || "#000000"}
+              onChange={({ target }) => set(`theme.${name}`, target.value)}
+            />
+            {name}
+          </label>
+        ))}
+      </div>
+    </Part>
+  );
+}
+
+function Background({ bench: { background } }: BenchParts) {
+  const admin = useAdmin();
+  const set = useField();
+  return (
+    <Part legend="② 全站背景">
+      <Choice
+        label="全站背景"
+        path="background.type"
+        value={background.type}
+        options={[
+          ["none", "无背景（默认主题底纹）"],
+          ["image", "图片背景"],
+          ["video", "视频背景"],
+        ]}
+      />
+      <Upload accept={media} failure="背景上传失败：" done="背景" take={file => uploadBackground(admin, file)}>
+        上传背景图/视频（≤30MB）
+      </Upload>
+      {background.url && (
+        <>
+          <Thumbnail isFilm={background.type === "video"} address={background.url} width={60} height={40} />
+          <Remove onClick={() => set("background", { type: "none", url: "" })} />
+        </>
+      )}
+    </Part>
+  );
+}
+
+function Mascot({ bench: { mascot, mascots } }: BenchParts) {
+  const admin = useAdmin();
+  const set = useField();
+  return (
+    <Part legend="③ 看板娘（右下角浮窗）">
+      <Choice
+        label="看板娘"
+        path="mascot.type"
+        value={mascot.type}
+        options={[
+          ["emoji", "表情🧚"],
+          ["image", "图片看板娘"],
+          ["video", "视频看板娘"],
+        ]}
+      />
+      <Upload accept={media} failure="看板娘上传失败：" done="看板娘素材" take={file => uploadMascot(admin, file)}>
+        上传看板娘图/视频（≤30MB）
+      </Upload>
+      {mascot.url && (
+        <>
+          <Thumbnail isFilm={mascot.type === "video"} address={mascot.url} width={44} height={44} />
+          <Remove onClick={() => set("mascot", { ...mascot, type: "emoji", url: "" })} />
+        </>
+      )}
+      {mascots.length > 0 && (
+        <div className="ad-offered">
+          {mascots.map(({ url, name }) => (
+            <button
+              key={url}
+              type="button"
+              aria-pressed={url === mascot.url}
+              aria-label={name}
+              onClick={() => set("mascot", { ...mascot, type: "image", url, name: name || mascot.name })}
+            >
+              <img src={url} alt="" width={40} height={40} />
+            </button>
+          ))}
+        </div>
+      )}
+      <Text label="看板娘名字" path="mascot.name" value={mascot.name} />
+      <Text label="打招呼文案" path="mascot.greeting" value={mascot.greeting} />
+    </Part>
+  );
+}
+
+function Brand({ bench: { title, logo, favicon } }: BenchParts) {
+  const admin = useAdmin();
+  const set = useField();
+  return (
+    <Part legend="④ 品牌">
+      <Text label="站点标题（浏览器标签页显示）" path="title" value={title} />
+      <select
+        aria-label="Logo"
+        value={logo.type === "image" ? "image" : "text"}
+        onChange={({ target }) =>
+          set(
+            "logo",
+            target.value === "image"
+              ? { ...logo, type: "image" }
+              : { type: "text", front: logo.front || "澜庭", back: logo.back || "汐屿", url: "" },
+          )
+        }
+      >
+        <option value="text">文字 Logo</option>
+        <option value="image">图片 Logo</option>
+      </select>
+      <Upload accept={signs} failure="Logo 上传失败：" done="Logo 图片" take={file => uploadLogo(admin, file)}>
+        上传 Logo 图片
+      </Upload>
+      {logo.type !== "image" && (
+        <>
+          <Text label="上排文字（金色，如：澜庭）" path="logo.front" value={logo.front} />
+          <Text label="下排文字（银色，如：汐屿）" path="logo.back" value={logo.back} />
+        </>
+      )}
+      <span className="ad-favicon">
+        Favicon
+        <Upload accept={signs} failure="Favicon 上传失败：" done="Favicon" take={file => uploadFavicon(admin, file)}>
+          上传
+        </Upload>
+        {favicon && (
+          <>
+            <Thumbnail address={favicon} width={18} height={18} />
+            <Remove onClick={() => set("favicon", "")} />
+          </>
+        )}
+      </span>
+    </Part>
+  );
+}
+
+function Wording({ bench: { extras } }: BenchParts) {
+  const set = useField();
+  return (
+    <Part legend="⑤ 品牌文案与开关（大厅横幅 / 侧栏 / 页脚）">
+      {brandTexts.map(([label, field]) => (
+        <Text
+          key={field}
+          label={label}
+          path={`extras.${field}`}
+          value={String(extras[field])}
+          placeholder={String(defaultSiteUi.extras[field])}
+        />
+      ))}
+      <div className="ad-ticks">
+        <Tick isOn={extras.starfield !== false} onChange={isOn => set("extras.starfield", isOn)}>
+          ✨ 星空氛围背景（大厅/页脚动态星野）
+        </Tick>
+        <Tick isOn={extras.serifTitle !== false} onChange={isOn => set("extras.serifTitle", isOn)}>
+          🖋 书法体标题（大厅主标题衬线字）
+        </Tick>
+      </div>
+    </Part>
+  );
+}
+
+function Peers({ bench: { peers } }: BenchParts) {
+  const set = useField();
+  return (
+    <Part legend="⑧ 双服务器同步">
+      <label className="ui-field wide">
+        同步目标（每行一个地址；本服务器保存后会把 UI 配置推送到这些地址，另一台服务器同样配置对端即可）
+        <textarea
+          rows={3}
+          dir="ltr"
+          translate="no"
+          value={peers}
+          placeholder={"例如：\nhttps://north.example.com\nhttp://south.example.com"}
+          onChange={({ target }) => set("peers", target.value)}
+        />
+      </label>
+      <small>同步密钥由服务器配置统一提供（BM_SYNC_SECRET，两台服务器需一致），无需在此填写。</small>
+    </Part>
+  );
+}
+
+/** Sets a member by its path, such as "theme.gold". */
+function useField(): (path: string, value: unknown) => void {
+  const admin = useAdmin();
+  return (path, value) => setWorkbenchField(admin, path, value);
+}
+
+interface FieldParts {
+  label: string;
+  path: string;
+  value: string;
+}
+
+function Text({ label, path, value, placeholder }: FieldParts & { placeholder?: string }) {
+  const set = useField();
+  return (
+    <label className="ui-field">
+      {label}
+      <input
+        value={value}
+        placeholder={placeholder}
+        translate="no"
+        onChange={({ target }) => set(path, target.value)}
+      />
+    </label>
+  );
+}
+
+function Choice({ label, path, value, options }: FieldParts & { options: [value: string, label: string][] }) {
+  const set = useField();
+  return (
+    <select aria-label={label} value={value} onChange={({ target }) => set(path, target.value)}>
+      {options.map(([value, label]) => (
+        <option key={value} value={value}>
+          {label}
+        </option>
+      ))}
+    </select>
   );
 }
 
