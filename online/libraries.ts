@@ -257,6 +257,7 @@ export function contextOf(
     hidesLore: holding.kind === "shelf",
     authorName: user.name,
     loadMedium: site.loadMedium,
+    startRegexWorker: site.startRegexWorker,
     api: {
       async chat(call) {
         const request = { ...call, connectionId: call.connectionId || own?.id };

@@ -209,7 +209,21 @@ test("an author's replacement rules change the reply, and a slow one holds nobod
     return JSON.stringify(await say(reader, { ...place, conversation_id, query: "看灯" }));
   };
   expect(await play("灯  亮着", { pattern: "\\s+", replacement: "还" })).toContain("灯还亮着");
-  expect(await play("a".repeat(50), { pattern: "(a+)+b", replacement: "" })).toContain("作品正则替换未能完成。");
+
+  // More than there are threads, so that some wait for one.
+  let slow = 6;
+  const replies = Array.from({ length: slow }, () =>
+    play("a".repeat(50), { pattern: "(a+)+b", replacement: "" }).finally(() => slow--),
+  );
+  let longest = 0;
+  while (slow > 0) {
+    const start = performance.now();
+    await site.guest.get("/system/models");
+    longest = Math.max(longest, performance.now() - start);
+    await new Promise(done => setTimeout(done, 10));
+  }
+  for (const reply of await Promise.all(replies)) expect(reply).toContain("作品的正则替换超时，请检查作者配置。");
+  expect(longest).toBeLessThan(500);
 });
 
 test("a reader finds everything again that they had before, and its author what readers made of it", async () => {

@@ -2,6 +2,7 @@ import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/on
 import { unixNow } from "../contract/unix-time";
 import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
 import type { MediaLoader } from "../src/story/author-model";
+import { createRuleThreads, type RuleThreads } from "./authors-rules";
 import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
 import { addEarlierRecords } from "./checkin";
 import { accounts } from "./content/account";
@@ -56,6 +57,8 @@ export interface Site {
   guestMedia: GuestMedia;
   /** Reads what everybody can see at a path of the site. */
   loadMedium?: MediaLoader;
+
+  startRegexWorker: RuleThreads;
 
   worlds: Worlds;
   /** Newest first. */
@@ -144,6 +147,8 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
 
     media,
     guestMedia: createGuestMedia(media, text => text.startsWith("data:")),
+
+    startRegexWorker: createRuleThreads(),
 
     worlds,
     revisions: firstRevisions(worlds, startedAt),

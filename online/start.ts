@@ -5,7 +5,6 @@ import type { SignedIn, SiteUser } from "../contract/online";
 import { failure } from "../desktop/guest/envelope";
 import { valueAt } from "../desktop/service-call";
 import { type ModelService, startModelService } from "../tests/model-service";
-import { RuleWorker } from "./authors-rules";
 import { people } from "./content/people";
 import { planFor, worldFor } from "./content/plans";
 import type { NotedRequest, Order } from "./orders";
@@ -56,8 +55,6 @@ export interface Visitor {
 const ownRoot = () => fileURLToPath(new URL("..", import.meta.url));
 
 export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOptions = {}): Promise<RunningSite> {
-  // Stories ask for it by the name that it has in pages.
-  Object.assign(globalThis, { Worker: RuleWorker });
   const models = await startModelService({ paceMs });
   models.reply(({ prompt, body }) => planFor(prompt) ?? worldFor(String(valueAt(body, "messages", 0, "content"))));
   const site = await createSite({ baseUrl: models.url, key: "" });

@@ -13,7 +13,8 @@ await Promise.all([
     publicDir: false,
     logLevel: "warn",
     build: {
-      ssr: "online/main.ts",
+      ssr: true,
+      rolldownOptions: { input: ["online/main.ts", "online/rule-thread.ts"] },
       outDir: join(root, ".cache", "online"),
       target: "node20",
       emptyOutDir: true,

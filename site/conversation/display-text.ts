@@ -26,7 +26,7 @@ function lastingWorker(): () => RegexWorker {
       onerror: null,
       postMessage(data: unknown) {
         thread.onmessage = event => {
-          isDone = true;
+          isDone = event.data !== null;
           call.onmessage?.call(thread, event);
         };
         thread.onerror = event => call.onerror?.call(thread, event);

@@ -388,6 +388,7 @@ async function narrate(play: Play, working: Save, action: string, directive?: st
     connections,
     connectionId: connectionOf(play)?.id,
     signal,
+    startRegexWorker: ctx.startRegexWorker,
     onLore(rows) {
       if (!ctx.hidesLore) hits = rows.map(({ name = "", content = "" }) => ({ name, content }));
     },

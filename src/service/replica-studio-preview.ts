@@ -10,7 +10,7 @@ import { connection } from "./replica-studio-assist";
 import { originalConfig } from "./replica-studio-views";
 import type { ServiceContext, ServiceRequest } from "./service-request";
 
-type Context = Pick<ServiceContext, "db" | "api">;
+type Context = Pick<ServiceContext, "db" | "api" | "startRegexWorker">;
 type Send = (event: PreviewEvent) => void;
 
 /** Plays one turn of a draft in a save that nobody keeps. */
@@ -66,6 +66,7 @@ async function playTurn(
     connectionId: model_name ? connection(ctx, { model_name, ...choice }) : undefined,
     connections: ctx.db.settings.connections,
     signal,
+    startRegexWorker: ctx.startRegexWorker,
     onChunk,
   });
 }

@@ -1,6 +1,7 @@
 import type { StreamEvent } from "../../contract/guest";
 import type { PageApi, PageContext } from "../kit/page-context";
 import type { MediaLoader } from "../story/author-model";
+import type { StoryRequest } from "../story/site-story";
 
 /** What the local service needs of the main window. A test makes its own. */
 export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast" | "openChapterEditor"> & {
@@ -13,6 +14,7 @@ export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast
   authorName?: string;
   /** Reads the pictures that books name by their paths, where those don't lie beside the page. */
   loadMedium?: MediaLoader;
+  startRegexWorker?: StoryRequest["startRegexWorker"];
 };
 
 /** A request of a guest page. Pictures that crossed as paths are data addresses again. */

@@ -78,6 +78,15 @@ export function tryRule(text: string, { pattern, replacement = "" }: RegexRule):
   }
 }
 
+/** Work for a thread: all rules on a text, or a single one that its author is trying. */
+export type RegexTask = { text: string } & ({ rules: RegexRule[] } | { rule: RegexRule });
+
+/** What stands behind a thread: it says null when it begins, and then the answer. */
+export function answerTask(task: RegexTask, tell: (message: string | RuleTrial | null) => void): void {
+  tell(null);
+  tell("rule" in task ? tryRule(task.text, task.rule) : rewriteText(task.text, task.rules));
+}
+
 function applyRule(text: string, rule: RegexRule, budget: RewriteBudget): string {
   try {
     return boundedReplace(text, ruleRegex(rule), rule.replacement ?? "", budget);

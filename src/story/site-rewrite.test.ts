@@ -1,6 +1,6 @@
 import { Worker as NodeWorker } from "node:worker_threads";
 import { build } from "vite";
-import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { beforeAll, describe, expect, test } from "vitest";
 import type { RegexRule } from "../../contract/site-config";
 import { smallBook } from "./fixtures";
 import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
@@ -17,7 +17,6 @@ describe("slow replacement rules", () => {
     const [output] = [built].flat();
     if (output && "output" in output) code = output.output[0].code;
   });
-  afterEach(() => void vi.useRealTimers());
 
   /** The page's worker, in a thread of Node's. */
   function startWorker(): RegexWorker {
@@ -56,11 +55,8 @@ describe("slow replacement rules", () => {
   });
 
   test("are ended when they take too long", async () => {
-    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const rewritten = rewriteSiteText(config(endless), "a".repeat(50), "ai", undefined, startWorker);
-    const failure = expect(rewritten).rejects.toThrow("作品的正则替换超时，请检查作者配置。");
-    vi.advanceTimersByTime(1500);
-    await failure;
+    await expect(rewritten).rejects.toThrow("作品的正则替换超时，请检查作者配置。");
     await ended;
   });
 

@@ -1,6 +1,12 @@
 import type { WorkConfig } from "../../contract/site-config";
-import { type RegexRule, type RewriteTarget, type RuleTrial, rewriteQuickly, rulesFor } from "./site-regex";
-import type { RegexTask } from "./site-regex-worker";
+import {
+  type RegexRule,
+  type RegexTask,
+  type RewriteTarget,
+  type RuleTrial,
+  rewriteQuickly,
+  rulesFor,
+} from "./site-regex";
 
 const slowRuleLimitMs = 1500;
 
@@ -38,8 +44,11 @@ async function inThread<Answer>(
     return await new Promise((resolve, reject) => {
       stop = () => reject(signal?.reason);
       signal?.addEventListener("abort", stop);
-      limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
-      worker.onmessage = ({ data }) => resolve(data);
+      worker.onmessage = ({ data }) => {
+        if (data !== null) return resolve(data);
+        // On a busy machine a thread may take longer to start than any rule.
+        limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
+      };
       worker.onerror = () => reject(new Error("作品正则替换未能完成。"));
       worker.postMessage(task);
     });

@@ -12,7 +12,7 @@ import { endOf, startOf } from "./plain-text";
 import { memoryPrompt } from "./replica-memory";
 import { sendableMessages } from "./sendable-messages";
 import { rewriteQuickly, rulesFor } from "./site-regex";
-import { rewriteSiteText } from "./site-rewrite";
+import { type RegexWorker, rewriteSiteText } from "./site-rewrite";
 import { latestTurn } from "./world-scene";
 
 /** How a reader wants the story told. The values come from stored settings and may hold anything. */
@@ -36,6 +36,8 @@ export interface StoryRequest extends Pick<ChatRequest, "connectionId" | "signal
   connections?: Pick<ModelConnection, "id" | "model">[];
   /** Receives the lore that the turn called up. */
   onLore?(rows: WorldBookRow[]): void;
+  /** Gives a thread for the author's replacement rules. Pages have one by themselves. */
+  startRegexWorker?: () => RegexWorker;
 }
 
 interface SiteMessageOptions {
@@ -335,7 +337,7 @@ export async function generateSiteStory(
   preferences: StoryPreferences,
   request: StoryRequest,
 ): Promise<string> {
-  const { signal } = request;
+  const { signal, startRegexWorker } = request;
   const config = siteConfig(save.book) ?? {};
   const rawAction = siteAction(config, action);
   const connectionNamed = (name?: string) =>
@@ -348,7 +350,7 @@ export async function generateSiteStory(
     return answer;
   };
 
-  const query = await rewriteSiteText(config, rawAction, "user", signal);
+  const query = await rewriteSiteText(config, rawAction, "user", signal, startRegexWorker);
   const workflow = await runWorkflow(config, rawAction, ask, connectionNamed);
   const earlier = save.turns.slice(0, -memoryWindow(config, save.book, preferences));
   const summary = config.ai_summary_enabled && earlier.length ? await summarise(earlier, ask, signal) : "";
@@ -362,7 +364,7 @@ export async function generateSiteStory(
 
   const { onChunk, onCut } = request;
   const answer = await ask({ messages, isDialogue: true, params, maxTokens: params.max_tokens, onChunk, onCut });
-  return rewriteSiteText(config, answer.trim(), "ai", signal);
+  return rewriteSiteText(config, answer.trim(), "ai", signal, startRegexWorker);
 }
 
 /** As many calls as a task of the office may make. */
