@@ -30,6 +30,9 @@ export interface StudioApp {
   requires_prompt: boolean;
   mode: WorkMode;
   char_card: 0 | 1;
+  /** Of the person on a card, as in `NewWork`. */
+  char_name?: string;
+  initial_memory?: string;
   /** A picture or a video. */
   cover: string;
   lang: string;
@@ -140,6 +143,8 @@ export interface WorkChange {
   char_card?: boolean | 0 | 1;
   /** The first ten that are known. */
   tag_ids?: string[];
+  /** The names of all tags of a work that comes from a file. Nobody needs to know them. */
+  tags?: string[];
   tip_goal?: number;
   config?: WorkConfig;
   /** The draft version that the page has changed; another one's work isn't overwritten. */

@@ -115,9 +115,10 @@ export async function importStudioConfig(text: string): Promise<string> {
     char_card,
     ...(char_card && { char_name: textOf(char_name), initial_memory: textOf(initial_memory) }),
   } satisfies NewWork);
-  const { name, summary, description, cover } = source as WorkChange;
+  const { name, summary, description, cover, lang, tags, tip_goal } = source as WorkChange;
+  const work: WorkChange = { name, summary, description, cover, lang, tags, tip_goal, char_card, config };
   try {
-    await siteApi.put(`/my/apps/${id}`, { name, summary, description, cover, char_card, config, tag_ids: [] });
+    await siteApi.put(`/my/apps/${id}`, work);
   } catch (error) {
     // The service may refuse what the page has let pass, and an empty work would stay behind.
     await siteApi.del(`/my/apps/${id}`, {}).catch(() => {});

@@ -22,7 +22,12 @@ export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
       description: app.description,
       mode: app.mode,
       char_card: !!app.char_card,
+      char_name: app.char_name,
+      initial_memory: app.initial_memory,
       cover: app.cover,
+      lang: app.lang,
+      tags: app.tags.map(tag => tag.name),
+      tip_goal: app.tip_goal,
       config,
     });
     const text = JSON.stringify(file, null, 2);

@@ -365,13 +365,14 @@ export function edition(books: Book[], card: Book): { world: Book; isOnShelf: bo
 /** The card as the web studio writes one. */
 export function cardConfig(draft: Draft): object {
   const lead = leadOf(draft.book);
-  const config = exportSiteConfig(draft);
+  const file = exportSiteConfig(draft);
+  file.config.char_voice_id ??= lead.voiceURI;
   return {
-    ...config,
+    ...file,
     mode: "chat",
     char_card: true,
     char_name: lead.name,
-    char_avatar: lead.avatar || config.cover,
+    char_avatar: lead.avatar || file.cover,
     initial_memory: lead.shared ?? "",
   };
 }

@@ -1,5 +1,4 @@
 import { cloneTree, isSameTree } from "../../contract/clone-tree";
-import { readDataAddress } from "../../contract/data-address";
 import { idOfRoute } from "../../contract/guest";
 import type { Book, Draft, StudioRecord } from "../../contract/library";
 import { isLongText, replaceTexts } from "../../contract/long-texts";
@@ -8,18 +7,16 @@ import type { StudioConfig } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
 import type { PageContext, Writes } from "../kit/page-context";
 import { takeOut } from "../library/take-out";
-import { isBundledVideo, libraryPath } from "../story/author-model";
+import { isImageReference, libraryPath, updateMedia } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
-import { uid, validAssetURL } from "../story/package-world";
 import { startOf } from "../story/plain-text";
-import { changeStory, openingText, ordinaryDraft, syncSiteIdentity } from "../story/site-config-draft";
+import { changeStory, openingText, ordinaryDraft, syncSiteIdentity, tagsIn } from "../story/site-config-draft";
 import { publicSiteConfig, siteConfigErrors } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
 import { latestBooks, openingOf, stamp } from "../story/world-engine";
 import {
   hasShortPrompt,
-  isImageReference,
   readShelf,
   type StudioWork,
   studioDraftView,
@@ -131,27 +128,6 @@ export function makeDraft(body: Fields): Draft {
 const textsIn = (body: Fields, keys: string[]): Fields =>
   Object.fromEntries(keys.filter(key => typeof body[key] === "string").map(key => [key, body[key]]));
 
-type ArtKey = "sceneArt" | "sceneArtMobile" | "motionCover";
-const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMobile: "移动背景", motionCover: "动态封面" };
-
-/** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
-function updateMedia(book: Book, key: ArtKey, url: unknown): void {
-  const data = libraryPath(textOf(url));
-  const type = readDataAddress(data)?.type ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
-  const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
-  if (key === "motionCover" ? !isVideo : !isImageReference(data)) {
-    delete book[key];
-    return;
-  }
-  book.assets ??= [];
-  let asset = book.assets.find(one => one.data === data);
-  if (!asset) {
-    asset = { id: uid("art"), name: `${artNames[key]}.${type.split("/")[1]}`, type, data };
-    book.assets.push(asset);
-  }
-  book[key] = asset.id;
-}
-
 /** The work after a save of the studio's editor; nothing when it would look the same as before. */
 export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft, body: Fields): Draft | undefined {
   const previous = studioDraftView(ctx, draft);
@@ -195,6 +171,7 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   });
   take("cover", cover => changeCover(book, config, cover));
   if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
+  if (Array.isArray(body.tags)) book.tags = tagsIn(body.tags);
 
   checkConfig(withoutMediaOf(previous.config, config));
   const keys = Object.keys({ ...previous.config, ...config });

@@ -5,10 +5,11 @@ import type { LibraryImage, PlayDay, StudioVoice, UploadAnswer } from "../../con
 import { unixNow } from "../../contract/unix-time";
 import type { PageContext } from "../kit/page-context";
 import { systemVoices } from "../kit/system-voices";
+import { isImageReference } from "../story/author-model";
 import { uid } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { latestBooks } from "../story/world-engine";
-import { isImageReference, webPath } from "./replica-studio-views";
+import { webPath } from "./replica-studio-views";
 
 type Context = Pick<PageContext, "db" | "writes">;
 

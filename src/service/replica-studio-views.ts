@@ -15,7 +15,6 @@ import { unixSeconds } from "../../contract/unix-time";
 import { jacketStyle } from "../kit/world-atmosphere";
 import { isBundledImage, isBundledVideo } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
-import { safeImage } from "../story/package-world";
 import { storySettings } from "../story/site-config-draft";
 import { publicSiteConfig } from "../story/site-config-schema";
 import { siteConfig } from "../story/site-story";
@@ -76,6 +75,7 @@ function studioApp(
     ? (studio.publishedVersion ?? (shelf.versions.has(editionKey(book)) ? 1 : null))
     : null;
   const isBooked = studio.scheduled?.version === version;
+  const [lead] = book.characters;
   const cover = book.assets?.find(asset => asset.id === book.motionCover)?.data || book.cover || config.source_cover;
   return {
     id,
@@ -91,6 +91,7 @@ function studioApp(
     requires_prompt: requiresPrompt(studio, edition),
     mode: mode === "advanced" ? "advanced" : "chat",
     char_card: isCharacterCard(book) ? 1 : 0,
+    ...(isCharacterCard(book) && lead && { char_name: lead.name, initial_memory: lead.shared ?? "" }),
     cover: webPath(cover),
     lang: book.language || "简体中文",
     audience: config.source_audience || "通用",
@@ -190,9 +191,6 @@ function nativeConfig(book: Book): Partial<StudioConfig> {
 }
 
 // the two forms of a picture's address
-
-export const isImageReference = (address: unknown): address is string =>
-  typeof address === "string" && address !== "" && (isBundledImage(address) || safeImage(address));
 
 /** How a page loads what comes with the application, or with the site. Everything else keeps its address. */
 export function webPath(address: unknown): string {

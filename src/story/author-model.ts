@@ -1,9 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
+import { readDataAddress } from "../../contract/data-address";
 import type { Asset, Book, Draft, Flags } from "../../contract/library";
-import { type Fields, isKey, isRecord } from "../../contract/loose-values";
+import { type Fields, isKey, isRecord, textOf } from "../../contract/loose-values";
 import { mediaPath, mediaTypes } from "../../contract/media-path";
 import { encodeBase64, sha256 } from "./media-bytes";
-import { mimeTypes, publicWorld, uid, validAssetURL } from "./package-world";
+import { mimeTypes, publicWorld, safeImage, uid, validAssetURL } from "./package-world";
 
 const builtInCovers = new Set(["./assets/mist-harbor.webp", "./assets/observatory.webp", "./assets/dunes.webp"]);
 
@@ -89,6 +90,30 @@ const extensionOf = (path: string): string | undefined => mediaPath.exec(path)?.
 export const isBundledImage = (path: string): boolean => builtInCovers.has(path) || extensionOf(path) === "webp";
 
 export const isBundledVideo = (path: string): boolean => extensionOf(path) === "mp4";
+
+export const isImageReference = (address: unknown): address is string =>
+  typeof address === "string" && address !== "" && (isBundledImage(address) || safeImage(address));
+
+type ArtKey = "sceneArt" | "sceneArtMobile" | "motionCover";
+const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMobile: "移动背景", motionCover: "动态封面" };
+
+/** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
+export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
+  const data = libraryPath(textOf(url));
+  const type = readDataAddress(data)?.type ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
+  const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
+  if (key === "motionCover" ? !isVideo : !isImageReference(data)) {
+    delete book[key];
+    return;
+  }
+  book.assets ??= [];
+  let asset = book.assets.find(one => one.data === data);
+  if (!asset) {
+    asset = { id: uid("art"), name: `${artNames[key]}.${type.split("/")[1]}`, type, data };
+    book.assets.push(asset);
+  }
+  book[key] = asset.id;
+}
 
 /** Reads a medium that comes with the application or the site, as `fetch` does. */
 export type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "arrayBuffer">>;

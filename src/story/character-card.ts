@@ -57,6 +57,7 @@ export function importCardConfig(text: unknown): Draft {
         description,
         shared: startOf(textOf(source.initial_memory), 4000),
         ...(avatar && safeImage(avatar) ? { avatar } : {}),
+        ...(config.char_voice_id ? { voiceURI: startOf(textOf(config.char_voice_id), 1024) } : {}),
       },
     ],
     narration: { mode: "free", style: description },

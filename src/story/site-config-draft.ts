@@ -1,6 +1,6 @@
 import type { Book, Draft, IdentityField, SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
-import { newDraft } from "./author-model";
+import { newDraft, updateMedia } from "./author-model";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
 import { startOf } from "./plain-text";
@@ -54,13 +54,17 @@ export function draftOfConfig(source: unknown): Draft {
   book.summary = textOf(source.summary);
   book.language = textOf(source.lang) || textOf(source.language);
   if (source.author) book.author = startOf(textOf(source.author), 250);
-  book.tags = Array.isArray(source.tags) ? source.tags.filter(tag => typeof tag === "string").slice(0, 100) : [];
+  book.tags = tagsIn(source.tags);
   config.source_mode = mode;
   config.source_description = textOf(source.description) || textOf(config.source_description);
   if (source.audience) config.source_audience = textOf(source.audience);
   if (source.collection) config.source_collection = textOf(source.collection);
+  updateMedia(book, "motionCover", source.cover);
+  updateMedia(book, "sceneArt", config.bg_image);
+  updateMedia(book, "sceneArtMobile", config.bg_mobile);
   if (safeImage(source.cover)) book.cover = textOf(source.cover);
-  else if (typeof source.cover === "string" && source.cover.length <= 4000) config.source_cover = source.cover;
+  else if (!book.motionCover && typeof source.cover === "string" && source.cover.length <= 4000)
+    config.source_cover = source.cover;
 
   book.suggestedActions = Array.isArray(config.suggested_questions) ? [...config.suggested_questions] : [];
   const opening = openingOf(book);
@@ -68,6 +72,10 @@ export function draftOfConfig(source: unknown): Draft {
   syncSiteIdentity(book);
   return draft;
 }
+
+/** The tags that a file names. */
+export const tagsIn = (tags: unknown): string[] =>
+  Array.isArray(tags) ? tags.filter(tag => typeof tag === "string").slice(0, 100) : [];
 
 function parse(text: string): unknown {
   try {

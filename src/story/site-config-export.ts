@@ -21,6 +21,7 @@ interface ConfigFile {
 export function exportSiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): ConfigFile {
   const config = publicSiteConfig(isRecord(book.siteConfig) ? book.siteConfig : {});
   for (const [key, value] of Object.entries(storySettings(book))) config[key] ??= value;
+  const motionCover = book.assets?.find(asset => asset.id === book.motionCover);
   return {
     name: book.title,
     summary: book.summary ?? "",
@@ -30,7 +31,7 @@ export function exportSiteConfig({ book, mode }: Pick<Draft, "book" | "mode">): 
     collection: textOf(config.source_collection),
     mode: mode === "advanced" ? "advanced" : "chat",
     char_card: false,
-    cover: book.cover || textOf(config.source_cover),
+    cover: motionCover?.data || book.cover || textOf(config.source_cover),
     tags: book.tags ?? [],
     config,
   };

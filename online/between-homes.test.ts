@@ -1,0 +1,98 @@
+import { afterAll, expect, test, vi } from "vitest";
+import type { DraftView, StudioApp, WorldPackage } from "../contract/studio";
+import { cardConfig } from "../src/bonds/card-studio";
+import { testService } from "../src/service/test-service";
+import { importCardConfig } from "../src/story/character-card";
+import { unpackWorld } from "../src/story/package-world";
+import { importSiteConfig } from "../src/story/site-config-draft";
+import { exportSiteConfig } from "../src/story/site-config-export";
+import { wholeWorld } from "../tests/whole-world";
+import { startSite } from "./start";
+
+const files: Blob[] = [];
+vi.mock("../site/controls/download", () => ({ download: (_name: string, file: Blob) => files.push(file) }));
+
+const site = await startSite();
+afterAll(() => site.close());
+const author = await site.signIn("reader@example.com");
+const application = testService();
+
+const homes = {
+  site: (path: string, init: RequestInit) =>
+    author.fetch(path, { ...init, headers: { "content-type": "application/json" } }),
+  async application(path: string, { method, body }: RequestInit) {
+    const data = await application.ask(`${method} ${path.slice("/api".length)}`, JSON.parse(String(body ?? "{}")));
+    return Response.json({ code: 0, data });
+  },
+};
+let home: keyof typeof homes = "site";
+const fetchOutside = fetch;
+vi.stubGlobal("localStorage", { getItem: () => null });
+vi.stubGlobal("fetch", (path: string, init: RequestInit = {}) =>
+  path.startsWith("/") ? homes[home](path, init) : fetchOutside(path, init),
+);
+vi.stubGlobal(
+  "FileReader",
+  class {
+    result = "";
+    onload = () => {};
+    async readAsDataURL(file: Blob) {
+      this.result = `data:${file.type};base64,${Buffer.from(await file.arrayBuffer()).toString("base64")}`;
+      this.onload();
+    }
+  },
+);
+// They ask the service through what is put in place above.
+const { siteApi } = await import("../site/requests/site-api");
+const { importStudioConfig } = await import("../site/studio/catalogue-works");
+const { createEditor } = await import("../site/studio/work-editor");
+const { exportWorkConfig } = await import("../site/studio/work-files");
+
+/** What the studio gives its author to keep. */
+async function exported(id: string): Promise<string> {
+  const editor = createEditor("", await siteApi.get<DraftView>(`/my/apps/${id}`), undefined);
+  await exportWorkConfig(editor);
+  expect(editor.state.error).toBe("");
+  return (await files.at(-1)?.text()) ?? "";
+}
+
+async function write(work: object): Promise<string> {
+  const { id } = await siteApi.post<StudioApp>("/my/apps", work);
+  await siteApi.put(`/my/apps/${id}`, wholeWorld());
+  return id;
+}
+
+test.each([
+  ["world", { mode: "advanced" }],
+  ["character card", { char_card: true, char_name: "闻舟", initial_memory: "雨夜同过一条船。" }],
+])("a %s keeps everything on its way between site and application, twice around", async (kind, work) => {
+  home = "site";
+  const first = await exported(await write(work));
+  const { config, name, lang, tags } = JSON.parse(first);
+  const { config: written, cover: _, ...about } = wholeWorld();
+  expect({ ...config, name, lang, tags }).toMatchObject({ ...written, name: about.name, lang: about.lang });
+  let text = first;
+  for (const next of ["application", "site", "application", "site"] as const) {
+    home = next;
+    text = await exported(await importStudioConfig(text));
+    expect(JSON.parse(text)).toEqual(JSON.parse(first));
+  }
+  // The creation page has the same files, but no use for what readers give.
+  const again = kind === "world" ? exportSiteConfig(importSiteConfig(text)) : cardConfig(importCardConfig(text));
+  const { tip_goal: __, ...kept } = JSON.parse(first);
+  expect(again).toMatchObject(kept);
+});
+
+test("a world-book file from the site holds all that its author has set", async () => {
+  home = "site";
+  const id = await write({ mode: "advanced" });
+  const first = JSON.parse(await exported(id));
+  await siteApi.post(`/my/apps/${id}/mods`, { name: "夜色", content: "灯都灭了。", is_public: true });
+  await siteApi.post(`/my/apps/${id}/publish`, {});
+  const { text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
+  const book = await unpackWorld(text);
+  home = "application";
+  application.db.books.push(book);
+  expect(JSON.parse(await exported(book.id))).toEqual({ ...first, tip_goal: 0 });
+  expect(book.publishedMods).toMatchObject([{ name: "夜色", content: "灯都灭了。" }]);
+});
