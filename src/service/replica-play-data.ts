@@ -174,8 +174,10 @@ export function replyText(save: Save, index: number): string {
 }
 
 /** The reply alone. A greeting, even an empty one, stands in the place of the opening's text. */
-export const tellingOf = ({ replicaOpening, turns }: Save, index: number): string =>
-  (index === 0 ? replicaOpening : undefined) ?? turns[index]?.text ?? "";
+export const tellingOf = ({ replicaOpening, turns, book, identityFields }: Save, index: number): string =>
+  index === 0 && replicaOpening !== undefined
+    ? readableOpening(replicaOpening, book, identityFields)
+    : (turns[index]?.text ?? "");
 
 export const canRefreshReply = (turn: Turn, index: number): boolean =>
   index > 0 && turn.action !== "" && turn.text !== "" && !turn.replicaHideQuery && !turn.replicaHideAnswer;

@@ -53,6 +53,19 @@ test("the opening names the player as soon as the player has said who that is", 
   expect(save.turns[0]?.text).toBe("林舟，闻舟把一件蓑衣递给你。");
 });
 
+test("a greeting names the player too, and leaves a gap before", async () => {
+  const book = smallBook({
+    identityFields: [{ id: "f", label: "姓名", sourceKey: "name" }],
+    siteConfig: { ai_opening_statements: "{{name}}，来了？" },
+  });
+  const { window, save, send, id } = await begin(playWindow({ books: [book] }));
+  const greeting = async () =>
+    (await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id })).items[0]?.answer;
+  expect(await greeting()).toBe("……，来了？\n\n1. 上船");
+  await send("1", { inputs: { name: "林舟" } });
+  expect([await greeting(), save.replicaOpening]).toEqual(["林舟，来了？", "林舟，来了？"]);
+});
+
 test("a model's reply passes piece by piece and then takes its place in the save", async () => {
   const { window, save, send } = await begin();
   expect(failure(await send("四处看看"))).toBe("请先在澜庭汐屿的设置中连接文本模型，再回来继续本次会话。");

@@ -171,7 +171,10 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   const working = contextBefore(save, index);
   if (save.replicaIntro === false) updateInputs(working, fieldsFromQuery(action, working));
   updateInputs(working, body.inputs);
-  if (save.replicaIntro === false) working.turns = withOpeningFilled(working);
+  if (save.replicaIntro === false) {
+    working.turns = withOpeningFilled(working);
+    if (working.replicaOpening) working.replicaOpening = working.turns[0]?.text;
+  }
   const earlier = [...working.turns];
   const choice = localAction(working, action);
   const images = replaced ? (replaced.replicaImages ?? []) : readImages(body.images);
@@ -209,6 +212,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       identity: working.identity,
       identityFields: working.identityFields,
       replicaIntro: true,
+      replicaOpening: working.replicaOpening,
       // The draft has been sent. What another window has typed meanwhile stays.
       ...(save.replicaInput?.trim() === action && { replicaInput: undefined }),
       replicaModel: turn.replicaModel,
