@@ -138,74 +138,114 @@ function CheckinLottery({ user }: { user: SiteUser }) {
                 ? "✍ 立即签到（+积分 +1紫晶 +1抽奖机会）"
                 : "✅ 今日已签到（获得 +1 紫晶 +1 抽奖机会）"}
           </button>
-          <PrizeWheel prizes={prizes} rotation={rotation} isTurning={drawing.isBusy} />
-          <p className={won ? "l-drawn result-banner" : "l-drawn"}>
-            {won ? (
-              <>
-                🎉 恭喜获得：<b>{won}</b>！
-              </>
-            ) : (
-              drawing.isBusy && "转盘旋转中…"
-            )}
-          </p>
-          <button
-            type="button"
-            className={`wr-btn${!canCheckIn && tickets > 0 ? " primary" : ""}`}
-            disabled={drawing.isBusy || tickets <= 0}
-            onClick={() => begin(drawing)}
-          >
-            {drawing.isBusy
-              ? "旋转中…"
-              : tickets > 0
-                ? `🎯 转动转盘（剩余 ${tickets} 次）`
-                : "今日抽奖机会已用完，明天签到再来～"}
-          </button>
+          <Wheel
+            prizes={prizes}
+            tickets={tickets}
+            rotation={rotation}
+            won={won}
+            isTurning={drawing.isBusy}
+            isNext={!canCheckIn}
+            onTurn={() => begin(drawing)}
+          />
           <p className="l-muted">每日签到获得 1 次抽奖机会 + 1 块紫晶；紫晶可在商店兑换道具。</p>
         </section>
         <div className="l-checkin-side">
           <MonthOfCheckins calendar={calendar} />
-          <section className="l-shop">
-            <h2>
-              紫晶商店 <small>当前紫晶 {user.stardust}</small>
-            </h2>
-            {stardustShopItems.map(({ key, name, desc }) => (
-              <div className="ui-line" key={key}>
-                <div>
-                  <b>
-                    {name} <span>{stardustPrices[key]} 紫晶</span>
-                  </b>
-                  <small>{desc}</small>
-                </div>
-                <button
-                  type="button"
-                  className="wr-btn small"
-                  disabled={exchanging.isBusy || user.stardust < stardustPrices[key]}
-                  onClick={() => begin({ run: () => exchanging.run(key) })}
-                >
-                  兑换
-                </button>
-              </div>
-            ))}
-          </section>
-          <section className="l-odds">
-            <h2>
-              概率公示<small>（颜色与转盘区块一一对应 · 合规要求）</small>
-            </h2>
-            <ul>
-              {prizes.map(({ key, name, probability }, place) => (
-                <li key={key}>
-                  <i style={{ background: lotteryColors[place % lotteryColors.length] }} />
-                  {name}
-                  <span>{probability}%</span>
-                </li>
-              ))}
-            </ul>
-          </section>
+          <StardustShop
+            user={user}
+            isBusy={exchanging.isBusy}
+            onExchange={item => begin({ run: () => exchanging.run(item) })}
+          />
+          <Odds prizes={prizes} />
         </div>
       </div>
     </>
   );
 }
+
+interface WheelParts {
+  prizes: Prize[];
+  tickets: number;
+  rotation: number;
+  /** What was drawn last. */
+  won: string;
+  isTurning: boolean;
+  /** Turning it is what one comes to next. */
+  isNext: boolean;
+  onTurn(): void;
+}
+
+const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, onTurn }: WheelParts) => (
+  <>
+    <PrizeWheel prizes={prizes} rotation={rotation} isTurning={isTurning} />
+    <p className={won ? "l-drawn result-banner" : "l-drawn"}>
+      {won ? (
+        <>
+          🎉 恭喜获得：<b>{won}</b>！
+        </>
+      ) : (
+        isTurning && "转盘旋转中…"
+      )}
+    </p>
+    <button
+      type="button"
+      className={`wr-btn${isNext && tickets > 0 ? " primary" : ""}`}
+      disabled={isTurning || tickets <= 0}
+      onClick={onTurn}
+    >
+      {isTurning ? "旋转中…" : tickets > 0 ? `🎯 转动转盘（剩余 ${tickets} 次）` : "今日抽奖机会已用完，明天签到再来～"}
+    </button>
+  </>
+);
+
+interface ShopParts {
+  user: SiteUser;
+  isBusy: boolean;
+  onExchange(item: string): void;
+}
+
+const StardustShop = ({ user, isBusy, onExchange }: ShopParts) => (
+  <section className="l-shop">
+    <h2>
+      紫晶商店 <small>当前紫晶 {user.stardust}</small>
+    </h2>
+    {stardustShopItems.map(({ key, name, desc }) => (
+      <div className="ui-line" key={key}>
+        <div>
+          <b>
+            {name} <span>{stardustPrices[key]} 紫晶</span>
+          </b>
+          <small>{desc}</small>
+        </div>
+        <button
+          type="button"
+          className="wr-btn small"
+          disabled={isBusy || user.stardust < stardustPrices[key]}
+          onClick={() => onExchange(key)}
+        >
+          兑换
+        </button>
+      </div>
+    ))}
+  </section>
+);
+
+const Odds = ({ prizes }: { prizes: Prize[] }) => (
+  <section className="l-odds">
+    <h2>
+      概率公示<small>（颜色与转盘区块一一对应 · 合规要求）</small>
+    </h2>
+    <ul>
+      {prizes.map(({ key, name, probability }, place) => (
+        <li key={key}>
+          <i style={{ background: lotteryColors[place % lotteryColors.length] }} />
+          {name}
+          <span>{probability}%</span>
+        </li>
+      ))}
+    </ul>
+  </section>
+);
 
 interface CheckinState {
   calendar: CheckinCalendar;
