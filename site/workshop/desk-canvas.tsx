@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   memo,
   type PointerEvent,
+  type RefObject,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -37,107 +38,11 @@ interface Drag {
 
 /** Chapters as cards that lie where their author puts them. */
 export function CanvasView({ desk }: { desk: Desk }) {
-  const { work, rows, current, zoom, pan, setPan, locked } = desk;
+  const { rows, current, zoom, pan, locked } = desk;
   const surface = useRef<HTMLDivElement>(null);
-  const drag = useRef<Drag>(undefined);
-  const [dragPreview, setDragPreview] = useState<CanvasPoint & { index: number }>();
-  const places = rows.map((_, index) => (dragPreview?.index === index ? dragPreview : canvasPosition(work, index)));
-
-  /** What lies under this point of the surface stays there; without one, what lies in its middle. */
-  function setZoom(next: number, point?: CanvasPoint): void {
-    const { clientWidth, clientHeight } = surface.current as HTMLElement;
-    const { x, y } = point ?? { x: clientWidth / 2, y: clientHeight / 2 };
-    const clamped = Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, next));
-    const share = clamped / zoom;
-    desk.keepTools({ zoom: clamped });
-    setPan({ x: x - (x - pan.x) * share, y: y - (y - pan.y) * share });
-  }
-
-  const turnWheel = useEffectEvent((event: WheelEvent) => {
-    if (!event.ctrlKey) return;
-    event.preventDefault();
-    const box = surface.current?.getBoundingClientRect();
-    if (box) setZoom(zoom - event.deltaY * 0.002, { x: event.clientX - box.left, y: event.clientY - box.top });
-  });
-  useEffect(() => {
-    const place = surface.current;
-    const listen = (event: WheelEvent) => turnWheel(event);
-    // React's own listener can't keep the browser from zooming the page.
-    place?.addEventListener("wheel", listen, { passive: false });
-    return () => place?.removeEventListener("wheel", listen);
-  }, []);
-
-  /** Moves the canvas just so far that a card is seen. */
-  function reveal({ x, y }: CanvasPoint): void {
-    const { clientWidth, clientHeight } = surface.current as HTMLElement;
-    setPan({
-      x: pan.x + shiftInto(pan.x + zoom * x, zoom * CARD.width, clientWidth),
-      y: pan.y + shiftInto(pan.y + zoom * y, zoom * CARD.height, clientHeight),
-    });
-  }
-
-  const lookUp = useEffectEvent((index: number) => {
-    const place = places[index];
-    // Whoever is at work on the canvas has the card before them.
-    if (place && !surface.current?.contains(document.activeElement)) reveal(place);
-  });
-  useLayoutEffect(() => lookUp(current), [current]);
-
-  function startDrag(event: PointerEvent<HTMLElement>): void {
-    const target = event.target as HTMLElement;
-    if (drag.current || event.button !== 0 || target.closest("button, input, textarea")) return;
-    const card = target.closest<HTMLElement>("[data-row]");
-    const index = card ? Number(card.dataset.row) : undefined;
-    const start = index === undefined ? pan : places[index];
-    if (index !== undefined) desk.selectRow(index);
-    card?.focus({ preventScroll: true });
-    if (!start || (card && locked)) return;
-    event.preventDefault();
-    event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { pointerId: event.pointerId, index, pointer: { x: event.clientX, y: event.clientY }, start };
-  }
-
-  function dragMove(event: PointerEvent): void {
-    if (event.pointerId !== drag.current?.pointerId) return;
-    const { index, pointer, start } = drag.current;
-    const [x, y] = [event.clientX - pointer.x, event.clientY - pointer.y];
-    if (index === undefined) setPan({ x: start.x + x, y: start.y + y });
-    else setDragPreview({ index, x: clampPlace(start.x + x / zoom), y: clampPlace(start.y + y / zoom) });
-  }
-
-  function endDrag(event: PointerEvent): void {
-    if (event.pointerId !== drag.current?.pointerId) return;
-    const { start } = drag.current;
-    drag.current = undefined;
-    if (!dragPreview) return;
-    const { index, x, y } = dragPreview;
-    setDragPreview(undefined);
-    if (x !== start.x || y !== start.y) putCard(index, { x, y });
-  }
-
-  const putCard = (index: number, place: CanvasPoint) =>
-    desk.setProductionField("positions", { ...work.content.production?.positions, [index]: place });
-
-  function pushCard(event: KeyboardEvent): void {
-    const index = cardAt(event.target);
-    const [right, down] = arrows[event.key] ?? [];
-    const place = places[index ?? -1];
-    if (index === undefined || !place || right === undefined || down === undefined) return;
-    event.preventDefault();
-    if (locked) return;
-    const length = event.shiftKey ? 50 : 10;
-    const pushed = { x: place.x + right * length, y: place.y + down * length };
-    putCard(index, pushed);
-    reveal(pushed);
-  }
-
-  function followFocus(event: FocusEvent): void {
-    const card = event.target.closest<HTMLElement>("[data-row]");
-    const place = places[Number(card?.dataset.row)];
-    if (!card || !place) return;
-    desk.selectRow(Number(card.dataset.row));
-    if (event.target.matches(":focus-visible")) reveal(place);
-  }
+  const setZoom = useZoom(desk, surface);
+  const { places, startDrag, dragMove, endDrag } = useDragging(desk);
+  const { pushCard, followFocus } = useKeys(desk, surface, places);
 
   function press(target: Element): void {
     const index = target.closest<HTMLElement>("[data-row]")?.dataset.row;
@@ -203,6 +108,125 @@ export function CanvasView({ desk }: { desk: Desk }) {
     </div>
   );
 }
+
+type Surface = RefObject<HTMLDivElement | null>;
+
+/** Gives what sets how large the cards are. The wheel does it too. */
+function useZoom({ zoom, pan, setPan, keepTools }: Desk, surface: Surface): (next: number) => void {
+  /** What lies under this point of the surface stays there; without one, what lies in its middle. */
+  function setZoom(next: number, point?: CanvasPoint): void {
+    const { clientWidth, clientHeight } = surface.current as HTMLElement;
+    const { x, y } = point ?? { x: clientWidth / 2, y: clientHeight / 2 };
+    const clamped = Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, next));
+    const share = clamped / zoom;
+    keepTools({ zoom: clamped });
+    setPan({ x: x - (x - pan.x) * share, y: y - (y - pan.y) * share });
+  }
+
+  const turnWheel = useEffectEvent((event: WheelEvent) => {
+    if (!event.ctrlKey) return;
+    event.preventDefault();
+    const box = surface.current?.getBoundingClientRect();
+    if (box) setZoom(zoom - event.deltaY * 0.002, { x: event.clientX - box.left, y: event.clientY - box.top });
+  });
+  useEffect(() => {
+    const place = surface.current;
+    const listen = (event: WheelEvent) => turnWheel(event);
+    // React's own listener can't keep the browser from zooming the page.
+    place?.addEventListener("wheel", listen, { passive: false });
+    return () => place?.removeEventListener("wheel", listen);
+  }, [surface]);
+  return setZoom;
+}
+
+/** Pulls a card, or the whole canvas. Gives where the cards lie meanwhile. */
+function useDragging(desk: Desk) {
+  const { work, rows, zoom, pan, setPan, locked } = desk;
+  const drag = useRef<Drag>(undefined);
+  const [dragPreview, setDragPreview] = useState<CanvasPoint & { index: number }>();
+  const places = rows.map((_, index) => (dragPreview?.index === index ? dragPreview : canvasPosition(work, index)));
+
+  function startDrag(event: PointerEvent<HTMLElement>): void {
+    const target = event.target as HTMLElement;
+    if (drag.current || event.button !== 0 || target.closest("button, input, textarea")) return;
+    const card = target.closest<HTMLElement>("[data-row]");
+    const index = card ? Number(card.dataset.row) : undefined;
+    const start = index === undefined ? pan : places[index];
+    if (index !== undefined) desk.selectRow(index);
+    card?.focus({ preventScroll: true });
+    if (!start || (card && locked)) return;
+    event.preventDefault();
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { pointerId: event.pointerId, index, pointer: { x: event.clientX, y: event.clientY }, start };
+  }
+
+  function dragMove(event: PointerEvent): void {
+    if (event.pointerId !== drag.current?.pointerId) return;
+    const { index, pointer, start } = drag.current;
+    const [x, y] = [event.clientX - pointer.x, event.clientY - pointer.y];
+    if (index === undefined) setPan({ x: start.x + x, y: start.y + y });
+    else setDragPreview({ index, x: clampPlace(start.x + x / zoom), y: clampPlace(start.y + y / zoom) });
+  }
+
+  function endDrag(event: PointerEvent): void {
+    if (event.pointerId !== drag.current?.pointerId) return;
+    const { start } = drag.current;
+    drag.current = undefined;
+    if (!dragPreview) return;
+    const { index, x, y } = dragPreview;
+    setDragPreview(undefined);
+    if (x !== start.x || y !== start.y) putCard(desk, index, { x, y });
+  }
+
+  return { places, startDrag, dragMove, endDrag };
+}
+
+/** Keeps the card in sight to which somebody comes, and lets the arrows push it. */
+function useKeys(desk: Desk, surface: Surface, places: CanvasPoint[]) {
+  const { current, zoom, pan, setPan, locked } = desk;
+
+  /** Moves the canvas just so far that a card is seen. */
+  function reveal({ x, y }: CanvasPoint): void {
+    const { clientWidth, clientHeight } = surface.current as HTMLElement;
+    setPan({
+      x: pan.x + shiftInto(pan.x + zoom * x, zoom * CARD.width, clientWidth),
+      y: pan.y + shiftInto(pan.y + zoom * y, zoom * CARD.height, clientHeight),
+    });
+  }
+
+  const lookUp = useEffectEvent((index: number) => {
+    const place = places[index];
+    // Whoever is at work on the canvas has the card before them.
+    if (place && !surface.current?.contains(document.activeElement)) reveal(place);
+  });
+  useLayoutEffect(() => lookUp(current), [current]);
+
+  function pushCard(event: KeyboardEvent): void {
+    const index = cardAt(event.target);
+    const [right, down] = arrows[event.key] ?? [];
+    const place = places[index ?? -1];
+    if (index === undefined || !place || right === undefined || down === undefined) return;
+    event.preventDefault();
+    if (locked) return;
+    const length = event.shiftKey ? 50 : 10;
+    const pushed = { x: place.x + right * length, y: place.y + down * length };
+    putCard(desk, index, pushed);
+    reveal(pushed);
+  }
+
+  function followFocus(event: FocusEvent): void {
+    const card = event.target.closest<HTMLElement>("[data-row]");
+    const place = places[Number(card?.dataset.row)];
+    if (!card || !place) return;
+    desk.selectRow(Number(card.dataset.row));
+    if (event.target.matches(":focus-visible")) reveal(place);
+  }
+
+  return { pushCard, followFocus };
+}
+
+const putCard = ({ work, setProductionField }: Desk, index: number, place: CanvasPoint): void =>
+  setProductionField("positions", { ...work.content.production?.positions, [index]: place });
 
 const arrows: Record<string, [right: number, down: number]> = {
   ArrowLeft: [-1, 0],
