@@ -25,16 +25,14 @@ interface FormParts extends AuthParts {
 
 /** Signing in, or making an account. Drawn within `Translated`. */
 export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose, referral }: FormParts) {
-  const { lang, t } = useLanguage();
+  const { t } = useLanguage();
   const { describe } = use(WordingContext);
-  const text = (key: Parameters<typeof authText>[0]) => authText(key, lang);
+  const text = useText();
   const [isNew, setNew] = useState(mode === "register");
   const [account, setAccount] = useState("");
   const [password, setPassword] = useState("");
   const [name, setName] = useState("");
   const [hasAgreed, setAgreed] = useState(false);
-  const [isShown, setShown] = useState(false);
-  const [needsHelp, setNeedsHelp] = useState(false);
   const [failure, setFailure] = useState("");
 
   const enter = useAction(async () => {
@@ -58,7 +56,6 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
   function choose(isNew: boolean): void {
     setNew(isNew);
     setFailure("");
-    setNeedsHelp(false);
   }
 
   const modes = [
@@ -112,26 +109,7 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
           onChange={({ target }) => setAccount(target.value)}
         />
       </label>
-      <label className="ui-field">
-        {text("password")}
-        <span className="l-secret">
-          <input
-            type={isShown ? "text" : "password"}
-            autoComplete={isNew ? "new-password" : "current-password"}
-            autoCapitalize="none"
-            spellCheck={false}
-            dir="ltr"
-            required
-            minLength={isNew ? 8 : undefined}
-            value={password}
-            onChange={({ target }) => setPassword(target.value)}
-          />
-          <button type="button" aria-label={text(isShown ? "hide" : "show")} onClick={() => setShown(!isShown)}>
-            <CosmicIcon name={isShown ? "hide" : "show"} size={18} />
-          </button>
-        </span>
-        {isNew && <small>{text("passwordhint")}</small>}
-      </label>
+      <PasswordField isNew={isNew} value={password} onChange={setPassword} />
       {isNew && (
         <label className="ui-tick">
           <input type="checkbox" checked={hasAgreed} onChange={({ target }) => setAgreed(target.checked)} />
@@ -146,6 +124,64 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
       <button type="submit" className="wr-btn primary" disabled={enter.isBusy}>
         {text(enter.isBusy ? "working" : isNew ? "signup" : "signin")}
       </button>
+      {/* Another way in begins with its help closed. */}
+      <Forgotten key={String(isNew)} onClose={onClose} />
+      <footer>
+        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("agreement")}>
+          {text("terms")}
+        </button>
+        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("privacy")}>
+          {text("privacy")}
+        </button>
+        {onClose && (
+          <button type="button" className="wr-btn text" disabled={enter.isBusy} onClick={onClose}>
+            {text("browse")}
+          </button>
+        )}
+      </footer>
+    </form>
+  );
+}
+
+interface PasswordParts {
+  isNew: boolean;
+  value: string;
+  onChange(password: string): void;
+}
+
+function PasswordField({ isNew, value, onChange }: PasswordParts) {
+  const text = useText();
+  const [isShown, setShown] = useState(false);
+  return (
+    <label className="ui-field">
+      {text("password")}
+      <span className="l-secret">
+        <input
+          type={isShown ? "text" : "password"}
+          autoComplete={isNew ? "new-password" : "current-password"}
+          autoCapitalize="none"
+          spellCheck={false}
+          dir="ltr"
+          required
+          minLength={isNew ? 8 : undefined}
+          value={value}
+          onChange={({ target }) => onChange(target.value)}
+        />
+        <button type="button" aria-label={text(isShown ? "hide" : "show")} onClick={() => setShown(!isShown)}>
+          <CosmicIcon name={isShown ? "hide" : "show"} size={18} />
+        </button>
+      </span>
+      {isNew && <small>{text("passwordhint")}</small>}
+    </label>
+  );
+}
+
+/** Says what helps whoever doesn't know the password any more. */
+function Forgotten({ onClose }: Pick<FormParts, "onClose">) {
+  const text = useText();
+  const [needsHelp, setNeedsHelp] = useState(false);
+  return (
+    <>
       <button
         type="button"
         className="wr-btn text l-forgot"
@@ -169,19 +205,11 @@ export function AuthForm({ mode = "login", onLogin, onRegister, onDone, onClose,
           </button>
         </p>
       )}
-      <footer>
-        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("agreement")}>
-          {text("terms")}
-        </button>
-        <button type="button" className="wr-btn text" onClick={() => openLegalDocument("privacy")}>
-          {text("privacy")}
-        </button>
-        {onClose && (
-          <button type="button" className="wr-btn text" disabled={enter.isBusy} onClick={onClose}>
-            {text("browse")}
-          </button>
-        )}
-      </footer>
-    </form>
+    </>
   );
+}
+
+function useText(): (key: Parameters<typeof authText>[0]) => string {
+  const { lang } = useLanguage();
+  return key => authText(key, lang);
 }

@@ -66,13 +66,10 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
   /** The chapter that was added last, until another one is shown. */
   const [newRow, setNewRow] = useState<number>();
 
-  const [recorded, setHistory] = useState(() => beginHistory(content));
-  const [composingSince, setComposingSince] = useState<number>();
-  const history = recordChange(recorded, content, Date.now(), composingSince);
-  if (history !== recorded) setHistory(history);
+  const { history, setHistory, compose } = useHistory(content);
 
   const rows = workRows(work) as Chapter[];
-  const current = Math.min(Math.max(Math.trunc(Number(selected)) || 0, 0), Math.max(rows.length - 1, 0));
+  const current = useCurrent(rows, selected, onSelect);
   const row = rows.at(current);
   const brief = content.production?.chapter_briefs?.[current] ?? "";
   const rowSelection = ticked.filter(index => index < rows.length);
@@ -82,13 +79,6 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
   const isWorking = jobs.some(isUnderWay);
   const candidate = pendingCandidate(jobs, work.version, setAsideJobs);
   const generationLocked = busy || locked || isWorking || !!candidate;
-
-  const select = useEffectEvent(onSelect);
-  useEffect(() => {
-    if (selected !== current) select(current);
-  }, [selected, current]);
-  // The last word, whatever was selected in another work.
-  useEffect(() => select(0), []);
 
   /** For what goes on after a question. */
   const newest = useRef(props);
@@ -154,8 +144,7 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
     isWorking,
     candidate,
     generationLocked,
-    /** A word is being looked for, in whichever field. */
-    compose: (isComposing: boolean) => setComposingSince(isComposing ? Date.now() : undefined),
+    compose,
     canUndo: history.undoStack.length > 0,
     canRedo: history.redoStack.length > 0,
     canAdd: canAddRows(work),
@@ -211,4 +200,30 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
       props.onGenerate(action, index, prompt, tools.chosenModels[jobMediaType(action) ?? ""] || undefined);
     },
   };
+}
+
+/** What can be undone, wherever it was changed. */
+function useHistory(content: WorkContent) {
+  const [recorded, setHistory] = useState(() => beginHistory(content));
+  const [composingSince, setComposingSince] = useState<number>();
+  const history = recordChange(recorded, content, Date.now(), composingSince);
+  if (history !== recorded) setHistory(history);
+  return {
+    history,
+    setHistory,
+    /** A word is being looked for, in whichever field. */
+    compose: (isComposing: boolean) => setComposingSince(isComposing ? Date.now() : undefined),
+  };
+}
+
+/** The place of the chapter that is shown: the selected one, as long as there is one there. */
+function useCurrent(rows: Chapter[], selected: number, onSelect: DeskProps["onSelect"]): number {
+  const current = Math.min(Math.max(Math.trunc(Number(selected)) || 0, 0), Math.max(rows.length - 1, 0));
+  const select = useEffectEvent(onSelect);
+  useEffect(() => {
+    if (selected !== current) select(current);
+  }, [selected, current]);
+  // The last word, whatever was selected in another work.
+  useEffect(() => select(0), []);
+  return current;
 }
