@@ -41,8 +41,6 @@ interface ModelParts {
   whenPageGoes: MainWindow["whenPageGoes"];
 }
 
-export { serviceError };
-
 /** The longest that a service may take, in milliseconds. */
 export const patience = { text: 240_000, media: 300_000, transcription: 90_000 };
 

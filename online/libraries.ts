@@ -14,7 +14,7 @@ import { dispatch } from "../src/service/replica-router";
 import { replicaDraft } from "../src/service/replica-studio-drafts";
 import { whenPublished } from "../src/service/replica-studio-publish";
 import type { GuestSession, ServiceContext } from "../src/service/service-request";
-import { createModelCalls } from "../src/shell/model-calls";
+import { createModelCalls, type KnownModels, newModels } from "../src/shell/model-calls";
 import { latestBooks } from "../src/story/world-engine";
 import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import { type Call, notFound } from "./call";
@@ -34,6 +34,7 @@ export interface Holding {
   db: Library;
   writes: Writes;
   gateway: ModelGateway;
+  models: KnownModels;
   /** One for each world and each preview. It holds what stops a running turn. */
   sessions: Map<string, GuestSession>;
 }
@@ -78,6 +79,7 @@ function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
     db,
     writes: createWrites(db, saveOf(db)),
     gateway: createModelGateway({ settings: () => db.settings, keyOf: async id => keyOf(site, user, id) }),
+    models: newModels(),
     sessions: new Map(),
   };
 }
@@ -194,7 +196,7 @@ export function contextOf(
   bookId: string,
   { own, beforeCall, onCall, saveText = async () => null }: Omit<Asking, "onEvent" | "signal"> = {},
 ): ServiceContext {
-  const { db, writes, gateway } = holding;
+  const { db, writes, gateway, models } = holding;
   const maker = own ? gatewayOf(site, user, connectionOf(own)) : gateway;
   const save = saveOf(db);
   const findConnection = (id: unknown) => db.settings.connections.find(one => one.id === id);
@@ -216,6 +218,7 @@ export function contextOf(
     return createModelCalls({
       db,
       save,
+      known: models,
       desktop: {
         onChunk(listener) {
           tellChunk = listener;
