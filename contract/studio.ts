@@ -221,7 +221,10 @@ export interface FillRequest extends AssistRequest {
   info: string;
 }
 
-export type FillAnswer = { field: "all"; payload: FilledFields } | { field: AssistField; value: unknown };
+export type FillAnswer = ({ field: "all"; payload: FilledFields } | { field: AssistField; value: unknown }) & {
+  /** Why the model has written less than it was asked for. */
+  notice?: string;
+};
 
 export interface FilledFields {
   name?: string;

@@ -55,7 +55,7 @@ export async function aiFillAll(editor: WorkEditor): Promise<void> {
     ...(Array.isArray(world) && world.length > 0 && { world_book: world.map(entryOf) }),
   };
   replaceWords(editor, { app: filled({ name, summary, description }), config }, "已自动填充。");
-  changeAssist(editor, { notice: "✓ 已自动填充（可继续微调）" });
+  changeAssist(editor, { notice: answer.notice ?? "✓ 已自动填充（可继续微调）" });
 }
 
 export const filled = <Fields extends Record<string, unknown>>(fields: Fields): Partial<Fields> =>

@@ -158,6 +158,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
         purpose: "create",
         connectionId: model.value || undefined,
         messages: [{ role: "system", content: SYSTEM }, ...talk.slice(-8), question],
+        isDialogue: true,
         signal: abort.signal,
       });
       const found = proposal(answer, range.value);

@@ -237,6 +237,7 @@ async function answer(
     const reply = await ctx.api.chat({
       connectionId: connection?.id,
       messages: request,
+      isDialogue: true,
       signal,
       purpose: `${bot.name} 对话`,
       onCut: cut => ctx.toast(cutText(cut)),

@@ -35,6 +35,38 @@ test.each(["all", "summary"])("a record that breaks off fills nothing: %s", asyn
   ),
 );
 
+test("what a model has finished before it was cut is filled in, and says so", async () => {
+  const cutAfter = (answer: string) =>
+    testService({}, async ({ onCut }) => {
+      onCut?.("time");
+      return answer;
+    }).ask("POST /studio/ai-fill", { field: "all", info: "雾港" });
+  const world = [entry("灯塔")];
+  const answer = JSON.stringify({ name: "雾, {港}", world: [...world, entry("码头")] });
+  const notice = expect.stringContaining("四分钟");
+  for (const end of [-1, -20])
+    expect(await cutAfter(answer.slice(0, end))).toMatchObject({
+      payload: { name: "雾, {港}", world: [{ name: "灯塔" }, ...(end === -1 ? [{ name: "码头" }] : [])] },
+      notice,
+    });
+  await expect(cutAfter('{"name":"雾')).rejects.toThrow("四分钟");
+});
+
+test("a small model is told less of a long work", async () => {
+  const lengths: number[] = [];
+  const { ask } = testService({}, async ({ messages }) => {
+    lengths.push(messages[1]?.content.length ?? 0);
+    if (lengths.length < 3)
+      throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
+    return "雾里的信。";
+  });
+  const current = { pre_prompt: "雾".repeat(50_000) };
+  expect(await ask("POST /studio/ai-fill", { field: "summary", info: "雾港", current })).toMatchObject({
+    value: "雾里的信。",
+  });
+  expect(lengths).toEqual([36_008, 6008, 1008]);
+});
+
 test("a chat offers only what was asked for, and shows the model a form's whole source", async () => {
   const calls: ChatRequest[] = [];
   const service = answering('好的。{"update":{"form_html":"<b>","summary":"x"}}', calls);

@@ -1,9 +1,9 @@
 import type { ModelMessage } from "../../contract/bridge";
-import { cutText, ROOM_FOR_THOUGHTS } from "../../contract/chat";
+import { cutText, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { Settings } from "../../contract/library";
 import { type Fields, isFilledText, isRecord, textOf } from "../../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../../contract/studio";
-import { jsonIn, startOf, withoutFence } from "../story/plain-text";
+import { endedRecord, jsonIn, startOf, withoutFence } from "../story/plain-text";
 import type { ServiceContext } from "./service-request";
 
 type Context = Pick<ServiceContext, "db" | "api">;
@@ -48,7 +48,8 @@ const changeable = new Set([
   "pre_chat_form",
 ]);
 
-const REFERENCE_LENGTH = 36_000;
+/** How much a model is told of the work: less where its window is too small. */
+const referenceLengths = [36_000, 6000, 1000];
 const MESSAGE_LENGTH = 3000;
 /** The page sends a form's whole source along with what is wanted of it. */
 const FORM_MESSAGE_LENGTH = 24_000;
@@ -77,7 +78,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
   const task =
     "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。表单使用 form_html 给出完整 HTML，保留输入字段标识。";
-  const { text, parsed } = await ask(ctx, body, signal, task, history);
+  const { text, parsed, notice } = await ask(ctx, body, signal, task, history);
 
   const update: Fields = {};
   const wanted = memberNamed(field);
@@ -88,7 +89,7 @@ export async function assistInChat(ctx: Context, body: Fields, signal: AbortSign
   }
   const spoken = text.includes("{") ? text.slice(0, text.indexOf("{")).trim() : "";
   const reply = textOf(parsed?.reply) || spoken || (parsed ? "" : text) || "方案已生成，可检查后填入。";
-  return { reply, update };
+  return { reply: notice ? `${reply}\n\n${notice}` : reply, update };
 }
 
 /** Lets a model write fields from the author's idea. */
@@ -97,7 +98,7 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
   const info = textOf(body.info).trim();
   if (!info || info.length > 1200) throw new Error("请输入 1 至 1200 字的作品设定。");
   const task = "只返回 JSON 对象。字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
-  const { text, parsed } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
+  const { text, parsed, notice } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
   const source = isRecord(parsed?.payload) ? parsed.payload : parsed;
 
   // A model may answer for one field with its text alone.
@@ -109,7 +110,8 @@ export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal
     if (value !== undefined) filled[name] = value;
   }
   if (Object.keys(filled).length === 0) throw new Error("模型返回的创作字段格式有误，请重试。");
-  return field === "all" ? { field, payload: filled as FilledFields } : { field, value: filled[field] };
+  const answer = field === "all" ? { field, payload: filled as FilledFields } : { field, value: filled[field] };
+  return notice ? { ...answer, notice } : answer;
 }
 
 /** The pieces of a broken record or list are no text. */
@@ -122,6 +124,8 @@ interface Answer {
   text: string;
   /** What the text holds as JSON, if it does. */
   parsed: Fields | undefined;
+  /** Why it ends too early. */
+  notice: string;
 }
 
 async function ask(
@@ -129,33 +133,44 @@ async function ask(
   body: Fields,
   signal: AbortSignal,
   task: string,
-  messages: ModelMessage[],
+  asked: ModelMessage[],
 ): Promise<Answer> {
   if (signal.aborted) throw new Error("操作已取消。");
   const field = fieldOf(body);
   const scope = (field === "all" ? textFields : [field]).map(name => `${name}（${labels.get(name)}）`).join("、");
-  const reference = startOf(JSON.stringify(referenceOf(body)), REFERENCE_LENGTH);
-  let cut = "";
-  const answer = await ctx.api.chat({
-    purpose: "create",
-    connectionId: connection(ctx, body),
-    signal,
-    onCut: by => (cut = cutText(by, "模型的回答")),
-    maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
-    messages: [
+  const reference = JSON.stringify(referenceOf(body));
+  let notice = "";
+  const write = async ([length = 0, ...shorter]: number[]): Promise<string> => {
+    const messages: ModelMessage[] = [
       {
         role: "system",
         content: `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`,
       },
-      { role: "user", content: `已有作品设定：\n${reference}` },
-      ...messages,
-    ],
-  });
+      { role: "user", content: `已有作品设定：\n${startOf(reference, length)}` },
+      ...asked,
+    ];
+    try {
+      return await ctx.api.chat({
+        purpose: "create",
+        connectionId: connection(ctx, body),
+        signal,
+        onCut: cut => (notice = cutText(cut, "模型的回答")),
+        maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
+        messages,
+      });
+    } catch (error) {
+      const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
+      const left = shorter.filter(one => one < reference.length);
+      if (!isTooLong || left.length === 0) throw error;
+      return write(left);
+    }
+  };
+  const answer = await write(referenceLengths);
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
-  const found = jsonIn(text);
-  if (cut && !isRecord(found) && isInPieces(text)) throw new Error(cut);
-  return { text, parsed: isRecord(found) ? found : undefined };
+  const parsed = [text, notice && endedRecord(text)].map(jsonIn).find(isRecord);
+  if (notice && !parsed && isInPieces(text)) throw new Error(notice);
+  return { text, parsed, notice };
 }
 
 /** Only what the model writes about. The form stands first: a long work would push it out. */

@@ -72,6 +72,23 @@ export function jsonIn(answer: string): unknown {
   return undefined;
 }
 
+/** A record that breaks off, ended behind its last whole member. */
+export function endedRecord(answer: string): string {
+  const record = answer.slice(Math.max(0, answer.indexOf("{")));
+  const ends: string[] = [];
+  let whole: [length: number, rest: string] = [0, ""];
+  for (const { 0: sign, index } of record.matchAll(/"(?:[^"\\]|\\.)*(?:"|$)|[{}[\],]/gs)) {
+    if (sign === "{") ends.unshift("}");
+    else if (sign === "[") ends.unshift("]");
+    else if (sign === ",") whole = [index, ends.join("")];
+    else if (sign === ends[0]) {
+      ends.shift();
+      whole = [index + 1, ends.join("")];
+    }
+  }
+  return record.slice(0, whole[0]) + whole[1];
+}
+
 /** A model's answer without the code block that it has put around it. */
 export const withoutFence = (answer: string): string =>
   answer
