@@ -393,7 +393,10 @@ const isBusy = ({ task, sending, state }: PlaySession): boolean =>
   !!task || sending.has(state.openId) || !!state.editing;
 
 function askLatest(session: PlaySession): Promise<MessagesAnswer> | null {
-  const latest = session.state.openId ? getMessages(session, { turns: 1 }) : null;
+  const { openId, messages } = session.state;
+  // With the first turn a greeting learns who the player is.
+  const turns = messages.filter(row => row.query).length > 1 ? 1 : 2;
+  const latest = openId ? getMessages(session, { turns }) : null;
   latest?.catch(() => {});
   return latest;
 }

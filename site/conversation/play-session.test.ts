@@ -1,6 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SignedIn } from "../../contract/online";
 import { type RunningSite, startSite } from "../../online/start";
+import { newWorld } from "../../online/worlds";
+import { smallBook } from "../../src/story/fixtures";
 import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";
@@ -67,6 +69,21 @@ test("a turn is stored, and the story goes on from it", async () => {
   await say(session, "问他等了多久");
   // The stored rows bring what the end of the reply doesn't tell.
   await until(session, ({ messages }) => messages.at(-1)?.model === "MiniMax-M2.1");
+});
+
+test("a greeting names the player as soon as the first turn has said who that is", async () => {
+  const book = smallBook({
+    id: "greeting",
+    identityFields: [{ id: "name", label: "姓名", defaultValue: "旅人" }],
+    nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [] }],
+    siteConfig: { ai_opening_statements: "{{name}}，来了？" },
+  });
+  site.site.worlds.set(book.id, newWorld(book, "reader", 0));
+  const session = await visit({ world: book.id });
+  expect(shown(session)).toEqual(["旅人，来了？"]);
+  change(session, { values: { name: "林舟" } });
+  await say(session, "上船");
+  await until(session, () => shown(session)[0] === "林舟，来了？");
 });
 
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {

@@ -200,9 +200,9 @@ function buildMessages(
   const turn = latestTurn(save);
   const query = options.query ?? rewriteQuickly(siteAction(config, action), rulesFor(config, "user")).text;
   const lore = siteLore(config, query, turns, options.random);
-  options.onLore?.(lore);
-
   const fill = templateFiller(identityInputs(save));
+  options.onLore?.(lore.map(row => ({ ...row, content: fill(row.content) })));
+
   const fillRows = (rows: LoreText[]) => rows.map(row => fill(`${titleOf(row)}${row.content}`)).join("\n");
   const loreAt = (place: string) => fillRows(lore.filter(row => isPlacedAt(row, place)));
   const occurs = keywordSearch();
