@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { INPUT_TOO_LONG, TOO_MANY_CALLS } from "../contract/chat";
 import { readWhole } from "./service-call";
 
@@ -20,9 +21,14 @@ export const serviceError = (status: number): string => refusals.get(status) ?? 
 
 const MAX_REASON_BYTES = 65_536;
 
-/** What a service has against a request, in its own words. They may repeat the key, so nobody may show them. */
+const REASON_MS = 3000;
+
+/**
+ * What a service has against a request, in its own words. They may repeat the key, so nobody may show them. Nobody waits
+ * long for them either: that it refuses is known.
+ */
 export const readReason = (reply: Response): Promise<string> =>
-  readWhole(reply, MAX_REASON_BYTES, "").then(String, () => "");
+  Promise.race([readWhole(reply, MAX_REASON_BYTES, "").then(String, () => ""), pause(REASON_MS, "", { ref: false })]);
 
 /** The sentence for a reason; one that nobody knows gets the usual sentence. */
 export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_LONG): string {

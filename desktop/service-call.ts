@@ -68,7 +68,7 @@ export const readJson = async (reply: ReplyBody): Promise<unknown> =>
   parseJson(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG, endsRecord));
 
 function endsRecord(pieces: Uint8Array[]): boolean {
-  if (!/}\s*$/.test(String(Buffer.from(pieces.at(-1) ?? []).subarray(-8)))) return false;
+  if (!/}\s*$/.test(String(Buffer.from(pieces.at(-1)?.subarray(-8) ?? [])))) return false;
   try {
     return !!parseJson(Buffer.concat(pieces));
   } catch {

@@ -96,6 +96,8 @@ const hearModel = ({ id, name, model, base_url, api_key }: StoredConfiguration):
         const messages = [{ role: "user", content: "你好" }];
         gateway.run(listener, { id: "test", connectionId: id, messages }).then(() => heard(), failed);
       }),
+    undefined,
+    "模型在半分钟内没有开始回答，可能还在载入，请稍后再试。",
   );
 
 /** A picture or a sound would cost the reader something. */

@@ -118,6 +118,7 @@ test("after a break the words are still there, with what had arrived, and a seco
   await draft().press("Control+Enter");
   await arrived("灯亮了。");
   await page.getByText("在中途结束").waitFor();
+  await page.getByText("已截断").waitFor();
   expect(await page.getByText("上次未完成的模型草稿").count()).toBe(0);
   expect(await turns().count()).toBe(2);
   await page.getByRole("button", { name: "上船" }).waitFor();

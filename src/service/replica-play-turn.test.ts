@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Cut } from "../../contract/bridge";
 import type { ChatRequest } from "../../contract/chat";
 import type { StreamEvent } from "../../contract/guest";
 import type { Save } from "../../contract/library";
@@ -88,8 +89,9 @@ test("a reply that its service has cut off says so until it is written anew or c
     const { items } = await window.get<MessagesAnswer>("/conversations/messages", { conversation_id: id });
     return items.map(row => row.truncated);
   };
+  let by: Cut = "limit";
   const cut = (call: ChatRequest) => {
-    call.onCut?.("limit");
+    call.onCut?.(by);
     return "雾散";
   };
   window.answer = cut;
@@ -98,6 +100,10 @@ test("a reply that its service has cut off says so until it is written anew or c
   window.answer = () => "雾散了。";
   expect(end(await refresh(message_id)).truncated).toBe(0);
   window.answer = cut;
+  by = "time";
+  expect(end(await refresh(message_id))).toMatchObject({ err_msg: expect.stringContaining("四分钟") });
+  expect(save.turns.at(-1)?.text).toBe("雾散了。");
+  by = "limit";
   await refresh(message_id);
   expect(await truncated()).toEqual([0, 1]);
   await window.post("/messages/edit", { id: message_id, content: "雾散了。", kind: "answer" });

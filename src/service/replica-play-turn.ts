@@ -1,5 +1,5 @@
 import type { Cut, ModelMessage } from "../../contract/bridge";
-import { answeringConnection, type Chat, cutText } from "../../contract/chat";
+import { answeringConnection, type Chat, cutText, REPLY_LATE } from "../../contract/chat";
 import { isBase64, readDataAddress } from "../../contract/data-address";
 import type {
   MemoryRecord,
@@ -179,6 +179,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
   const choice = localAction(working, action);
   const images = replaced ? (replaced.replicaImages ?? []) : readImages(body.images);
   const written = choice ? undefined : await narrate(play, working, action);
+  keepWhole(replaced, written);
   const made = choice
     ? advance(working, choice)
     : extend(working, action, written?.text ?? "", "model", latestTurn(working).id);
@@ -367,9 +368,15 @@ async function tellAnew(
     `这条回复的上一稿：\n${startOf(target.text, 8000)}`,
   ];
   const written = await narrate(play, working, sentText(target), directive.filter(Boolean).join("\n"));
+  keepWhole(target, written);
   const text = written.text.trim();
   if (!text) throw new Error("模型没有返回新的剧情正文。");
   return { text, status: text === target.text ? "same_result" : "generated", written };
+}
+
+/** A whole reply isn't given up for what a slow model has written of the next one. */
+function keepWhole(replaced?: Turn, written?: Written): void {
+  if (replaced && !replaced.truncated && written?.cut === "time") throw new Error(REPLY_LATE);
 }
 
 /** Lets the model write what comes of an action. */

@@ -4,6 +4,7 @@ import { type Acts, html, type Markup, nothing } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { type FormattedReply, formatReply, soFar, takeStates } from "../kit/reply-text";
 import { when } from "../kit/world-ui";
+import { truncationOf } from "../service/replica-play-data";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../story/site-story";
 import { latestTurn } from "../story/world-scene";
 import { openSave, TURNS_AT_FIRST } from "./open-save";
@@ -105,12 +106,17 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
       ${states.length > 0 && stateBar(states)}
       ${isLast && media}
       <div class="wr-tools-line">
+        ${cutMark(turn)}
         ${widgets.length > 0 && button("replyWidget", "互动组件", `${turn.id}:0`, "text small")}
         ${button("copyReply", "复制", turn.id, "text small")}${button("branch", "从此分支", turn.id, "text small")}
         ${isLast && meetings}
       </div>
     </article>`;
 }
+
+/** A notice is gone before whoever has left a slow model to itself comes back. */
+export const cutMark = (turn: Turn): Markup =>
+  truncationOf(turn) ? html`<span class="rt-caption">已截断</span>` : nothing;
 
 export const actionBlock = (action: string): Markup => html`
   <div class="wr-hand passage-opening"><small>你的行动</small><span translate="no">${action}</span></div>`;

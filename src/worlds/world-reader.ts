@@ -21,6 +21,7 @@ import { canModel, continuationOf, continueStory } from "./continuation";
 import { type OpenSave, openSave } from "./open-save";
 import {
   actionBlock,
+  cutMark,
   keepReading,
   ordinarySession,
   parseOrdinaryReply,
@@ -208,7 +209,7 @@ function article(save: Save, turn: Turn, index: number, { media, meetings }: Ses
       ${turn.action && actionBlock(turn.action)}
       <div class="wr-prose">${plainProse(turn.text)}</div>
       ${isLast && media}
-      ${isLast && html`<div class="wr-tools-line">${meetings}</div>`}
+      ${isLast && html`<div class="wr-tools-line">${cutMark(turn)}${meetings}</div>`}
     </article>`;
 }
 
