@@ -1,8 +1,9 @@
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { today } from "./growth";
-import { bookPoints, type ModelCall } from "./ledger";
+import { bookPoints, type ModelCall, needPoints } from "./ledger";
 import type { CallPurpose } from "./libraries";
+import type { StoredModel } from "./models";
 import { levelOf, type User } from "./people";
 import type { Site } from "./site";
 
@@ -52,42 +53,70 @@ export function countFree(site: Site, userId: string, appId: string, count = 1):
 
 /** What becomes of the cost of one request. */
 export interface Bill {
-  /** "own" is a model that the reader has brought along. */
+  /** "own" is a model that the reader has brought along, or none at all. */
   pays: "points" | "card" | "free" | "own";
+  /** The world, character or work; empty where there is none. */
+  appId: string;
+  /** Points that can't be spent on anything else until the request has ended. */
+  promised: number;
   calls: { call: ModelCall; purpose: CallPurpose; input: number; output: number }[];
 }
 
 interface Wish {
   appId: string;
+  /** The one that is to write, by its id or name. */
+  model?: unknown;
   /** Of a reply that is written anew. */
   refreshMode?: unknown;
-  hasOwnModel: boolean;
+  /** The reader has brought a model along, or nothing is asked of one. */
+  isOwn: boolean;
   /** Its author lets a model take steps before each reply, which are never free. */
   hasWorkflow?: boolean;
 }
 
-export function needPoints(user: User, least = 1): void {
-  if (user.points < least) throw new ServiceRefusal("积分不足。", 400);
+/**
+ * Refuses who can't pay for a reply before anything is written. What will pay for it is set aside until the bill is closed:
+ * of ten requests at once, only those are taken that are covered together.
+ */
+export function openBill(site: Site, user: User, { appId, model, refreshMode, isOwn, hasWorkflow }: Wish): Bill {
+  const isByCard = refreshMode === "card";
+  if (!isOwn && isByCard && !isCovered(site, user, "card", appId)) throw new ServiceRefusal("刷新卡不足。", 400);
+  const isFree = refreshMode !== "points" && isCovered(site, user, "free", appId);
+  const pays = isOwn ? "own" : isByCard ? "card" : isFree ? "free" : "points";
+  const bill: Bill = { pays, appId, promised: 0, calls: [] };
+  if (pays === "points" || (hasWorkflow && !isOwn)) promise(user, bill, likelyCost(site, user, appId, model));
+  user.bills.add(bill);
+  return bill;
 }
 
-/** Refuses who can't pay for a reply before anything is written. */
-export function openBill(site: Site, user: User, { appId, refreshMode, hasOwnModel, hasWorkflow }: Wish): Bill {
-  if (hasOwnModel) return { pays: "own", calls: [] };
-  if (hasWorkflow) needPoints(user);
-  if (refreshMode === "card") {
-    if (!covers(site, user, "card", appId)) throw new ServiceRefusal("刷新卡不足。", 400);
-    return { pays: "card", calls: [] };
-  }
-  if (refreshMode !== "points" && covers(site, user, "free", appId)) return { pays: "free", calls: [] };
-  needPoints(user);
-  return { pays: "points", calls: [] };
+export const closeBill = (user: User, bill: Bill): void => void user.bills.delete(bill);
+
+/** Sets points aside for what a model is about to do. */
+export function promise(user: User, bill: Bill, cost: number): void {
+  needPoints(user, cost);
+  bill.promised += cost;
 }
 
-/** Whether a reply can be had without points. */
-function covers(site: Site, user: User, pays: Bill["pays"], appId: string): boolean {
-  if (pays === "card") return levelOf(user) >= REFRESHES_FREELY || propsOf(site, user, "refresh_card") > 0;
+/** What a text will cost nobody knows before: as much as the last ones in the same place, and not less than a short one. */
+export function likelyCost({ models, ledger }: Site, { id }: User, appId: string, wanted?: unknown): number {
+  const writers = models.filter(one => one.unit === "tokens" && one.is_enabled);
+  const isWanted = (one: StoredModel) => one.id === wanted || one.model === wanted;
+  const model = writers.find(isWanted) ?? writers.find(one => one.is_recommend) ?? writers[0];
+  const last = ledger.calls.filter(one => one.kind === "text" && one.user_id === id && one.app_id === appId).slice(-3);
+  const tokens = Math.max(SHORT_TEXT, ...last.map(one => one.prompt_tokens + one.completion_tokens));
+  return Math.ceil((tokens / 1000) * (model?.price ?? 0));
+}
+
+/** Tokens. */
+const SHORT_TEXT = 1000;
+
+/** Whether one more reply can be had without points, beside those that are being written. */
+function isCovered(site: Site, user: User, pays: "card" | "free", appId: string): boolean {
+  const open = [...user.bills].filter(bill => bill.pays === pays);
+  if (pays === "card") return levelOf(user) >= REFRESHES_FREELY || propsOf(site, user, "refresh_card") > open.length;
   const { used_app, used_total } = freeRepliesUsed(site, user, appId);
-  return pays === "own" || (pays === "free" && used_app < FREE_IN_WORLD && used_total < FREE_IN_ALL);
+  const openHere = open.filter(bill => bill.appId === appId);
+  return used_app + openHere.length < FREE_IN_WORLD && used_total + open.length < FREE_IN_ALL;
 }
 
 /** Notes what a model call costs. What keeps the memory costs the reader nothing. */
@@ -99,24 +128,21 @@ export function noteCall(site: Site, bill: Bill, call: ModelCall, purpose: CallP
   bill.calls.push({ call, purpose, input: input * model.price, output: output * model.price });
 }
 
-/**
- * Books what a request has cost, once what it made is stored. What another reply has used up meanwhile, a card or the last
- * free one, leaves the points.
- */
-export function settle(site: Site, user: User, { pays, calls }: Bill, appId: string, hasWorkflow = false): ReplyCost {
+/** Books what a request has cost, once what it made is stored. */
+export function settle(site: Site, user: User, { pays, calls, appId }: Bill, hasWorkflow = false): ReplyCost {
   const steps = hasWorkflow ? calls.filter(one => one.purpose === "step") : [];
   const main = calls.filter(one => !steps.includes(one));
   const sum = (rows: Bill["calls"], side: "input" | "output") =>
     Math.ceil(rows.reduce((total, one) => total + one[side], 0));
-  const isPaid = !covers(site, user, pays, appId);
+  const isPaid = pays === "points";
   const input_cost = isPaid ? sum(main, "input") : 0;
   const output_cost = isPaid ? sum(main, "output") : 0;
   const workflow_cost = sum(steps, "input") + sum(steps, "output");
   const total_cost = input_cost + output_cost + workflow_cost;
   const [last] = calls.slice(-1);
   if (last) last.call.points_cost = total_cost;
-  if (!isPaid && pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
-  if (!isPaid && pays === "free") countFree(site, user.id, appId);
+  if (pays === "card" && levelOf(user) < REFRESHES_FREELY) changeProps(site, user, "refresh_card", -1);
+  if (pays === "free") countFree(site, user.id, appId);
   bookPoints(site.ledger, user, -total_cost, "chat_cost");
   return {
     user_id: user.id,

@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../src/service/service-request";
 import type { Table, UserCall } from "./call";
 import { FOR_AN_INVITED_FRIEND, tierOf } from "./growth";
 import { invitedBy, medalWall, wearMedal } from "./medals";
-import type { User } from "./people";
+import { refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 
 /** What readers wear on the site, and what it takes: their level, the friends they have invited, what they have done. */
@@ -50,6 +50,7 @@ const kinds = [
 ] as const;
 
 function putOn({ site, user }: UserCall, fields: Fields): Record<string, string> {
+  refuseBanned(user);
   const kind = kinds.find(({ name }) => Object.hasOwn(fields, name));
   const wanted = kind?.offered.find(({ key }) => key === fields[kind.name]);
   if (!kind || !wanted) throw new ServiceRefusal("没有这件装扮。", 400);

@@ -49,10 +49,16 @@ export const explore: Table = {
     },
     "POST /apps/comments": addComment,
     "POST /comments/delete": deleteComment,
-    "POST /apps/favorite": ({ site, user }, { app_id, seen }) =>
-      toggle(findWorld(site, app_id).favourites.users, user.id, seen),
-    "POST /apps/like": ({ site, user }, { app_id, seen }) => toggle(findWorld(site, app_id).likes.users, user.id, seen),
+    "POST /apps/favorite": ({ site, user }, { app_id, seen }) => {
+      refuseBanned(user);
+      return toggle(findWorld(site, app_id).favourites.users, user.id, seen);
+    },
+    "POST /apps/like": ({ site, user }, { app_id, seen }) => {
+      refuseBanned(user);
+      return toggle(findWorld(site, app_id).likes.users, user.id, seen);
+    },
     "POST /user/follow": ({ site, user }, { target_id, seen }) => {
+      refuseBanned(user);
       const target = findPerson(site.people, target_id);
       if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
       toggle(user.following, target.id, seen);

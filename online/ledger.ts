@@ -66,7 +66,13 @@ export function bookPoints(ledger: Ledger, user: User, delta: number, source: Po
   ledger.points.set(user.id, [entry, ...pointsOf(ledger, user)]);
 }
 
+/** Refuses who can't pay beside what is being made for them already. */
+export function needPoints({ points, bills }: User, cost: number): void {
+  const promised = [...bills].reduce((sum, bill) => sum + bill.promised, 0);
+  if (points - promised < cost) throw new ServiceRefusal("积分不足。", 400);
+}
+
 export function spendPoints(ledger: Ledger, user: User, cost: number, source: PointsSource): void {
-  if (user.points < cost) throw new ServiceRefusal("积分不足。", 400);
+  if (cost > 0) needPoints(user, cost);
   bookPoints(ledger, user, -cost, source);
 }

@@ -151,7 +151,7 @@ function sessionOf({ sessions }: Holding, bookId: string, preview: boolean): Gue
 /** What a call of a model was for. */
 export type CallPurpose = "reply" | "step" | "memory" | "writing";
 
-interface Asking {
+export interface Asking {
   onEvent?(event: StreamEvent): void;
   signal?: AbortSignal;
   /** The reader's own model, which answers in place of the site's. */
@@ -263,7 +263,8 @@ export function contextOf(
     startRegexWorker: site.startRegexWorker,
     api: {
       async chat(call) {
-        const request = { ...call, connectionId: call.connectionId || own?.id };
+        // A reader's own model also takes the steps for which an author has named one of the site's.
+        const request = { ...call, connectionId: own?.type === "text" ? own.id : call.connectionId };
         beforeCall?.(request.connectionId);
         const purpose =
           request.purpose === "memory"

@@ -5,7 +5,7 @@ import type { UserCall } from "./call";
 import { longestStreak } from "./checkin";
 import { type Measure, type MedalContent, medals } from "./content/medals";
 import { libraryOf } from "./libraries";
-import { levelOf, type User } from "./people";
+import { levelOf, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 
 const measures: Record<Measure, (site: Site, user: User) => number> = {
@@ -63,6 +63,7 @@ export const medalWall = ({ site, user }: UserCall): MedalWall => ({
 
 /** Puts a medal on, or takes it off again. */
 export function wearMedal({ site, user }: UserCall, { medal_key }: Fields): void {
+  refuseBanned(user);
   const found = earned(site, user).find(({ medal }) => medal.key === medal_key);
   if (!found) throw new ServiceRefusal("还没有获得这枚勋章。", 400);
   user.medals.set(found.medal.key, !found.worn);

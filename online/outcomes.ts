@@ -18,7 +18,9 @@ export interface Outcome {
   /** The events of a stream so far. */
   text: string;
   followers: Set<{ write(text: string): void; end(): void }>;
-  /** Aborted when the last follower of a stream has left. */
+  /** Connections on which somebody waits for it. */
+  waiting: Set<AbortSignal>;
+  /** Aborted when the last of them has gone. */
   left: AbortController;
 }
 
@@ -51,6 +53,7 @@ export function run(work: (parts: Work) => unknown, refusalOf: (error: unknown) 
     isStream: false,
     text: "",
     followers: new Set(),
+    waiting: new Set(),
     left,
   };
   const onEvent = (event: StreamEvent) => {
@@ -85,6 +88,13 @@ const isFailedEnd = ({ event, data }: StreamEvent): boolean =>
 
 /** The answer for one connection. The signal is aborted when that ends. */
 export async function replyWith(outcome: Outcome, signal: AbortSignal): Promise<SchemeReply> {
+  const leave = () => {
+    outcome.waiting.delete(signal);
+    if (outcome.waiting.size === 0 && !outcome.isDone) outcome.left.abort();
+  };
+  outcome.waiting.add(signal);
+  if (signal.aborted) leave();
+  else signal.addEventListener("abort", leave, { once: true });
   const head = await outcome.head;
   if (!outcome.isStream) return head;
   const body = new PassThrough();
@@ -94,13 +104,8 @@ export async function replyWith(outcome: Outcome, signal: AbortSignal): Promise<
     return { ...head, body };
   }
   const follower = { write: (text: string) => void body.write(text), end: () => void body.end() };
-  const leave = () => {
-    outcome.followers.delete(follower);
-    if (outcome.followers.size === 0 && !outcome.isDone) outcome.left.abort();
-  };
-  outcome.followers.add(follower);
-  if (signal.aborted) leave();
-  else signal.addEventListener("abort", leave, { once: true });
+  if (!signal.aborted) outcome.followers.add(follower);
+  signal.addEventListener("abort", () => outcome.followers.delete(follower), { once: true });
   return { ...head, body };
 }
 

@@ -6,13 +6,14 @@ import { levelOfExp } from "../contract/member-levels";
 import type { Person, SiteUser, UserSettings } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { Bill } from "./bills";
 import type { PersonContent } from "./content/people";
 
 /** Somebody with an account. The level follows from the experience. */
 export interface User extends Omit<SiteUser, "level"> {
   email: string;
-  /** Points for pictures and speech that are being made, which can't be spent twice. */
-  promised: number;
+  /** What is being made for them by models. */
+  bills: Set<Bill>;
   /** Without one nobody can sign in. */
   password?: Password;
   bio: string;
@@ -95,7 +96,7 @@ const newUser = (id: string, name: string, email: string, created_at: number): U
   is_minor: false,
   exp: 0,
   points: 0,
-  promised: 0,
+  bills: new Set(),
   stardust: 0,
   shells: 0,
   fym: 0,

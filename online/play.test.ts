@@ -69,8 +69,9 @@ test("one card pays for one reply, and a reader's own model for nothing but its 
     }),
   );
   site.site.props.set("new", new Map([["refresh_card", 1]]));
-  const ends = await Promise.all(turns.map(async turn => (await say(other, turn)).at(-1)?.data));
-  expect(ends.map(end => (end as { reply_free: boolean }).reply_free).sort()).toEqual([false, true]);
+  // Whoever chose a card didn't say that points may pay.
+  const written = await Promise.allSettled(turns.map(turn => say(other, turn)));
+  expect(written.map(one => one.status).sort()).toEqual(["fulfilled", "rejected"]);
   expect(await other.get("/apps/free-chat-info?app_id=ferryman")).toMatchObject({ used_app: 2, refresh_cards: 0 });
 
   const ownModel = async (type: string) => {

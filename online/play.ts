@@ -1,18 +1,22 @@
+import type { MediaWish } from "../contract/bridge";
 import type { StreamEvent } from "../contract/guest";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { SiteWorldAnswer } from "../contract/online";
 import type { MessagesAnswer, PlayConfig } from "../contract/play";
 import { speechUnits } from "../contract/speech";
 import { appView, configView, findMessage } from "../src/service/replica-play-data";
+import { localAction } from "../src/service/replica-play-saves";
 import { siteConfig } from "../src/story/site-story";
 import {
   type Bill,
+  closeBill,
   FREE_IN_ALL,
   FREE_IN_WORLD,
   freeRepliesUsed,
-  needPoints,
+  likelyCost,
   noteCall,
   openBill,
+  promise,
   propsOf,
   type ReplyCost,
   settle,
@@ -21,7 +25,7 @@ import { type Call, notFound, type Table, type UserCall } from "./call";
 import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { notePlayed } from "./growth";
-import { handOn, libraryOf, type Place, placeOf } from "./libraries";
+import { type Asking, handOn, libraryOf, type Place, placeOf } from "./libraries";
 import { checkChoice, configurationsOf, mediaPrices, offeredModels, type StoredConfiguration } from "./models";
 import { levelOf, refuseAtNight, refuseBanned, type User } from "./people";
 import type { Site } from "./site";
@@ -88,41 +92,49 @@ function refuseInvitation(): never {
   throw new Error("邀请角色同行需要在桌面应用中进行。");
 }
 
-/** What a model does beside the conversation is paid as it is used. */
+/**
+ * What a model does beside the conversation is paid as it is used. A picture and a sound are stored with their reply,
+ * whether or not somebody still waits for them; a text that nobody waits for is given up.
+ */
 async function write(call: UserCall, fields: Fields, type?: StoredConfiguration["type"]): Promise<unknown> {
-  return paid(call, fields, placeOf(call.site, call.user, fields), type);
+  return paid(call, fields, placeOf(call.site, call.user, fields), type ? { type } : { signal: call.left });
 }
 
+/** Once the signal is aborted nothing is written any more, and nothing paid. */
 export async function paid(
   call: UserCall,
   fields: Fields,
   place: Place,
-  type?: StoredConfiguration["type"],
+  { type, signal }: { type?: StoredConfiguration["type"]; signal?: AbortSignal },
 ): Promise<unknown> {
   const { site, user } = call;
   const own = checkChoice(site, user, fields, type);
-  const bill: Bill = { pays: "points", calls: [] };
-  let promised = 0;
-  const answer = await handOn(call, place, {
-    own,
-    // The same requests open and store what was made, which needs no points.
-    beforeCall(connectionId, wish) {
-      refuseBanned(user);
-      if (configurationsOf(site, user).some(one => one.id === connectionId)) return;
-      // What a text will cost nobody knows before.
-      if (!wish) return needPoints(user);
-      const { image, audio } = mediaPrices(site);
-      const cost = wish.kind === "image" ? image : audio * speechUnits(wish.text);
-      needPoints(user, user.promised + cost);
-      user.promised += cost;
-      promised += cost;
-    },
-    onCall: (made, purpose) => noteCall(site, bill, made, purpose),
-  }).finally(() => {
-    user.promised -= promised;
-  });
-  settle(site, user, bill, place.bookId);
-  return answer;
+  const bill: Bill = { pays: "points", appId: place.bookId, promised: 0, calls: [] };
+  user.bills.add(bill);
+  try {
+    const answer = await handOn(call, place, {
+      own,
+      signal,
+      // The same requests open and store what was made, which needs no points.
+      beforeCall(connectionId, wish) {
+        refuseBanned(user);
+        if (configurationsOf(site, user).some(one => one.id === connectionId)) return;
+        promise(user, bill, wish ? priceOf(site, wish) : likelyCost(site, user, place.bookId, connectionId));
+      },
+      onCall: (made, purpose) => noteCall(site, bill, made, purpose),
+    });
+    // Nobody has got it.
+    signal?.throwIfAborted();
+    settle(site, user, bill);
+    return answer;
+  } finally {
+    closeBill(user, bill);
+  }
+}
+
+function priceOf(site: Site, wish: MediaWish): number {
+  const { image, audio } = mediaPrices(site);
+  return wish.kind === "image" ? image : audio * speechUnits(wish.text);
 }
 
 // worlds
@@ -220,14 +232,14 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
   refuseAtNight(user);
   if (!fields.regenerate) readWords(fields.query);
   refuseForcedWords(site, user, fields.query);
-  checkChoice(site, user, fields);
+  const own = checkChoice(site, user, fields);
   const place = placeOf(site, user, fields);
-  const { bookId } = place;
   const hasWorkflow = hasPaidSteps(place);
   const bill = openBill(site, user, {
-    appId: bookId,
+    appId: place.bookId,
+    model: fields.model,
     refreshMode: fields.refresh_mode,
-    hasOwnModel: !!fields.byok_id,
+    isOwn: !!own || isAuthored(place, fields),
     hasWorkflow,
   });
   const onEvent = ({ event, data }: StreamEvent) => {
@@ -235,7 +247,7 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
     if (event !== "message_end" || !id) return call.onEvent({ event, data });
     // A request that came before is answered with what it cost then.
     const known = bill.calls.length === 0 ? site.replies.get(id) : undefined;
-    const cost = known ?? settle(site, user, bill, bookId, hasWorkflow);
+    const cost = known ?? settle(site, user, bill, hasWorkflow);
     site.replies.set(id, cost);
     if (!known && !fields.regenerate) notePlay(site, user, place, id);
     call.onEvent({
@@ -244,7 +256,22 @@ async function reply(call: UserCall, fields: Fields): Promise<unknown> {
     });
   };
   // The reply is written to its end whether or not somebody still listens.
-  return handOn(call, place, { onEvent, onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
+  return handOn(call, place, {
+    own,
+    onEvent,
+    onCall: (made, purpose) => noteCall(site, bill, made, purpose),
+  }).finally(() => closeBill(user, bill));
+}
+
+/** What comes of an author's choice stands in the world already. */
+function isAuthored({ holding }: Place, { conversation_id, query, regenerate }: Fields): boolean {
+  const save = holding.db.saves.find(one => one.id === conversation_id);
+  try {
+    return !regenerate && !!save && !!localAction(save, textOf(query));
+  } catch {
+    // It is refused, whoever would pay.
+    return true;
+  }
 }
 
 function hasPaidSteps({ holding, bookId }: Place): boolean {
@@ -286,17 +313,23 @@ async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
   const { site, user } = call;
   refuseBanned(user);
   refuseForcedWords(site, user, fields.content);
-  checkChoice(site, user, fields);
+  const own = checkChoice(site, user, fields);
   const place = placeOf(site, user, fields);
   // Only what the player did is told anew.
   if (textOf(fields.id).endsWith("|answer")) return handOn(call, place);
   refuseAtNight(user);
   readWords(fields.content);
-  const bill = openBill(site, user, { appId: place.bookId, hasOwnModel: !!fields.byok_id });
-  const answer = await handOn(call, place, { onCall: (made, purpose) => noteCall(site, bill, made, purpose) });
-  if (bill.calls.length > 0 && isRecord(answer)) {
-    const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
-    site.replies.set(id, settle(site, user, bill, place.bookId, hasPaidSteps(place)));
+  const hasWorkflow = hasPaidSteps(place);
+  const bill = openBill(site, user, { appId: place.bookId, model: fields.model, isOwn: !!own, hasWorkflow });
+  try {
+    const onCall: Asking["onCall"] = (made, purpose) => noteCall(site, bill, made, purpose);
+    const answer = await handOn(call, place, { own, onCall });
+    if (bill.calls.length > 0 && isRecord(answer)) {
+      const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
+      site.replies.set(id, settle(site, user, bill, hasWorkflow));
+    }
+    return answer;
+  } finally {
+    closeBill(user, bill);
   }
-  return answer;
 }

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest";
+import type { SignedIn } from "../contract/online";
 import type { Conversation, MessagesAnswer } from "../contract/play";
 import type { UploadAnswer } from "../contract/studio";
 import { startModelService } from "../tests/model-service";
@@ -30,6 +31,75 @@ test("only an administrator's token opens what administrators do", async () => {
     const { status } = await reader.fetch(`/api${path.replaceAll(":", "")}`, { method });
     expect([line, status]).toEqual([line, 403]);
   }
+});
+
+/** What somebody who is banned may still change: nothing of it shows to others, and nothing asks a model before it is theirs. */
+const ownMatters = [
+  "PUT /user/settings",
+  "POST /user/blacklist",
+  "DELETE /user/blacklist",
+  "DELETE /user/friends",
+  "POST /user/notifications/read",
+  "POST /user/byok",
+  "DELETE /user/byok",
+  "POST /user/byok/test",
+  "POST /user/byok/models",
+  "POST /experiences/events",
+  "POST /comments/delete",
+  "POST /forum/posts/:id/delete",
+  // stories that they have begun
+  "POST /apps/conversations",
+  "POST /apps/branch",
+  "POST /apps/chat-stop",
+  "POST /apps/chat-refund",
+  "POST /conversations/delete",
+  "POST /conversations/export",
+  "POST /conversations/import",
+  "POST /conversations/memory",
+  "POST /conversations/unfinished",
+  "POST /conversations/novel",
+  "POST /conversations/invite",
+  "POST /messages/delete",
+  "POST /messages/:id/widget",
+  "POST /messages/:id/media",
+  "POST /messages/:id/characters",
+  "POST /messages/:id/illustrate",
+  "POST /messages/:id/narrate",
+  "POST /tts/quote",
+  // works that they write
+  "POST /my/apps",
+  "POST /my/encounter-template",
+  "PUT /my/apps/:id",
+  "DELETE /my/apps/:id",
+  "POST /my/apps/:id/mods",
+  "POST /my/apps/:id/open-chapters",
+  "POST /my/voices/delete",
+  "POST /voice-design",
+  "POST /voice-clone",
+  "POST /image/library",
+  "POST /uploads/image",
+  "PUT /ip/works/:id",
+  "POST /ip/import-file",
+  "POST /ip/assets/migrate",
+  "POST /ip/generation/quote",
+  "POST /ip/generation/jobs/:id/cancel",
+  "POST /ip/generation/jobs/:id/apply",
+];
+
+test("somebody who is banned changes only what is theirs", async () => {
+  const account = { email: "gone@example.com", password: "lantingxiyu", name: "走了的人", age_verified: true };
+  const { token, user } = await site.guest.post<SignedIn>("/auth/register", account);
+  const banned = site.visitor(token);
+  Object.assign(site.site.people.users.get(user.id) ?? {}, { ban: {} });
+  const writing = linesFor("users").filter(line => !line.startsWith("GET "));
+  const refused = await Promise.all(
+    writing.map(async line => {
+      const [method, path = ""] = line.split(" ");
+      const answer = await banned.fetch(`/api${path.replaceAll(":", "")}`, { method });
+      return (await answer.text()).includes("账号已被永久封禁。");
+    }),
+  );
+  expect(writing.filter((_, place) => !refused[place]).sort()).toEqual(ownMatters.toSorted());
 });
 
 test("nobody reaches another's conversations, works, pictures and keys", async () => {

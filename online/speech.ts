@@ -99,15 +99,13 @@ function costOf(site: Site, user: User, fields: Fields): number {
   return site.spoken.has(speechKey(user, fields)) ? 0 : price * speechUnits(readWords(fields.text));
 }
 
-/** Each request has a gateway of its own. */
+/** Each request has a gateway of its own. What has been paid goes on when its reader leaves, and is there the next time. */
 const caller = { id: "site", tell: () => {} };
 
 async function ask<Answer>(
-  { site, user, left }: UserCall,
+  { site, user }: UserCall,
   connection: ModelConnection,
   work: (gateway: ModelGateway) => Promise<Answer>,
 ): Promise<Answer> {
-  const gateway = gatewayOf(site, user, connection);
-  left.addEventListener("abort", gateway.stop, { once: true });
-  return work(gateway);
+  return work(gatewayOf(site, user, connection));
 }

@@ -58,7 +58,8 @@ function pass(call: UserCall): Promise<unknown> {
 }
 
 function assist(call: UserCall, fields: Fields): Promise<unknown> {
-  return paid(call, fields, studioOf(call.site, call.user));
+  refuseBanned(call.user);
+  return paid(call, fields, studioOf(call.site, call.user), { signal: call.left });
 }
 
 async function viewed(call: UserCall): Promise<DraftView> {

@@ -5,7 +5,7 @@ import { sourceChapters } from "../src/service/save-novel";
 import { ServiceRefusal } from "../src/service/service-request";
 import { notFound } from "./call";
 import { libraryOf } from "./libraries";
-import type { User } from "./people";
+import { refuseBanned, type User } from "./people";
 import type { Site } from "./site";
 import type { NewWork } from "./work-records";
 import type { World } from "./worlds";
@@ -54,6 +54,7 @@ const archivesOf = (site: Site, user: User): Archive[] =>
     .flatMap(({ id, title, snapshot }) => (snapshot && isWorld(site, snapshot) ? [{ id, title, save: snapshot }] : []));
 
 export function changeLicence(site: Site, user: User, { id, allow_derivatives }: Fields): void {
+  refuseBanned(user);
   const world = site.worlds.get(textOf(id));
   if (world?.author_id !== user.id || world.kind !== "world") throw notFound();
   world.allow_derivatives = allow_derivatives === true;
