@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { TextFile } from "../contract/bridge";
+import { decodeText } from "../contract/text-encoding";
 import { atomicWrite } from "./atomic-write";
 import type { Desktop } from "./platform/types";
 
@@ -9,7 +10,7 @@ const MAX_TEXT_BYTES = 128 * 1024 * 1024;
 
 /** The whole file as text. */
 export async function limitedText(path: string): Promise<string> {
-  return (await limitedBytes(path, MAX_TEXT_BYTES)).toString();
+  return decodeText(await limitedBytes(path, MAX_TEXT_BYTES));
 }
 
 export async function limitedBytes(path: string, limit: number): Promise<Buffer> {

@@ -1,4 +1,5 @@
 import { type Fields, textOf } from "../contract/loose-values";
+import { decodeText, hasWideMark } from "../contract/text-encoding";
 import { type Chapter, type ImportPreview, MAX_IMPORT_BYTES, MOST_CHAPTERS } from "../contract/works";
 import { extract } from "../desktop/office/extract-text";
 import { ServiceRefusal } from "../src/service/service-request";
@@ -25,18 +26,11 @@ export async function readManuscript({ filename, data_base64, encoding }: Fields
 
 const tooLarge = () => new ServiceRefusal("文件或解析后的正文超过限制，请拆分后再导入。单个文件最大 2 MiB。", 413);
 
-/** A text that isn't UTF-8 was mostly written with an older Chinese system. */
+/** What the author says of an older file counts, unless the file itself says more. */
 function decode(bytes: Buffer, encoding: unknown): string {
-  const [first, second] = bytes;
-  if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
+  if (hasWideMark(bytes)) return decodeText(bytes);
   if (bytes.includes(0)) throw new Error("这个文件不是文本，请另选一个。");
-  if (encoding === "gb18030") return new TextDecoder("gb18030").decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: encoding !== "utf-8" }).decode(bytes);
-  } catch {
-    return new TextDecoder("gb18030").decode(bytes);
-  }
+  return encoding === "gb18030" || encoding === "utf-8" ? new TextDecoder(encoding).decode(bytes) : decodeText(bytes);
 }
 
 const LONGEST_HEADING = 40;

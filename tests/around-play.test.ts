@@ -155,7 +155,7 @@ test("a conversation leaves as a text and comes back as another conversation", a
   expect(readFileSync(file, "utf8")).toMatch(/^\ufeff\[USER\]:/);
   await press("导入聊天记录");
   const picker = page.locator("input[type=file]");
-  writeFileSync(join(driven.profile, "旧.txt"), Buffer.from([0xd6, 0xd0]));
+  writeFileSync(join(driven.profile, "旧.txt"), Buffer.from("près", "latin1"));
   await picker.setInputFiles(join(driven.profile, "旧.txt"));
   await page.getByText("无法读取为 UTF-8 文本").waitFor();
   await picker.setInputFiles(file);

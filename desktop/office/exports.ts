@@ -3,6 +3,7 @@ import { access, realpath } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { isFilledText } from "../../contract/loose-values";
 import type { ExportedFile } from "../../contract/office";
+import { decodeText } from "../../contract/text-encoding";
 import { withExtension } from "../files";
 import { mediaType } from "../message-media";
 import type { Desktop } from "../platform/types";
@@ -88,8 +89,7 @@ export function createExports({ permissions, desktop, documentsFolder }: ExportP
         typeName: "JSON",
       });
       if (!path) return null;
-      const text = (await limitedRead(path, LARGEST_DEFINITION)).toString("utf8");
-      return parseJson(text.replace(/^\ufeff/, ""), "所选文件");
+      return parseJson(decodeText(await limitedRead(path, LARGEST_DEFINITION)), "所选文件");
     },
 
     async reveal({ id }: { id?: unknown }): Promise<true> {

@@ -74,7 +74,8 @@ const plain: [what: string, bytes: Buffer, name: string, text: string | RegExp][
   ["UTF-16 with its mark", Buffer.from("\ufeff潮", "utf16le"), "a.TXT", "潮"],
   ["UTF-8 with its mark", Buffer.from("\ufeff潮"), "a.md", "潮"],
   ["a picture by another name", Buffer.from([0x89, 0x50, 0]), "a.txt", /检测到二进制内容/],
-  ["another encoding", Buffer.from([0xb3, 0xb1]), "a.txt", /不是 UTF-8/],
+  ["an older Chinese encoding", Buffer.from([0xb3, 0xb1]), "a.txt", "潮"],
+  ["a Western one", Buffer.from("près", "latin1"), "a.txt", /另存为 UTF-8/],
   ["an unknown format", Buffer.from("潮"), "a.pdf", "不支持此文件格式"],
   ["no archive", Buffer.from("潮".repeat(30)), "a.docx", "Office 文件缺少有效 ZIP 索引"],
 ];

@@ -1,5 +1,6 @@
 import { extname, posix } from "node:path";
 import { SaxesParser, type SaxesTagPlain } from "saxes";
+import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import { LARGEST_TOTAL, readParts } from "./office-archive";
 
 /** Extensions of the files that the office can read. */
@@ -26,18 +27,8 @@ export async function extract(bytes: Buffer, path: string): Promise<string> {
 }
 
 function readPlainText(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  if (bytes.includes(0)) throw new Error("检测到二进制内容，请选择文本或 Office 文件");
-  return decodeStrictly(bytes);
-}
-
-/** Drops a byte-order mark. */
-export function decodeStrictly(bytes: Uint8Array): string {
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch (cause) {
-    throw new Error("文件不是 UTF-8 文本，请转换编码后重试", { cause });
-  }
+  if (!hasWideMark(bytes) && bytes.includes(0)) throw new Error("检测到二进制内容，请选择文本或 Office 文件");
+  return decodeText(bytes);
 }
 
 /** A paragraph a line. What stands in a text box follows the paragraph that holds it. */

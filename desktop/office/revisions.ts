@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -142,7 +143,8 @@ export function parseJson(text: string, what: string): unknown {
 /** The text with the encoding, byte-order mark and line ends of the old bytes. */
 function inFormOf(old: Buffer, text: string): Buffer {
   const isWide = old[0] === 0xff && old[1] === 0xfe;
-  const hasMark = isWide || (old[0] === 0xef && old[1] === 0xbb && old[2] === 0xbf);
+  // An older Chinese encoding can be read, not written. The mark tells other programs that it has changed.
+  const hasMark = isWide || !isUtf8(old) || (old[0] === 0xef && old[1] === 0xbb && old[2] === 0xbf);
   const encoding = isWide ? "utf16le" : "utf8";
   const lineEnd = old.toString(encoding).includes("\r\n") ? "\r\n" : "\n";
   return Buffer.from((hasMark ? "\ufeff" : "") + text.replace(/\r?\n/g, lineEnd), encoding);

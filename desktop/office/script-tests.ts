@@ -1,10 +1,10 @@
+import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { relative, sep } from "node:path";
 import type { ScriptPreview, ScriptReport } from "../../contract/office";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
 import { sha256 } from "../sha256";
 import { findInside, limitedRead, rootFor } from "./confinement";
-import { decodeStrictly } from "./extract-text";
 import type { PermissionsStore } from "./permissions";
 import { runWorker } from "./run-scripts";
 
@@ -120,7 +120,8 @@ async function readScripts(root: string, paths: string[]): Promise<ScriptPreview
     const bytes = await limitedRead(file, LARGEST_FILE);
     total += bytes.length;
     if (total > LARGEST_TOTAL) throw new Error("全部文件合计不能超过 512 KiB");
-    const text = decodeStrictly(bytes);
+    if (!isUtf8(bytes)) throw new Error("文件不是 UTF-8 文本，请转换编码后重试");
+    const text = new TextDecoder().decode(bytes);
     if (text.includes("\0")) throw new Error("检测到非文本文件");
     files.set(name, { name, text, hash: sha256(bytes) });
   }

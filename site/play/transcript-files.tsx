@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { TranscriptPreview } from "../../contract/play";
+import { readText } from "../../contract/text-encoding";
 import { fileName, startOf } from "../../src/story/plain-text";
 import { ActionButton } from "../controls/action-button";
 import { download } from "../controls/download";
@@ -114,16 +115,8 @@ const sample = `[USER]: 你的行动
 
 async function read(file: File, preview: ImportProps["preview"]) {
   if (file.size > LONGEST_FILE) throw new Error("TXT 文件不能超过 10 MiB。");
-  const text = decode(await file.arrayBuffer());
+  const text = await readText(file);
   return { text, report: await preview(text) };
-}
-
-function decode(bytes: ArrayBuffer): string {
-  try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch (cause) {
-    throw new Error("无法读取为 UTF-8 文本，请将文件另存为 UTF-8 后重试。", { cause });
-  }
 }
 
 export const nameOf = (file: string): string => startOf(file.replace(/\.txt$/i, ""), 150).trim() || "导入的会话";

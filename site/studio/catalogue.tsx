@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
+import { readText } from "../../contract/text-encoding";
 import { ask } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
 import { Failure } from "../controls/outcome";
@@ -220,7 +221,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
               accept=".json"
               className="wr-btn text"
               disabled={isBusy}
-              onFile={file => onImport(() => file.text())}
+              onFile={file => onImport(() => readText(file))}
             >
               导入配置（json 文件）
             </FileButton>

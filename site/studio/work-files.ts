@@ -2,6 +2,7 @@ import type { SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { readSiteConfig } from "../../contract/site-config";
 import type { StudioConfig } from "../../contract/studio";
+import { readText } from "../../contract/text-encoding";
 import { parseJsonFile } from "../../src/story/json-file";
 import { fileName } from "../../src/story/plain-text";
 import { siteConfigErrors } from "../../src/story/site-config-schema";
@@ -55,7 +56,7 @@ export async function importJson(
   read: (content: unknown) => Words,
 ): Promise<void> {
   try {
-    const text = await file.text();
+    const text = await readText(file);
     replaceWords(editor, read(readJson(text)), "文件已导入。");
     change(editor, { notice, error: "" });
   } catch (error) {

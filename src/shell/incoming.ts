@@ -1,4 +1,6 @@
 import type { TextFile } from "../../contract/bridge";
+import { readText } from "../../contract/text-encoding";
+import { failureText } from "../kit/failures";
 
 const LARGEST_FILE = 64 * 1024 * 1024;
 
@@ -31,10 +33,13 @@ export function acceptDroppedBooks(
         toast("世界书超过 64 MiB 导入上限。", "error");
         continue;
       }
-      // A folder, or a file that has gone meanwhile.
-      const text = await file.text().catch(() => null);
-      if (text === null) toast("导入失败：作品包过大或无法读取。", "error");
-      else await importWorld({ name: file.name, text });
+      try {
+        await importWorld({ name: file.name, text: await readText(file) });
+      } catch (error) {
+        // A folder, or a file that has gone meanwhile.
+        const isGone = error instanceof DOMException;
+        toast(isGone ? "导入失败：作品包过大或无法读取。" : failureText(error), "error");
+      }
     }
   }
 }
