@@ -42,6 +42,8 @@ export interface OpenedNovel extends Novel {
   chapters: OpenedChapter[];
   /** A text model is connected. */
   model: boolean;
+  /** Points that it asks for 1,000 tokens, where it is paid with points. */
+  price?: number;
 }
 
 export type NovelFormat = "html" | "txt";

@@ -354,8 +354,9 @@ export interface MediaAnswer {
   prices?: MediaPrices;
 }
 
-/** Points for a picture, and for a unit of speech. */
+/** Points for a picture, for a unit of speech, and for 1,000 tokens of a text. */
 export interface MediaPrices {
+  text: number;
   image: number;
   audio: number;
 }

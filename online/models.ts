@@ -151,7 +151,8 @@ export function checkChoice(
 }
 
 /** What the site's first models for it ask. */
-export function mediaPrices({ models }: Site): MediaPrices {
-  const priceOf = (provider: string) => models.find(one => one.provider === provider && one.is_enabled)?.price ?? 0;
-  return { image: priceOf("image"), audio: priceOf("tts") };
+export function mediaPrices(site: Site): MediaPrices {
+  const priceOf = (provider: string) =>
+    site.models.find(one => one.provider === provider && one.is_enabled)?.price ?? 0;
+  return { text: offeredModels(site)[0]?.price ?? 0, image: priceOf("image"), audio: priceOf("tts") };
 }

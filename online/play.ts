@@ -62,7 +62,10 @@ export const play: Table = {
     "GET /conversations/messages": readMessages,
     "GET /conversations/search": pass,
     "POST /conversations/unfinished": pass,
-    "POST /conversations/novel": write,
+    "POST /conversations/novel": async (call, fields) => {
+      const answer = await write(call, fields);
+      return fields.action === "open" ? { ...(answer as object), price: mediaPrices(call.site).text } : answer;
+    },
     "GET /conversations/invite": refuseInvitation,
     "POST /conversations/invite": refuseInvitation,
     "POST /messages/delete": pass,

@@ -235,9 +235,9 @@ interface PictureFormProps extends FormProps {
 }
 
 /** What making it costs, where models are paid with points. */
-const Cost = ({ points, hasOwnModel }: { points?: number; hasOwnModel: boolean }) =>
+const Cost = ({ points, hasOwnModel, also = "" }: { points?: number; hasOwnModel: boolean; also?: string }) =>
   points !== undefined && (
-    <p className="l-muted">{hasOwnModel ? "使用自定义接口，不扣积分" : `消耗 ${Math.ceil(points)} 积分`}</p>
+    <p className="l-muted">{(hasOwnModel ? "使用自定义接口，不扣积分" : `消耗 ${Math.ceil(points)} 积分`) + also}</p>
   );
 
 function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run, path, scope }: PictureFormProps) {
@@ -310,7 +310,11 @@ function PictureForm({ answer, isResting, importButton, hasOwnModel, onMake, run
         </button>
         {importButton}
       </div>
-      <Cost points={answer?.prices?.image} hasOwnModel={hasOwnModel} />
+      <Cost
+        points={answer?.prices?.image}
+        hasOwnModel={hasOwnModel}
+        also={ownWriter ? "" : `；提取人物 ${answer?.prices?.text} 积分/千Token`}
+      />
     </>
   );
 }

@@ -42,6 +42,7 @@ function partsOf(dialog: HTMLDialogElement) {
     formatField: find<HTMLSelectElement>("[name=format]"),
     revision: find<HTMLElement>(".novel-revision"),
     revised: find<HTMLElement>(".novel-revised"),
+    price: find<HTMLElement>(".novel-price"),
     takeAllButton: find("[data-act=take-all]"),
     stopButton: find("[data-act=stop]"),
     readButton: find("[data-act=read]"),
@@ -90,6 +91,8 @@ export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: N
   const canSpeak = "speechSynthesis" in window;
   parts.readButton.disabled = !canSpeak;
   parts.readButton.title = canSpeak ? "使用系统语音朗读当前章节" : "此系统没有提供本机朗读能力";
+  parts.price.textContent = `${novel.price} 积分/千Token`;
+  parts.price.hidden = !novel.price;
   for (const area of dialog.querySelectorAll<HTMLElement>("[data-loaded]")) area.hidden = false;
   showChapter(desk, desk.chapter);
   setBusy(desk, "");

@@ -135,6 +135,7 @@ const frame = html`
         <button type="button" class="wr-btn text" data-act="stop" hidden>停止整理</button>
         <button type="button" class="wr-btn text" data-act="polish" data-model>AI 整理本章</button>
         <button type="button" class="wr-btn text" data-act="polish-all" data-model>AI 整理全书</button>
+        <span class="novel-price l-muted" hidden></span>
         <button type="button" class="wr-btn text" data-act="read">朗读本章</button>
       </div>
       <div class="ui-tide"></div>

@@ -93,7 +93,7 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
         expected_app_id: session.place.id,
       });
       if (answer.file) download(answer.file.name, new Blob([answer.file.text]));
-      return answer;
+      return session.ownModel ? { ...answer, price: undefined } : answer;
     };
     openNovel("", request).catch(error => change(session, { alert: describeRequestError(error) }));
   }

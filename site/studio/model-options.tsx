@@ -7,9 +7,17 @@ interface Props {
 }
 
 /** The models that can tell the work. */
-export const ModelOptions = ({ chosen }: Props) => (
-  <Options chosen={chosen} unchosen="默认连接" labelOf={({ label, price }) => `${label}（${price}/1k）`} />
-);
+export function ModelOptions({ chosen }: Props) {
+  // A site pays its models with points, and says which one answers by itself.
+  const first = useWork(({ models }) => models.find(one => "is_recommend" in one && one.is_recommend));
+  return (
+    <Options
+      chosen={chosen}
+      unchosen={first ? `默认连接（${first.price}/1k）` : "默认连接"}
+      labelOf={({ label, price }) => `${label}（${price}/1k）`}
+    />
+  );
+}
 
 /** The models that can do one part of a work; without a choice the work's own does it. */
 export const PartModelOptions = ({ chosen }: Props) => (
