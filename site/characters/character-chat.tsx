@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
-import { flushSync } from "react-dom";
 import { useNavigate } from "react-router";
 import type { FreeReplies, SiteCharacter } from "../../contract/online";
 import { useByokSelection } from "../controls/byok";
@@ -7,6 +6,7 @@ import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { beginConversation } from "../conversation/conversations";
+import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { MemoryBoostModal } from "../conversation/memory-boost";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
@@ -52,10 +52,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   const ownText = useByokSelection("text");
   const ownVoice = useByokSelection("tts");
   const choice = useVoiceChoice();
-  const [isFolded, setFolded] = useState(() => recall(SIDE) === "1");
+  const side = useSide(SIDE);
   const [hasModels, setModels] = useState(() => recall(MODELS) === "1");
-  const [isSideOpen, setSideOpen] = useState(false);
-  const [isWhole, setWhole] = useState(false);
+  const [isWhole, setWhole] = useWholeWindow();
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
 
   const config = usePart(session, state => state.config);
@@ -85,28 +84,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
     if (config && model) chooseModel(session, model);
   }, [session, config, model]);
   useKeyboardViewport();
-  useEffect(() => {
-    if (!isWhole) return;
-    document.body.classList.add("immersive");
-    const leave = (event: KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented && !event.isComposing) setWhole(false);
-    };
-    document.addEventListener("keydown", leave);
-    return () => {
-      document.body.classList.remove("immersive");
-      document.removeEventListener("keydown", leave);
-    };
-  }, [isWhole]);
 
   const signIn = () => void navigate(signInPath(pathOfTalk(talk)));
   const onClose = () => setDialog(null);
-
-  function fold(isFolded: boolean): void {
-    remember(SIDE, isFolded ? "1" : "0");
-    flushSync(() => setFolded(isFolded));
-    // The button that was pressed is gone, and this one takes it back.
-    document.querySelector<HTMLElement>(isFolded ? ".l-unfold" : "[data-fold]")?.focus();
-  }
 
   function callUp(): void {
     if (!user) {
@@ -140,24 +120,20 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
       data-message-actions="on"
       style={worldStyleVars({ id: character.id, name: character.name })}
     >
-      {isFolded && (
-        <button type="button" className="l-unfold" title="展开侧栏" aria-label="展开侧栏" onClick={() => fold(false)}>
-          »
-        </button>
-      )}
-      {(!isFolded || isSideOpen) && (
+      {side.isFolded && <UnfoldButton side={side} title="展开侧栏" />}
+      {(!side.isFolded || side.isOpen) && (
         <CharacterSide
           talk={talk}
           characters={characters}
           onChoose={onChoose}
-          isOpen={isSideOpen}
-          onClose={() => setSideOpen(false)}
-          onFold={() => fold(true)}
+          isOpen={side.isOpen}
+          onClose={() => side.open(false)}
+          onFold={() => side.fold(true)}
           onBegin={() => (user ? void beginConversation(session) : signIn())}
         />
       )}
-      {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
-      <section className="chat" key={character.id} inert={isSideOpen}>
+      <SideMask side={side} />
+      <section className="chat" key={character.id} inert={side.isOpen}>
         <CharacterHead
           talk={talk}
           hasModels={hasModels}
@@ -165,9 +141,9 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           ownVoice={ownVoice}
           isWhole={isWhole}
           voice={choice}
-          isSideFolded={isFolded}
-          onSide={() => setSideOpen(!isSideOpen)}
-          onUnfold={() => fold(false)}
+          isSideFolded={side.isFolded}
+          onSide={() => side.open(!side.isOpen)}
+          onUnfold={() => side.fold(false)}
           onModels={() => {
             remember(MODELS, hasModels ? "0" : "1");
             setModels(!hasModels);
@@ -214,6 +190,24 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
       {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
     </main>
   );
+}
+
+/** Whether the conversation has the window to itself, until Escape. */
+function useWholeWindow(): [isWhole: boolean, setWhole: (isWhole: boolean) => void] {
+  const [isWhole, setWhole] = useState(false);
+  useEffect(() => {
+    if (!isWhole) return;
+    document.body.classList.add("immersive");
+    const leave = (event: KeyboardEvent) => {
+      if (event.key === "Escape" && !event.defaultPrevented && !event.isComposing) setWhole(false);
+    };
+    document.addEventListener("keydown", leave);
+    return () => {
+      document.body.classList.remove("immersive");
+      document.removeEventListener("keydown", leave);
+    };
+  }, [isWhole]);
+  return [isWhole, setWhole];
 }
 
 /** Before the first word. */

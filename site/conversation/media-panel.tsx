@@ -97,7 +97,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
       return "已添加到本条消息。";
     });
 
-  const place = (item: ReplyMedia, placement: "illustration" | "backdrop") => {
+  const place = (item: ReplyMedia, placement: Placement) => {
     const enabled = !item[placement];
     const told = {
       illustration: enabled ? "已插入这条回复，可随小说导出。" : "已从正文撤下，原图仍在图片历史中。",
@@ -159,51 +159,13 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
           <h3>本条消息的{name}历史</h3>
           {answer && items.length === 0 && <p className="l-muted">暂无记录</p>}
           {items.map(item => (
-            <figure key={item.id}>
-              {kind === "image" ? (
-                <img src={item.url} alt={item.name} loading="lazy" />
-              ) : (
-                // biome-ignore lint/a11y/useMediaCaption: it reads out what stands in the reply
-                <audio src={item.url} controls preload="metadata" />
-              )}
-              <figcaption>
-                <b translate="no">{item.name}</b>
-                {item.createdAt && <time dateTime={item.createdAt}>{localTime(item.createdAt)}</time>}
-              </figcaption>
-              <div className="ui-actions">
-                {kind === "image" ? (
-                  <>
-                    <button
-                      type="button"
-                      className="wr-btn text"
-                      aria-pressed={!!item.illustration}
-                      disabled={isBusy}
-                      onClick={() => void place(item, "illustration")}
-                    >
-                      {item.illustration ? "撤下插图" : "插入这条回复"}
-                    </button>
-                    <button
-                      type="button"
-                      className="wr-btn text"
-                      aria-pressed={!!item.backdrop}
-                      disabled={isBusy}
-                      onClick={() => void place(item, "backdrop")}
-                    >
-                      {item.backdrop ? "恢复作品背景" : "设为阅读背景"}
-                    </button>
-                  </>
-                ) : (
-                  extensions.has(item.type) && (
-                    <button type="button" className="wr-btn text" onClick={() => void saveSound(item)}>
-                      导出音频
-                    </button>
-                  )
-                )}
-                <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => void remove(item)}>
-                  移除
-                </button>
-              </div>
-            </figure>
+            <Made
+              key={item.id}
+              item={item}
+              isBusy={isBusy}
+              onPlace={placement => place(item, placement)}
+              onRemove={() => remove(item)}
+            />
           ))}
           {kind === "image" && sourceImages.length > 0 && (
             <details>
@@ -218,6 +180,64 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
     </Dialog>
   );
 }
+
+interface MadeParts {
+  item: ReplyMedia;
+  isBusy: boolean;
+  onPlace(placement: Placement): Promise<void>;
+  onRemove(): Promise<void>;
+}
+
+type Placement = "illustration" | "backdrop";
+
+/** A picture or sound that the reply already has. */
+const Made = ({ item, isBusy, onPlace, onRemove }: MadeParts) => (
+  <figure>
+    {item.kind === "image" ? (
+      <img src={item.url} alt={item.name} loading="lazy" />
+    ) : (
+      // biome-ignore lint/a11y/useMediaCaption: it reads out what stands in the reply
+      <audio src={item.url} controls preload="metadata" />
+    )}
+    <figcaption>
+      <b translate="no">{item.name}</b>
+      {item.createdAt && <time dateTime={item.createdAt}>{localTime(item.createdAt)}</time>}
+    </figcaption>
+    <div className="ui-actions">
+      {item.kind === "image" ? (
+        <>
+          <button
+            type="button"
+            className="wr-btn text"
+            aria-pressed={!!item.illustration}
+            disabled={isBusy}
+            onClick={() => void onPlace("illustration")}
+          >
+            {item.illustration ? "撤下插图" : "插入这条回复"}
+          </button>
+          <button
+            type="button"
+            className="wr-btn text"
+            aria-pressed={!!item.backdrop}
+            disabled={isBusy}
+            onClick={() => void onPlace("backdrop")}
+          >
+            {item.backdrop ? "恢复作品背景" : "设为阅读背景"}
+          </button>
+        </>
+      ) : (
+        extensions.has(item.type) && (
+          <button type="button" className="wr-btn text" onClick={() => void saveSound(item)}>
+            导出音频
+          </button>
+        )
+      )}
+      <button type="button" className="wr-btn text" disabled={isBusy} onClick={() => void onRemove()}>
+        移除
+      </button>
+    </div>
+  </figure>
+);
 
 interface FormProps {
   answer: MediaAnswer | undefined;

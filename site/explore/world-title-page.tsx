@@ -47,7 +47,6 @@ function TitlePage({ id }: { id: string }) {
   const path = encodeURIComponent(id);
   const entrance = `/play/${path}`;
   const enterButton = useRef<HTMLAnchorElement>(null);
-  const [tab, setTab] = useState<"comments" | "mods">("comments");
 
   const world = useLoaded(() => siteApi.get<SiteWorldAnswer>(`/apps/${path}`), id, {
     unexplained: "世界暂时无法打开，请刷新重试",
@@ -86,27 +85,7 @@ function TitlePage({ id }: { id: string }) {
     return "举报已提交，平台将在 24 小时内处理。感谢您的监督！";
   });
 
-  if (!world.value)
-    return (
-      <main id="l-main" className="content" lang={lang} dir={uiDirection(lang)}>
-        <MobileNavButton />
-        {world.failure ? (
-          <div className="l-unopened">
-            <Failure text={world.failure} />
-            <div className="ui-actions">
-              <button type="button" className="wr-btn primary" onClick={() => void reload()}>
-                {titleText("retry", lang)}
-              </button>
-              <Link className="wr-btn text" to={back}>
-                {titleText("back", lang)}
-              </Link>
-            </div>
-          </div>
-        ) : (
-          <p className="loading">{titleText("loading", lang)}</p>
-        )}
-      </main>
-    );
+  if (!world.value) return <Unopened failure={world.failure} back={back} onRetry={reload} />;
 
   const { app, cfg } = world.value;
   const quota = info.isLoading ? undefined : freeQuota(info.value, cfg);
@@ -155,26 +134,7 @@ function TitlePage({ id }: { id: string }) {
         </div>
       </article>
       {!app.is_deleted && (
-        <section className="l-talk">
-          <div className="wr-tabs">
-            <Tab isOpen={tab === "comments"} onOpen={() => setTab("comments")}>
-              评论（{comments.items.length}）
-            </Tab>
-            <Tab isOpen={tab === "mods"} onOpen={() => setTab("mods")}>
-              Mod（{mods.items.length}）
-            </Tab>
-          </div>
-          <div hidden={tab !== "comments"}>
-            <WorldComments
-              world={id}
-              comments={comments.isLoading ? undefined : comments.items}
-              isSignedIn={!!user}
-              signIn={signIn}
-              onChanged={reload}
-            />
-          </div>
-          {tab === "mods" && <Mods mods={mods.items} />}
-        </section>
+        <Talk id={id} comments={comments} mods={mods.items} isSignedIn={!!user} signIn={signIn} onChanged={reload} />
       )}
       {!!similar.value?.length && (
         <section className="l-similar">
@@ -194,6 +154,76 @@ function TitlePage({ id }: { id: string }) {
     </main>
   );
 }
+
+interface UnopenedParts {
+  failure: string;
+  /** Where the reader came from. */
+  back: string;
+  onRetry(): Promise<unknown>;
+}
+
+/** Until the world has come, or when it can't. */
+function Unopened({ failure, back, onRetry }: UnopenedParts) {
+  const { lang } = useLanguage();
+  return (
+    <main id="l-main" className="content" lang={lang} dir={uiDirection(lang)}>
+      <MobileNavButton />
+      {failure ? (
+        <div className="l-unopened">
+          <Failure text={failure} />
+          <div className="ui-actions">
+            <button type="button" className="wr-btn primary" onClick={() => void onRetry()}>
+              {titleText("retry", lang)}
+            </button>
+            <Link className="wr-btn text" to={back}>
+              {titleText("back", lang)}
+            </Link>
+          </div>
+        </div>
+      ) : (
+        <p className="loading">{titleText("loading", lang)}</p>
+      )}
+    </main>
+  );
+}
+
+interface TalkParts {
+  id: string;
+  comments: ListOf<WorldComment>;
+  mods: Mod[];
+  isSignedIn: boolean;
+  signIn: string;
+  onChanged(): Promise<unknown>;
+}
+
+/** What readers say about the world, and what they have made of it. */
+function Talk({ id, comments, mods, isSignedIn, signIn, onChanged }: TalkParts) {
+  const [tab, setTab] = useState<"comments" | "mods">("comments");
+  return (
+    <section className="l-talk">
+      <div className="wr-tabs">
+        <Tab isOpen={tab === "comments"} onOpen={() => setTab("comments")}>
+          评论（{comments.items.length}）
+        </Tab>
+        <Tab isOpen={tab === "mods"} onOpen={() => setTab("mods")}>
+          Mod（{mods.length}）
+        </Tab>
+      </div>
+      <div hidden={tab !== "comments"}>
+        <WorldComments
+          world={id}
+          comments={comments.isLoading ? undefined : comments.items}
+          isSignedIn={isSignedIn}
+          signIn={signIn}
+          onChanged={onChanged}
+        />
+      </div>
+      {tab === "mods" && <Mods mods={mods} />}
+    </section>
+  );
+}
+
+type ListOf<Item> = Pick<ReturnType<typeof useListOf<Item>>, "isLoading" | "items">;
 
 /** A list beside the world, which isn't missed when it doesn't come. */
 function useListOf<Item>(path: string, world: string, params = {}) {

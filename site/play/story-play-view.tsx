@@ -1,5 +1,4 @@
-import { type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
-import { flushSync } from "react-dom";
+import { type ComponentProps, type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../src/kit/picture-address";
 import { useByokSelection } from "../controls/byok";
@@ -10,10 +9,10 @@ import { useUnsaved } from "../controls/unsaved";
 import { PrivatePreviewBanner } from "../conversation/chat-widgets";
 import { beginAnew, openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
+import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
 import type { PlaySession } from "../conversation/play-session";
-import { recall, remember } from "../requests/page-memory";
 import { usePageName } from "../requests/tab-title";
 import { scopedSheet } from "../texts/scoped-sheet";
 import { worldStyleVars } from "../worlds/world-palette";
@@ -58,10 +57,8 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   const reader = useSettings(session.place.id);
   const isFull = useFullscreen();
   const config = usePart(session, state => state.config);
-  const openId = usePart(session, state => state.openId);
   const fontSize = usePart(session, state => state.preferences.fontSize);
-  const [isFolded, setFolded] = useState(() => recall(SIDE_KEY) === "1");
-  const [isSideOpen, setSideOpen] = useState(false);
+  const side = useSide(SIDE_KEY);
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
   const [section, setSection] = useState<Section>(session.place.isPreview ? "params" : "memory");
   const violation = usePart(session, state => state.violation);
@@ -72,12 +69,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
   const ownModels = useByokSelection();
   useKeyboardViewport();
-  const isAuthored = !!(config?.custom_css || config?.bg_image || config?.bg_mobile);
-  useEffect(() => {
-    const tell = (author: boolean) => dispatchEvent(new CustomEvent("ltxy-world-theme", { detail: { author } }));
-    tell(isAuthored);
-    return () => void tell(false);
-  }, [isAuthored]);
+  const isAuthored = useAuthorTheme(config);
 
   const showBackground = useEffectEvent(() => background || reader.change({ background: true }));
   useEffect(() => {
@@ -95,16 +87,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
     return () => document.body.classList.remove("immersive");
   }, [isFull]);
 
-  function fold(isFolded: boolean): void {
-    remember(SIDE_KEY, isFolded ? "1" : "0");
-    flushSync(() => setFolded(isFolded));
-    // The button that was pressed is gone, and this one takes it back.
-    document.querySelector<HTMLElement>(isFolded ? ".l-unfold" : "[data-fold]")?.focus();
-  }
-
   useSearchKey();
-  const onClose = () => setDialog(null);
-
   const pictures = usePictures(session, config);
   if (!config) return <Unopened session={session} />;
   const onOff = (isOn: boolean) => (isOn ? "on" : "off");
@@ -127,30 +110,20 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
         } as CSSProperties
       }
     >
-      {isFolded ? (
-        <button
-          type="button"
-          className="l-unfold"
-          title="展开会话侧栏"
-          aria-label="展开会话侧栏"
-          onClick={() => fold(false)}
-        >
-          »
-        </button>
-      ) : null}
-      {(!isFolded || isSideOpen) && (
+      {side.isFolded && <UnfoldButton side={side} title="展开会话侧栏" />}
+      {(!side.isFolded || side.isOpen) && (
         <ConversationSide
           session={session}
           world={world}
-          isOpen={isSideOpen}
-          onClose={() => setSideOpen(false)}
-          onFold={() => fold(true)}
+          isOpen={side.isOpen}
+          onClose={() => side.open(false)}
+          onFold={() => side.fold(true)}
           onRate={() => setDialog({ kind: "rating" })}
           onSearch={() => setDialog({ kind: "search" })}
         />
       )}
-      {isSideOpen && <div className="l-mask" aria-hidden="true" onClick={() => setSideOpen(false)} />}
-      <section className="chat" inert={isSideOpen}>
+      <SideMask side={side} />
+      <section className="chat" inert={side.isOpen}>
         {session.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
         <ChatHead
           session={session}
@@ -159,9 +132,9 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           reader={reader}
           ownModels={ownModels}
           isFull={isFull}
-          isSideFolded={isFolded}
-          onSide={() => setSideOpen(!isSideOpen)}
-          onUnfold={() => fold(false)}
+          isSideFolded={side.isFolded}
+          onSide={() => side.open(!side.isOpen)}
+          onUnfold={() => side.fold(false)}
           onSettings={() => setDialog({ kind: "settings" })}
         />
         <ChatSheet css={css ?? reader.value.css} scope={`(.chat) to (${HEAD})`} />
@@ -183,29 +156,56 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onMemory={() => setDialog({ kind: "memory" })}
         />
       </section>
-      {dialog?.kind === "settings" && (
-        <ChatSettings
+      {dialog && (
+        <PlayDialog
+          dialog={dialog}
           session={session}
           world={world}
           config={config}
           reader={reader}
-          section={section}
           hasTools={hasTools}
-          onClose={onClose}
-          onSection={setSection}
           onTools={setTools}
           css={css ?? reader.value.css}
           onCss={setCss}
+          section={section}
+          onSection={setSection}
+          onClose={() => setDialog(null)}
         />
       )}
-      {dialog?.kind === "search" && (
+      {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
+    </main>
+  );
+}
+
+/** Whether the author has given the page a look of their own. What stands around the page is told too. */
+function useAuthorTheme(config: PlayConfig | null): boolean {
+  const isAuthored = !!(config?.custom_css || config?.bg_image || config?.bg_mobile);
+  useEffect(() => {
+    const tell = (author: boolean) => dispatchEvent(new CustomEvent("ltxy-world-theme", { detail: { author } }));
+    tell(isAuthored);
+    return () => void tell(false);
+  }, [isAuthored]);
+  return isAuthored;
+}
+
+interface DialogParts extends ComponentProps<typeof ChatSettings> {
+  dialog: OpenDialog;
+}
+
+function PlayDialog({ dialog, ...parts }: DialogParts) {
+  const { session, config, onClose } = parts;
+  const openId = usePart(session, state => state.openId);
+  return (
+    <>
+      {dialog.kind === "settings" && <ChatSettings {...parts} />}
+      {dialog.kind === "search" && (
         <SessionSearch
           find={(text, offset) => searchConversations(session, text, offset)}
           select={hit => openConversation(session, hit.conversation_id, { reach: hit.message_id ?? undefined })}
           onClose={onClose}
         />
       )}
-      {dialog?.kind === "memory" && openId && (
+      {dialog.kind === "memory" && openId && (
         <Memory
           key={openId}
           conversation={openId}
@@ -216,11 +216,10 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onClose={onClose}
         />
       )}
-      {dialog?.kind === "rating" && <RatingDialog session={session} onClose={onClose} />}
-      {dialog?.kind === "cost" && <CostDialog session={session} onClose={onClose} message={dialog.message} />}
-      {dialog?.kind === "widget" && <WidgetDialog session={session} onClose={onClose} {...dialog} />}
-      {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
-    </main>
+      {dialog.kind === "rating" && <RatingDialog session={session} onClose={onClose} />}
+      {dialog.kind === "cost" && <CostDialog session={session} onClose={onClose} message={dialog.message} />}
+      {dialog.kind === "widget" && <WidgetDialog session={session} onClose={onClose} {...dialog} />}
+    </>
   );
 }
 
