@@ -54,92 +54,13 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
   const { lang, t } = useLanguage();
   const navigate = useNavigate();
   const say = (key: ImportTextKey) => importText(key, lang);
-  const [state, setState] = useState(empty);
-  const [encoding, setEncoding] = useState("auto");
+  const chooser = useRef<HTMLInputElement>(null);
+  const { state, encoding, setEncoding, take, read, create, edit, putAside } = useImport(onClose);
   const { file, preview, phase, error } = state;
   const isBusy = phase !== "";
-  const isAtWork = useRef(false);
-  const fileReader = useRef<FileReader | null>(null);
-  /** Counts what was begun: only the answer to the last one is heard. */
-  const generation = useRef(0);
-  const requestId = useRef("");
-  const chooser = useRef<HTMLInputElement>(null);
-  const change = (fields: Partial<State>) => setState(state => ({ ...state, ...fields }));
-
-  function cancel(): void {
-    generation.current++;
-    fileReader.current?.abort();
-    isAtWork.current = false;
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it ends with the dialog
-  useEffect(() => cancel, []);
-
-  function close(): void {
+  const close = () => {
     if (phase !== "creating") onClose();
-  }
-
-  function take(files: FileList | File[]): void {
-    const [file, ...others] = files;
-    if (file && others.length === 0) void read(file);
-    else change({ error: { key: "one_file", detail: "" } });
-  }
-
-  async function read(chosen: File): Promise<void> {
-    if (isAtWork.current) return;
-    const fault = checkImportFile(chosen);
-    requestId.current = "";
-    const begun = { preview: undefined, hasRights: false };
-    if (fault) return change({ ...begun, file: undefined, error: { key: fault, detail: "" } });
-    isAtWork.current = true;
-    change({ ...begun, file: chosen, error: undefined, phase: "reading" });
-    const own = ++generation.current;
-    const isCurrent = () => own === generation.current;
-    try {
-      const data_base64 = await readFileBase64(chosen, fileReader);
-      if (!isCurrent()) return;
-      const answer = await siteApi.post<{ preview: unknown }>("/ip/import-file", {
-        filename: chosen.name,
-        data_base64,
-        encoding: /\.docx$/i.test(chosen.name) ? "auto" : encoding,
-        // Reading it again does no harm, so nobody needs to compare two files of this size.
-        request_id: newRequestId(),
-      });
-      if (!isCurrent()) return;
-      const preview = normalizeImportPreview(answer.preview);
-      requestId.current = newRequestId();
-      change({ preview, title: [...preview.title].slice(0, MOST_TITLE_LETTERS).join("") });
-    } catch (error) {
-      if (isCurrent()) change({ error: describeReading(error) });
-    }
-    if (!isCurrent()) return;
-    isAtWork.current = false;
-    change({ phase: "" });
-  }
-
-  async function create(): Promise<void> {
-    if (isAtWork.current || !preview) return;
-    let body: Record<string, unknown>;
-    try {
-      body = importDraftBody(preview, state.title, state.language, state.hasRights, requestId.current);
-    } catch (error) {
-      const isTitle = error instanceof Error && error.message === "title_error";
-      return change({ error: { key: isTitle ? "title_error" : "preview_error", detail: "" } });
-    }
-    isAtWork.current = true;
-    change({ error: undefined, phase: "creating" });
-    const own = ++generation.current;
-    try {
-      const { work } = await siteApi.post<{ work?: Partial<CreativeWork> }>("/ip/workshop", body);
-      if (own !== generation.current) return;
-      if (!work?.id) throw new Error("create_error");
-      void navigate(`/workshop?kind=novel&work=${encodeURIComponent(work.id)}`);
-      return onClose();
-    } catch (error) {
-      if (own !== generation.current) return;
-      isAtWork.current = false;
-      change({ phase: "", error: describeFailure(error, "create_error") });
-    }
-  }
+  };
 
   const signIn = (
     <button type="button" className="wr-btn" onClick={() => navigate("/auth?mode=login")}>
@@ -180,13 +101,9 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
             say={say}
             isBusy={isBusy}
             name={preview.filename || file?.name || ""}
-            onChange={fields => {
-              if ("title" in fields || "language" in fields) requestId.current = newRequestId();
-              change(fields);
-            }}
+            onChange={edit}
             onReplace={() => {
-              requestId.current = "";
-              setState({ ...empty, language: state.language });
+              putAside();
               chooser.current?.click();
             }}
           />
@@ -246,6 +163,109 @@ function ImportDialog({ isSignedIn, onClose }: { isSignedIn: boolean; onClose():
       )}
     </IpDialog>
   );
+}
+
+/** Reads a file, and makes a novel of it when its author agrees. */
+function useImport(onClose: () => void) {
+  const navigate = useNavigate();
+  const [state, setState] = useState(empty);
+  const [encoding, setEncoding] = useState("auto");
+  const isAtWork = useRef(false);
+  const fileReader = useRef<FileReader | null>(null);
+  /** Counts what was begun: only the answer to the last one is heard. */
+  const generation = useRef(0);
+  const requestId = useRef("");
+  const change = (fields: Partial<State>) => setState(state => ({ ...state, ...fields }));
+
+  function cancel(): void {
+    generation.current++;
+    fileReader.current?.abort();
+    isAtWork.current = false;
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it ends with the dialog
+  useEffect(() => cancel, []);
+
+  function take(files: FileList | File[]): void {
+    const [file, ...others] = files;
+    if (file && others.length === 0) void read(file);
+    else change({ error: { key: "one_file", detail: "" } });
+  }
+
+  async function read(chosen: File): Promise<void> {
+    if (isAtWork.current) return;
+    const fault = checkImportFile(chosen);
+    requestId.current = "";
+    const begun = { preview: undefined, hasRights: false };
+    if (fault) return change({ ...begun, file: undefined, error: { key: fault, detail: "" } });
+    isAtWork.current = true;
+    change({ ...begun, file: chosen, error: undefined, phase: "reading" });
+    const own = ++generation.current;
+    const isCurrent = () => own === generation.current;
+    try {
+      const data_base64 = await readFileBase64(chosen, fileReader);
+      if (!isCurrent()) return;
+      const answer = await siteApi.post<{ preview: unknown }>("/ip/import-file", {
+        filename: chosen.name,
+        data_base64,
+        encoding: /\.docx$/i.test(chosen.name) ? "auto" : encoding,
+        // Reading it again does no harm, so nobody needs to compare two files of this size.
+        request_id: newRequestId(),
+      });
+      if (!isCurrent()) return;
+      const preview = normalizeImportPreview(answer.preview);
+      requestId.current = newRequestId();
+      change({ preview, title: [...preview.title].slice(0, MOST_TITLE_LETTERS).join("") });
+    } catch (error) {
+      if (isCurrent()) change({ error: describeReading(error) });
+    }
+    if (!isCurrent()) return;
+    isAtWork.current = false;
+    change({ phase: "" });
+  }
+
+  async function create(): Promise<void> {
+    const { preview } = state;
+    if (isAtWork.current || !preview) return;
+    let body: Record<string, unknown>;
+    try {
+      body = importDraftBody(preview, state.title, state.language, state.hasRights, requestId.current);
+    } catch (error) {
+      const isTitle = error instanceof Error && error.message === "title_error";
+      return change({ error: { key: isTitle ? "title_error" : "preview_error", detail: "" } });
+    }
+    isAtWork.current = true;
+    change({ error: undefined, phase: "creating" });
+    const own = ++generation.current;
+    try {
+      const { work } = await siteApi.post<{ work?: Partial<CreativeWork> }>("/ip/workshop", body);
+      if (own !== generation.current) return;
+      if (!work?.id) throw new Error("create_error");
+      void navigate(`/workshop?kind=novel&work=${encodeURIComponent(work.id)}`);
+      return onClose();
+    } catch (error) {
+      if (own !== generation.current) return;
+      isAtWork.current = false;
+      change({ phase: "", error: describeFailure(error, "create_error") });
+    }
+  }
+
+  return {
+    state,
+    encoding,
+    setEncoding,
+    take,
+    read,
+    create,
+    /** What is asked for is another novel from now on. */
+    edit(fields: Partial<State>): void {
+      if ("title" in fields || "language" in fields) requestId.current = newRequestId();
+      change(fields);
+    },
+    putAside(): void {
+      requestId.current = "";
+      setState({ ...empty, language: state.language });
+    },
+  };
 }
 
 const codes: Record<number, ImportTextKey> = { 401: "session_error", 413: "size_error", 415: "type_error" };
