@@ -140,10 +140,10 @@ const ownView = ({ owner_id: _, ...work }: StoredWork): CreativeWork => work;
 function createWork({ site, user }: UserCall, fields: Fields): { work: CreativeWork } {
   refuseBanned(user);
   if (fields.kind !== "novel") throw new Error("这里只能创作小说。");
-  const { title, language, allow_derivatives, content } = readFields("novel", fields);
+  const written = readFields("novel", fields);
   // Only a manuscript that is brought in has something to read from the start.
-  if (hasContent(content) && fields.rights_confirmed !== true) throw new Error("请先确认你拥有作品的权利。");
-  return { work: ownView(addWork(site, user, { kind: "novel", title, language, allow_derivatives, content })) };
+  if (hasContent(written.content) && fields.rights_confirmed !== true) throw new Error("请先确认你拥有作品的权利。");
+  return { work: ownView(addWork(site, user, { kind: "novel", ...written })) };
 }
 
 /** What says the same as before is no change, so that the version stays. */
