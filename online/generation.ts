@@ -18,7 +18,7 @@ import {
 import { failureText } from "../src/kit/failures";
 import { polishPieces } from "../src/service/save-novel";
 import { ServiceRefusal } from "../src/service/service-request";
-import { endOf, startOf, withoutFence } from "../src/story/plain-text";
+import { endOf, jsonIn, startOf } from "../src/story/plain-text";
 import { notFound } from "./call";
 import { refuseForcedWords } from "./forced-words";
 import { bookPoints, spendPoints } from "./ledger";
@@ -275,14 +275,9 @@ async function write(site: Site, user: User, job: StoredJob, order: Order): Prom
 const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
 
 function readAnswer(answer: string): Fields {
-  const text = withoutFence(answer);
-  try {
-    const value: unknown = JSON.parse(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1));
-    if (isRecord(value)) return value;
-  } catch {
-    // It isn't what was asked for.
-  }
-  throw notAsAsked();
+  const value = jsonIn(answer);
+  if (!isRecord(value)) throw notAsAsked();
+  return value;
 }
 
 function readOutline(answer: string): Production["outline"] {

@@ -1,4 +1,5 @@
 import type { ModelMessage } from "../../contract/bridge";
+import { cutText } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { whileResting } from "../kit/dialogs";
@@ -7,7 +8,7 @@ import { option, selectField } from "../kit/form-fields";
 import { html } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
 import { dialog } from "../kit/world-ui";
-import { jsonIn, startOf } from "../story/plain-text";
+import { endedRecord, jsonIn, startOf } from "../story/plain-text";
 import { changeStory } from "../story/site-config-draft";
 import { exportSiteConfig } from "../story/site-config-export";
 import { openingOf } from "../story/world-engine";
@@ -154,18 +155,22 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
         role: "user",
         content: JSON.stringify({ 字段: range.value, 作品: work, 要求: wish.value }),
       };
+      let notice = "";
       const answer = await ctx.api.chat({
         purpose: "create",
         connectionId: model.value || undefined,
         messages: [{ role: "system", content: SYSTEM }, ...talk.slice(-8), question],
         isDialogue: true,
+        onCut: cut => (notice = cutText(cut, "模型的回答")),
         signal: abort.signal,
       });
-      const found = proposal(answer, range.value);
+      const written = notice ? endedRecord(answer) : answer;
+      if (!written) throw new Error(notice);
+      const found = proposal(written, range.value);
       talk.push(question, { role: "assistant", content: JSON.stringify(found) });
       show(found);
       wish.value = "";
-      say("可采用候选，也可补充要求继续修改。");
+      say(`${notice}可采用候选，也可补充要求继续修改。`);
     } catch (error) {
       if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`, true);
     }

@@ -168,7 +168,8 @@ async function ask(
   const answer = await write(referenceLengths);
   const text = withoutFence(startOf(answer, 100_000));
   if (!text) throw new Error("模型未返回内容。");
-  const parsed = [text, notice && endedRecord(text)].map(jsonIn).find(isRecord);
+  const found = jsonIn(notice ? endedRecord(text) : text);
+  const parsed = isRecord(found) ? found : undefined;
   if (notice && !parsed && isInPieces(text)) throw new Error(notice);
   return { text, parsed, notice };
 }

@@ -120,7 +120,7 @@ test("a dialogue is asked again with its newer half where no room is left, and l
 
 test("what a slow model has written in time goes to whoever takes a cut reply", async () => {
   let thoughts = "";
-  const { calls } = shell({}, async (_run, tell) => {
+  const { calls, db } = shell({}, async (_run, tell) => {
     tell(`${thoughts}灯亮了。雾`);
     throw new Error(`Error invoking remote method 'model:run': Error: ${REPLY_LATE}`);
   });
@@ -129,6 +129,9 @@ test("what a slow model has written in time goes to whoever takes a cut reply", 
   expect(onCut.mock.calls).toEqual([["time"]]);
   await expect(calls.chat({ messages })).rejects.toThrow(REPLY_LATE);
   thoughts = "<think>";
+  await expect(calls.chat({ messages, onCut })).rejects.toThrow(REPLY_LATE);
+  thoughts = "先想想。";
+  db.settings.connections = [{ ...connection, model: "moon-r1" }];
   await expect(calls.chat({ messages, onCut })).rejects.toThrow(REPLY_LATE);
 });
 

@@ -154,7 +154,8 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         if (signal?.aborted) throw stopped();
         const { content, cut, usage } = answer;
         // Whose thoughts have no beginning has written nothing else yet when they have no end.
-        const isThinking = !!cut && thinkers.has(writer) && !/<\/?think>/i.test(content);
+        const mayThink = thinkers.has(writer) || (cut === "time" && /r1|qwq|think|reason/i.test(model));
+        const isThinking = !!cut && mayThink && !/<\/?think>/i.test(content);
         const text = isThinking ? "" : withoutThinking(content);
         if (cut === "time" && !text.trim()) throw new Error(REPLY_LATE);
         filter.end();
