@@ -1,4 +1,7 @@
 import { afterAll, expect, test, vi } from "vitest";
+import type { Book } from "../contract/library";
+import type { OpenedNovel } from "../contract/novel";
+import type { Conversation, ConversationCode, MessagesAnswer } from "../contract/play";
 import type { DraftView, StudioApp, WorldPackage } from "../contract/studio";
 import { cardConfig } from "../src/bonds/card-studio";
 import { testService } from "../src/service/test-service";
@@ -43,7 +46,7 @@ vi.stubGlobal(
   },
 );
 // They ask the service through what is put in place above.
-const { siteApi } = await import("../site/requests/site-api");
+const { siteApi, streamPost } = await import("../site/requests/site-api");
 const { importStudioConfig } = await import("../site/studio/catalogue-works");
 const { createEditor } = await import("../site/studio/work-editor");
 const { exportWorkConfig } = await import("../site/studio/work-files");
@@ -89,10 +92,63 @@ test("a world-book file from the site holds all that its author has set", async 
   const first = JSON.parse(await exported(id));
   await siteApi.post(`/my/apps/${id}/mods`, { name: "夜色", content: "灯都灭了。", is_public: true });
   await siteApi.post(`/my/apps/${id}/publish`, {});
-  const { text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
-  const book = await unpackWorld(text);
-  home = "application";
-  application.db.books.push(book);
+  const book = await takenHome(id);
   expect(JSON.parse(await exported(book.id))).toEqual({ ...first, tip_goal: 0 });
   expect(book.publishedMods).toMatchObject([{ name: "夜色", content: "灯都灭了。" }]);
 });
+
+/** Puts a published work of the site onto the application's shelf. */
+async function takenHome(id: string): Promise<Book> {
+  const { text } = await siteApi.get<WorldPackage>(`/my/apps/${id}/world-package`);
+  const book = await unpackWorld(text);
+  application.db.books.push(book);
+  home = "application";
+  return book;
+}
+
+test("a conversation goes to the application and back with every turn, as a code and as a transcript", async () => {
+  home = "site";
+  const id = await write({ mode: "advanced" });
+  await siteApi.post(`/my/apps/${id}/publish`, {});
+  const { id: app_id } = await takenHome(id);
+  home = "site";
+  const { id: conversation_id } = await siteApi.post<Conversation>("/apps/conversations", { app_id, name: "第一次" });
+  const place = { app_id, conversation_id };
+  site.models.reply("[AI]:\n潮声很近。\n=====");
+  const inputs = { name: "阿澜", trade: "水手" };
+  for (const query of ["俺去白礁\n听钟", "看海"])
+    await streamPost("/apps/chat-messages", { ...place, query, inputs }, () => {});
+  site.models.reply();
+  const { items } = await siteApi.get<MessagesAnswer>("/conversations/messages", place);
+  await siteApi.post(`/messages/${encodeURIComponent(items.at(-1)?.id ?? "")}/illustrate`, {
+    ...place,
+    prompt: "灯塔",
+  });
+  await siteApi.post("/conversations/memory", { ...place, summary: "到过白礁。", world: "钟响过。", summary_on: true });
+
+  const first = await takenAlong(place);
+  let taken = first;
+  for (const next of ["application", "site", "application", "site"] as const) {
+    home = next;
+    const bring = (from: object) =>
+      siteApi.post<Conversation>("/conversations/import", { ...from, app_id, expected_app_id: app_id });
+    const { id: told } = await bring({ format: "txt", text: taken.transcript, confirm_partial: true, name: "TXT" });
+    expect((await takenAlong({ app_id, conversation_id: told })).transcript).toBe(first.transcript);
+    taken = await takenAlong({ app_id, conversation_id: (await bring({ code: taken.code })).id });
+    expect({ ...taken, code: "" }).toEqual({ ...first, code: "", name: "第一次 · 读档" });
+  }
+});
+
+/** A conversation in each form in which it can leave a home. */
+async function takenAlong(place: { app_id: string; conversation_id: string }) {
+  const { code } = await siteApi.post<ConversationCode>("/conversations/export", place);
+  const { text: transcript } = await siteApi.post<{ text: string }>("/conversations/export", {
+    ...place,
+    format: "txt",
+  });
+  const { chapters } = await siteApi.post<OpenedNovel>("/conversations/novel", { ...place, action: "open" });
+  const { name, ltxy } = JSON.parse(Buffer.from(code, "base64url").toString());
+  const { summary, world } = ltxy.replicaMemory ?? {};
+  const { turns, identity, identityFields, replicaOpening } = ltxy;
+  return { code, name, transcript, chapters, turns, identity, identityFields, replicaOpening, summary, world };
+}

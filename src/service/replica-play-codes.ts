@@ -77,7 +77,9 @@ export function importCode(book: Book, code: unknown): Save {
   const { app, name, msgs, ltxy } = decode(code);
   const isFitting = Array.isArray(msgs) && msgs.length > 0 && msgs.length <= MOST_MESSAGES;
   if (!isFitting || !validBookId(book, textOf(app))) throw new Error("存档所属作品或消息内容不匹配。");
-  const save = freshSave(book, `${startOf(textOf(name) || "读档", 150)}${COPY}`);
+  // A conversation that has travelled before says so once.
+  const original = textOf(name).replace(/(?: · 读档)+$/, "");
+  const save = freshSave(book, `${startOf(original || "读档", 150)}${COPY}`);
   const isSameEdition = isRecord(ltxy) && textOf(ltxy.version) === String(book.version);
   if (isSameEdition && Array.isArray(ltxy.turns) && ltxy.turns.length > 0) restore(save, ltxy, ltxy.turns);
   else rebuild(save, msgs);
