@@ -147,6 +147,19 @@ test("sends a voice clip of up to 3 MiB and gives its words", async () => {
   }
 });
 
+const recordings: [head: string, file: object][] = [
+  ["\x1aE\xdf\xa3", { name: "speech.webm", type: "audio/webm" }],
+  ["\0\0\0\x1cftypiso5", { name: "speech.mp4", type: "audio/mp4" }],
+  ["OggS", { name: "speech.ogg", type: "audio/ogg" }],
+];
+test("sends a recording as what it is", async () => {
+  const call = await openPage();
+  for (const [head, file] of recordings) {
+    await call("model:transcribe", { id: "call", bytes: Buffer.from(head, "latin1") });
+    expect(service.requests.at(-1)?.body.file).toMatchObject(file);
+  }
+});
+
 const heads: [kind: string, head: string, type: string][] = [
   ["image", "\xff\xd8\xff\xe0", "image/jpeg"],
   ["image", "RIFF\0\0\n\0WEBP", "image/webp"],

@@ -38,11 +38,19 @@ export async function generateMedia({ input, ...service }: MediaService & { inpu
 export async function transcribe({ bytes, ...service }: MediaService & { bytes: Uint8Array }): Promise<string> {
   const form = new FormData();
   form.set("model", service.model);
-  form.set("file", new File([Buffer.from(bytes)], "speech.webm", { type: "audio/webm" }));
+  const ending = endingOf(bytes);
+  form.set("file", new File([Buffer.from(bytes)], `speech.${ending}`, { type: `audio/${ending}` }));
   const text = valueAt(await readJson(await post(service, "/audio/transcriptions", form)), "text");
   if (typeof text !== "string" || !text.trim() || text.length > 6000)
     throw new Error("未识别到可用的语音，请再说一次。");
   return text.trim();
+}
+
+/** Our windows record WebM, and the site's readers whatever their browser does. */
+function endingOf(clip: Uint8Array): string {
+  const head = Buffer.from(clip.subarray(0, 8)).toString("latin1");
+  if (head.startsWith("ftyp", 4)) return "mp4";
+  return head.startsWith("OggS") ? "ogg" : "webm";
 }
 
 /** The type that the first bytes of a file show, whatever a service calls it. */
