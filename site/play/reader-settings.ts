@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { type ReaderChange, type ReaderSettings, readReaderSettings } from "../../contract/reader-settings";
 import { type Host, useHost } from "../requests/host";
+import { recall } from "../requests/page-memory";
 import { useSession } from "../requests/session";
 
 /** What the play page hands to everything that shows or changes these settings. */
@@ -112,7 +113,7 @@ const keepHere =
   (reader?: string): NonNullable<Host["readerSettings"]> =>
   async (book, change) => {
     const key = `ltxy:play:appearance:1:${book}${reader ? `:${reader}` : ""}`;
-    const settings = readReaderSettings(JSON.parse(localStorage.getItem(key) ?? "{}"));
+    const settings = readReaderSettings(JSON.parse(recall(key) ?? "{}"));
     if (!change) return settings;
     const next = changed(settings, change);
     localStorage.setItem(key, JSON.stringify(next));

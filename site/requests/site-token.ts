@@ -1,3 +1,5 @@
+import { recall, remember } from "./page-memory";
+
 const TOKEN = "brightmoor_token";
 
 /** Read once: the browser takes some milliseconds to open a page's storage. */
@@ -6,20 +8,17 @@ let token: string | undefined;
 /** What the page asks with; an empty text when nobody is signed in. */
 export const readSiteToken = (): string => (token ??= readStored());
 
-const readStored = (): string => localStorage.getItem(TOKEN) ?? "";
+const readStored = (): string => recall(TOKEN) ?? "";
 
 export function storeSiteToken(next: string | null): void {
   token = next ?? "";
   // Requests go first.
-  queueMicrotask(() => {
-    if (next) localStorage.setItem(TOKEN, next);
-    else localStorage.removeItem(TOKEN);
-  });
+  queueMicrotask(() => remember(TOKEN, next || null));
 }
 
 /** The service doesn't know the page's token any more. Another tab may have stored a new one, which stays. */
 export function dropDeadToken(): void {
-  if (readStored() === token) localStorage.removeItem(TOKEN);
+  if (readStored() === token) remember(TOKEN, null);
 }
 
 /** Begins anew with what is stored. */

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
+import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
@@ -111,7 +112,7 @@ export function AiModelSelect() {
 
   function choose(model: string): void {
     changeAssist(editor, { model });
-    localStorage.setItem(ASSIST_MODEL, model);
+    remember(ASSIST_MODEL, model);
   }
 
   return (

@@ -12,6 +12,7 @@ import type {
   WorkChange,
 } from "../../contract/studio";
 import { change, type Store } from "../controls/store";
+import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import { dropDraft, type KeptDraft, keepDraft, newDraftKey, type Words } from "./kept-drafts";
@@ -119,7 +120,7 @@ export function createEditor(userId: string, { app, config }: DraftView, kept: K
       assist: {
         mode: "all",
         brief: "",
-        model: localStorage.getItem(ASSIST_MODEL) ?? "",
+        model: recall(ASSIST_MODEL) ?? "",
         field: null,
         isBusy: false,
         notice: "",
