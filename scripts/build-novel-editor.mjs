@@ -5,13 +5,16 @@ import { root } from "./prepare.mjs";
  * The main window, guest windows and the browser edition load the same script, each by a tag of its own. What the module
  * exports is the page-wide object; its style sheet lies beside it under the same name.
  * @param {string} outDir
+ * @param {string | string[]} target Browsers, each with its oldest version.
+ * @param {import("vite").Plugin[]} [plugins]
  */
-export async function buildNovelEditor(outDir) {
+export async function buildNovelEditor(outDir, target, plugins) {
   await build({
     root,
     configFile: false,
     publicDir: false,
     logLevel: "warn",
+    plugins,
     build: {
       lib: {
         entry: "site/novel-editor/novel-editor.ts",
@@ -21,7 +24,7 @@ export async function buildNovelEditor(outDir) {
         cssFileName: "novel-editor",
       },
       outDir,
-      target: "chrome128",
+      target,
       emptyOutDir: false,
       reportCompressedSize: false,
     },

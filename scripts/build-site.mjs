@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { build } from "vite";
 import { buildNovelEditor } from "./build-novel-editor.mjs";
 import { root } from "./prepare.mjs";
+import { namedFieldSizes, siteBrowsers } from "./site-browsers.mjs";
 
 await Promise.all([
   build({ configFile: join(root, "site", "web", "vite.config.ts"), logLevel: "warn" }),
@@ -22,5 +23,5 @@ await Promise.all([
     },
   }),
 ]);
-await buildNovelEditor(join(root, "dist-site"));
+await buildNovelEditor(join(root, "dist-site"), siteBrowsers, [namedFieldSizes]);
 writeFileSync(join(root, "dist-site", ".built"), "");

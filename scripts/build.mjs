@@ -24,7 +24,7 @@ await build({
     reportCompressedSize: false,
   },
 });
-await buildNovelEditor(join(out, "assets", "site-ui"));
+await buildNovelEditor(join(out, "assets", "site-ui"), "chrome128");
 await buildSite();
 cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
 // A thread starts from a file.

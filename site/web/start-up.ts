@@ -1,4 +1,6 @@
 import { askOverDialogs } from "../controls/unsaved";
+import { growFields } from "./grow-fields";
+import { holdLines } from "./hold-lines";
 
 /** What the page does before anything is drawn. */
 export function startUp(): void {
@@ -55,6 +57,12 @@ function makeUpForSafari(): void {
   // The key that takes a composed word comes after the composition there, as if it were pressed for the page.
   const isOfWord = (event: KeyboardEvent) => event.keyCode === 229 && !event.isComposing;
   addEventListener("keydown", event => isOfWord(event) && event.stopImmediatePropagation(), true);
+  // An iPhone would enlarge the page for each field with small letters, and leave it so. Two fingers enlarge it all the same.
+  const view =
+    CSS.supports("-webkit-touch-callout", "none") && document.querySelector<HTMLMetaElement>("[name=viewport]");
+  if (view) view.content += ", maximum-scale=1";
+  growFields();
+  holdLines();
 }
 
 /** The sheets know a reader's wish for strong contrast by a class. */

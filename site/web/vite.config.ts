@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { defineConfig, type Plugin, runnerImport } from "vite";
+import { namedFieldSizes, siteBrowsers } from "../../scripts/site-browsers.mjs";
 import { buildWebFonts } from "../../scripts/web-fonts.mjs";
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
@@ -12,7 +13,7 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 export default defineConfig({
   root: join(root, "site", "web"),
   cacheDir: join(root, "node_modules", ".cache", "site"),
-  plugins: [texts()],
+  plugins: [texts(), namedFieldSizes],
   build: {
     outDir: join(root, "dist-site"),
     emptyOutDir: true,
@@ -20,7 +21,7 @@ export default defineConfig({
     // The content policy refuses inlined fonts and scripts.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    target: ["chrome128", "firefox140", "safari18"],
+    target: siteBrowsers,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {

@@ -1,0 +1,45 @@
+/** Lists that are read upwards: older messages come in above, and those far away have only about their height. */
+const LISTS = ".chat-body, .l-messages";
+const ROWS = ".msg, .l-msg";
+
+/**
+ * Keeps the lines that are read in their place while what stands above them comes or changes its height, in browsers
+ * that don't do so by themselves.
+ */
+export function holdLines(): void {
+  if (CSS.supports("overflow-anchor", "auto")) return;
+  const held = new WeakSet<Element>();
+  const listen = ({ target: box }: Event) => {
+    if (!(box instanceof HTMLElement) || !box.matches(LISTS) || held.has(box)) return;
+    held.add(box);
+    hold(box);
+  };
+  addEventListener("scroll", listen, { capture: true, passive: true });
+}
+
+function hold(box: HTMLElement): void {
+  const rows = () => [...box.querySelectorAll(ROWS)];
+  const placeOf = (one: Element) => one.getBoundingClientRect().top - box.getBoundingClientRect().top + box.scrollTop;
+  let row: Element | undefined;
+  let place = 0;
+  let scrolled = 0;
+  const look = () => {
+    const { top } = box.getBoundingClientRect();
+    row = rows().find(one => one.getBoundingClientRect().bottom > top);
+    place = row ? placeOf(row) : 0;
+    scrolled = box.scrollTop;
+  };
+  const sizes = new ResizeObserver(() => {
+    // Otherwise the page itself has just moved the list.
+    if (row?.isConnected && box.scrollTop === scrolled) box.scrollTop += placeOf(row) - place;
+    look();
+  });
+  const observe = () => {
+    for (const one of rows()) sizes.observe(one);
+  };
+  new MutationObserver(observe).observe(rows()[0]?.parentElement ?? box, { childList: true });
+  // Where it was moved from here, rows may have come since.
+  box.addEventListener("scroll", () => box.scrollTop !== scrolled && look(), { passive: true });
+  observe();
+  look();
+}
