@@ -36,7 +36,7 @@ export const studio: Table = {
     "POST /my/apps/:id/preview": tryTurn,
     "GET /my/apps/:id/stats": ({ site, user }, { id }) => ({ days: playDays(site, bookOf(site, user, textOf(id))) }),
     "POST /my/apps/:id/mods": pass,
-    "GET /my/apps/:id/world-package": pass,
+    "GET /my/apps/:id/world-package": call => pass(call).catch(nameTheSite),
     "POST /my/apps/:id/open-chapters": () => {
       throw new Error("剧情节点需要在桌面应用中编辑。");
     },
@@ -55,6 +55,12 @@ export const studio: Table = {
 
 function pass(call: UserCall): Promise<unknown> {
   return handOn(call, studioOf(call.site, call.user));
+}
+
+/** A work that isn't out yet is to be published here, and not on the author's own machine. */
+function nameTheSite(error: unknown): never {
+  if (error instanceof Error) error.message = error.message.replace("发布到本机", "发布");
+  throw error;
 }
 
 function assist(call: UserCall, fields: Fields): Promise<unknown> {

@@ -1,9 +1,10 @@
 import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
+import { useHost } from "../requests/host";
 import { signInPath } from "../requests/return-path";
 import "./chat-widgets.css";
 
-/** What a reply costs is between the reader and the model's own service. */
+/** What a reply costs: in the application that is between the reader and the model's own service. */
 export function ModelUsageNote({
   workflow,
   voice = false,
@@ -11,6 +12,7 @@ export function ModelUsageNote({
   workflow?: PlayConfig["workflow_billing"];
   voice?: boolean;
 }) {
+  const { application } = useHost();
   return (
     <details
       className="l-usage"
@@ -20,12 +22,16 @@ export function ModelUsageNote({
     >
       <summary>模型用量说明</summary>
       <div>
-        <p>会话使用软件中配置的模型。在线模型的费用由你的服务商结算。</p>
+        <p>
+          {application
+            ? "会话使用软件中配置的模型。在线模型的费用由你的服务商结算。"
+            : "会话使用站点的模型，以积分结算。使用自己的模型时，费用由你的服务商结算。"}
+        </p>
         {workflow?.enabled && workflow.extra_steps > 0 && (
           <p>本作品额外调用 {workflow.extra_steps} 个工作流中间步骤，分别调用各步骤的模型。</p>
         )}
-        {voice && <p>语音功能按本机配置使用。</p>}
-        <p>模型调用记录可在澜庭汐屿设置中查看。</p>
+        {voice && application && <p>语音功能按本机配置使用。</p>}
+        <p>{application ? "模型调用记录可在澜庭汐屿设置中查看。" : "积分记录可在个人中心查看。"}</p>
       </div>
     </details>
   );
@@ -33,12 +39,17 @@ export function ModelUsageNote({
 
 /** Stands over a draft that its author tries out. */
 export function PrivatePreviewBanner({ app, version }: { app: WorldApp; version?: number }) {
+  const { application } = useHost();
   return (
     <div className="l-preview" role="status">
       <b>
         {app.char_card ? "角色卡" : "作品"}私有草稿预览{version ? ` · v${version}` : ""}
       </b>
-      <p>本机草稿预览使用单独的测试会话。模型用量取决于你选择的本地或在线模型。</p>
+      <p>
+        {application
+          ? "本机草稿预览使用单独的测试会话。模型用量取决于你选择的本地或在线模型。"
+          : "草稿预览使用单独的测试会话，读者看不到。"}
+      </p>
       <Link className="wr-btn text" to={`/studio/${encodeURIComponent(app.id)}`}>
         返回编辑
       </Link>
@@ -69,10 +80,11 @@ interface ReplyCost {
 }
 
 export function MessageCostLine({ message }: { message: ReplyCost }) {
+  const { application } = useHost();
   const { points_cost = 0, total_cost = points_cost, workflow_cost = 0, reply_free } = message;
   return (
     <>
-      <span className={total_cost > 0 ? "l-paid" : undefined}>本机会话</span>
+      {application && <span className={total_cost > 0 ? "l-paid" : undefined}>本机会话</span>}
       {reply_free && total_cost > 0 && <span>主回复免费</span>}
       {workflow_cost > 0 && <span>含工作流 {workflow_cost} 积分</span>}
     </>

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
+import { useHost } from "../requests/host";
 import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
@@ -11,12 +12,13 @@ import { ASSIST_MODEL, changeAssist, takeBack } from "./work-editor";
 export function AiAssistCard() {
   const editor = useEditor();
   const { mode, brief, isBusy, notice, error } = useWork(state => state.assist);
+  const { application } = useHost();
   const canAsk = !isBusy && !!brief.trim();
   return (
     <section className="st-assist" aria-labelledby="assist-title">
       <div className="st-label">
         <h2 id="assist-title">✨ AI 辅助创作</h2>
-        <p className="l-muted">使用软件设置中的模型连接</p>
+        {application && <p className="l-muted">使用软件设置中的模型连接</p>}
         <AiModelSelect />
       </div>
       <div className="la-tabs">

@@ -1,4 +1,5 @@
 import { FileButton } from "../controls/file-button";
+import { useHost } from "../requests/host";
 import { uploadMedia } from "../requests/uploads";
 import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
@@ -12,6 +13,7 @@ import { WorkPicture } from "./work-picture";
 /** The face and the voice of a character card. */
 export function CardFields() {
   const editor = useEditor();
+  const { application } = useHost();
   const avatar = useWork(({ config }) => config.char_avatar ?? "");
   const setAvatar = (value: string) => setConfigField(editor, "char_avatar", value);
   const isPicture = /^(?:\/|http|data:image\/)/.test(avatar);
@@ -42,8 +44,8 @@ export function CardFields() {
           </div>
         </div>
         <p className="l-muted">
-          人设请填写在下方「提示词」中；开场问候填写在「其他设置 →
-          对话开场白」。在本机发布后，角色卡会出现在「vozi」的角色卡书架。
+          人设请填写在下方「提示词」中；开场问候填写在「其他设置 → 对话开场白」。
+          {application ? "在本机发布后" : "通过审核后"}，角色卡会出现在「vozi」的角色卡书架。
         </p>
       </Field>
       <CardVoices />

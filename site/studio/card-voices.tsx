@@ -7,6 +7,7 @@ import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
+import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { readDataUrl } from "../requests/uploads";
 import { useEditor, useWork } from "./editor-context";
@@ -25,6 +26,7 @@ type LibraryVoice = StudioVoice & { prompt?: string; preview_url?: string; charg
 /** The voice of a character card: one that is there, or one that a service makes. */
 export function CardVoices() {
   const editor = useEditor();
+  const { application } = useHost();
   const chosen = useWork(({ config }) => config.char_voice_id ?? "");
   const voices = useLoaded(() => siteApi.get<{ items: LibraryVoice[] }>("/my/voices"), "voices");
   const [trials, setTrials] = useState({ design: "", clone: "" });
@@ -65,7 +67,7 @@ export function CardVoices() {
         ))}
         {!isListed && <option value={chosen}>{chosen}（自定义音色）</option>}
       </select>
-      <p className="l-muted">本机支持选择已安装音色。音色设计与复刻需要专用语音服务。</p>
+      <p className="l-muted">{application && "本机支持选择已安装音色。"}音色设计与复刻需要专用语音服务。</p>
       <div className="st-voices">
         <VoiceDesign
           isBusy={making.isBusy}

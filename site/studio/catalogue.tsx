@@ -65,7 +65,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
         {beginnings.map(({ title, note, choices }) => (
           <section key={title}>
             <h2>{title}</h2>
-            <p>{note}</p>
+            <p>{application ? note : note.replace("本机", "")}</p>
             <div className="st-choices">
               {choices.map(({ name, mode, isCard, icon, copy }) => (
                 <button

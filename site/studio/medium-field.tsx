@@ -3,6 +3,7 @@ import { nameOfStoredMedium } from "../../contract/guest";
 import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../controls/file-button";
 import { useAction } from "../controls/use-action";
+import { useHost } from "../requests/host";
 import { useEditor } from "./editor-context";
 import { takeFile } from "./work-media";
 
@@ -32,8 +33,13 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
 /** Windows of authors and readers load nothing from the web. */
 export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);
 
-export const WebNote = ({ address }: { address: string }) =>
-  isWebAddress(address) && <p className="l-muted">本机窗口不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>;
+export function WebNote({ address }: { address: string }) {
+  const { application } = useHost();
+  if (!isWebAddress(address)) return null;
+  return (
+    <p className="l-muted">{application ? "本机窗口" : "页面"}不会加载网络上的地址，游玩时这里是空的。请上传文件。</p>
+  );
+}
 
 export const pictureFiles = pictureTypes.join();
 

@@ -4,6 +4,7 @@ import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
 import { useAction } from "../controls/use-action";
+import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
 import { useEditor, useWork } from "./editor-context";
@@ -12,12 +13,14 @@ import { publishWork } from "./work-editor";
 /** Where readers will find the work. */
 export function PublishDestinationNote() {
   const isCard = useWork(({ app }) => !!app.char_card);
+  const { application } = useHost();
+  const shelf = isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。";
   return (
     <aside className="st-bound" aria-label="发布去向">
       <WorldIcon name={isCard ? "chat" : "compass"} />
       <b>发布去向：{isCard ? "vozi" : "汐屿轮回"}</b>
-      <span>{isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。"}</span>
-      <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>
+      <span>{application ? shelf : "提交后由站点审核，通过后所有读者都能看到。"}</span>
+      {application && <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>}
     </aside>
   );
 }
@@ -72,6 +75,10 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
   const { name, char_card } = useWork(state => state.app);
   const error = useWork(state => state.error);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
+  const { application } = useHost();
+  const shelf = char_card
+    ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
+    : "发布后，这部作品将出现在本机汐屿轮回的书架。";
   const [isBooked, setBooked] = useState(false);
   const [time, setTime] = useState("");
   const publish = async () => {
@@ -88,11 +95,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
     >
       <div className="dlg-body">
-        <p>
-          {char_card
-            ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
-            : "发布后，这部作品将出现在本机汐屿轮回的书架。"}
-        </p>
+        <p>{application ? shelf : "提交后由站点审核，通过后所有读者都能看到。"}</p>
         <Review />
         <label className="ui-tick st-when">
           <input type="checkbox" checked={isBooked} onChange={event => setBooked(event.target.checked)} />
