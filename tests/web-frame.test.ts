@@ -67,6 +67,16 @@ test("a page that couldn't be fetched says so, and comes when it is asked for ag
   await page.getByRole("heading", { name: "漫游澜庭汐屿" }).waitFor();
 });
 
+test("messages that are read in the frame are read on the page behind it too", async () => {
+  const { another } = web;
+  const { page, visit } = await another(true);
+  await visit("/user?tab=notifs", "reader@example.com");
+  await page.locator(".l-unread").first().waitFor();
+  await page.getByRole("button", { name: "消息", exact: true, description: /^3 / }).click();
+  await page.getByRole("button", { name: "全部已读" }).click();
+  await expect.poll(() => page.locator(".l-unread").count()).toBe(0);
+});
+
 test("a dialog that can't be fetched says so, and leaves the page as it is", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

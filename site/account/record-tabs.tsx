@@ -1,6 +1,7 @@
-import type { MedalWall, Notice, PointsEntry, Prop } from "../../contract/online";
+import type { MedalWall, PointsEntry, Prop } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Outcome } from "../controls/outcome";
+import { useOwnNotices } from "../controls/own-notices";
 import { useTellChange } from "../controls/own-profile";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -119,7 +120,7 @@ export function MedalsTab({ user }: TabParts) {
 }
 
 export function NotificationsTab({ user }: TabParts) {
-  const notices = useLoaded(() => siteApi.get<{ items: Notice[] }>("/user/notifications"), user.id);
+  const notices = useOwnNotices(user.id);
   return (
     <Arriving of={notices}>
       {({ items }) =>

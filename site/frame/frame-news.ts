@@ -1,14 +1,10 @@
 import { useEffect, useEffectEvent } from "react";
-import type { Announcement, Notice } from "../../contract/online";
+import type { Announcement } from "../../contract/online";
+import { useOwnNotices } from "../controls/own-notices";
 import { useOwnProfile } from "../controls/own-profile";
 import { useLoaded } from "../controls/use-loaded";
 import { recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
-
-export interface Notices {
-  items: Notice[];
-  unread: number;
-}
 
 /**
  * What the frame says besides the page. It asks for both lists again when somebody signs in or out, and when pictures are
@@ -21,7 +17,7 @@ export function useFrameNews(userId: string | null, isPictureless: boolean) {
     "site",
     { part, isReadOnce: true },
   );
-  const notices = useLoaded<Notices>(() => siteApi.get("/user/notifications"), userId, { part });
+  const notices = useOwnNotices(userId, part);
   const medals = useOwnProfile({ isReadOnce: true }).value?.medals ?? [];
   return { announcements: announcements.value ?? [], notices, medals: medals.filter(({ worn }) => worn) };
 }

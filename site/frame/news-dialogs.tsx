@@ -3,13 +3,13 @@ import { Link, useLocation } from "react-router";
 import type { Announcement } from "../../contract/online";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
+import { type Notices, readAllNotices } from "../controls/own-notices";
 import { useAction } from "../controls/use-action";
 import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { pathOf, signInPath } from "../requests/return-path";
-import { siteApi } from "../requests/site-api";
 import { faqEntries } from "./faq-entries";
-import { dismissForToday, type Notices } from "./frame-news";
+import { dismissForToday } from "./frame-news";
 import "./news-dialogs.css";
 
 interface DialogParts {
@@ -68,10 +68,7 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
   const { t } = useLanguage();
   const location = useLocation();
   const { items = [], unread = 0 } = notices.value ?? {};
-  const readAll = useAction(async () => {
-    await siteApi.post("/user/notifications/read", { all: true });
-    notices.change(known => ({ unread: 0, items: known.items.map(item => ({ ...item, is_read: true })) }));
-  });
+  const readAll = useAction(readAllNotices);
   return (
     <Dialog
       title={t("message")}

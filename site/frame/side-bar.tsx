@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
 import { Link } from "react-router";
 import type { Medal, SiteUser } from "../../contract/online";
 import { CosmicIcon, CosmicMark } from "../controls/cosmic-icon";
@@ -122,12 +122,22 @@ interface ToolParts {
   icon: string;
   className?: string;
   isPressed?: boolean;
+  /** The id of what is said besides the name. */
+  description?: string;
   children?: ReactNode;
   onClick(): void;
 }
 
-const ToolButton = ({ name, icon, className, isPressed, children, onClick }: ToolParts) => (
-  <button type="button" className={className} title={name} aria-label={name} aria-pressed={isPressed} onClick={onClick}>
+const ToolButton = ({ name, icon, className, isPressed, description, children, onClick }: ToolParts) => (
+  <button
+    type="button"
+    className={className}
+    title={name}
+    aria-label={name}
+    aria-pressed={isPressed}
+    aria-describedby={description}
+    onClick={onClick}
+  >
     <CosmicIcon name={icon} size={18} />
     {children}
   </button>
@@ -135,11 +145,22 @@ const ToolButton = ({ name, icon, className, isPressed, children, onClick }: Too
 
 function Tools({ unread, isPictureless, onPictureless, onOpen }: SideBarParts) {
   const { t } = useLanguage();
+  const unreadId = useId();
   return (
     <div className="l-side-tools">
       <ToolButton name={t("announce")} icon="announce" onClick={() => onOpen("announcements")} />
-      <ToolButton name={t("message")} icon="message" onClick={() => onOpen("messages")}>
-        {unread > 0 && <b className="badge">{unread}</b>}
+      <ToolButton
+        name={t("message")}
+        icon="message"
+        description={unread > 0 ? unreadId : undefined}
+        onClick={() => onOpen("messages")}
+      >
+        {unread > 0 && (
+          <>
+            <b className="badge">{unread}</b>
+            <span className="ui-hidden" id={unreadId}>{`${unread} ${t("frame.unread")}`}</span>
+          </>
+        )}
       </ToolButton>
       <ToolButton name={t("faq")} icon="faq" onClick={() => onOpen("faq")} />
       <LanguagePicker compact />

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent } from "react";
+import type { Notice } from "../../contract/online";
+import { siteApi } from "../requests/site-api";
+import { type Loaded, useLoaded } from "./use-loaded";
+
+export interface Notices {
+  items: Notice[];
+  unread: number;
+}
+
+const READ = "ltxy-notices-read";
+
+/** What the reader was told. All who show it know at once when it has been read. */
+export function useOwnNotices(userId: string | null, part?: string): Loaded<Notices> {
+  const notices = useLoaded<Notices>(() => siteApi.get("/user/notifications"), userId, { part });
+  const markRead = useEffectEvent(() =>
+    notices.change(({ items }) => ({ unread: 0, items: items.map(item => ({ ...item, is_read: true })) })),
+  );
+  useEffect(() => {
+    const listen = () => markRead();
+    addEventListener(READ, listen);
+    return () => removeEventListener(READ, listen);
+  }, []);
+  return notices;
+}
+
+export async function readAllNotices(): Promise<void> {
+  await siteApi.post("/user/notifications/read", { all: true });
+  dispatchEvent(new Event(READ));
+}
