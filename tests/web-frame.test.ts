@@ -67,6 +67,19 @@ test("a page that couldn't be fetched says so, and comes when it is asked for ag
   await page.getByRole("heading", { name: "漫游澜庭汐屿" }).waitFor();
 });
 
+test("whoever works with the keyboard goes on beside what has gone", async () => {
+  const { another } = web;
+  const { page, visit } = await another(true);
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await visit("/", "reader@example.com");
+  await page.getByRole("button", { name: "忽略本次签到提醒" }).press("Enter");
+  const next = await page.locator(".l-strips :is(a, button)").first().textContent();
+  await expect.poll(focused).toBe(next);
+  await visit("/stories");
+  await page.getByRole("button", { name: "下一页" }).press("Enter");
+  await expect.poll(focused).toBe("小说");
+});
+
 test("messages that are read in the frame are read on the page behind it too", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

@@ -1,6 +1,7 @@
 import { use, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useReturn } from "../requests/session";
+import { regainFocus } from "./keep-focus";
 import { WordingContext } from "./wording";
 
 export interface Action<Args extends unknown[] = []> {
@@ -29,7 +30,6 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
   async function run(...args: Args): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
-    const goBack = rememberButton();
     setState({ ...rest, isBusy: true });
     let notice = "";
     let failure = "";
@@ -42,43 +42,11 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
     isRunning.current = false;
     // At once, since a closed button takes no focus.
     flushSync(() => setState({ isBusy: false, notice, failure }));
-    goBack();
+    requestAnimationFrame(() => regainFocus());
   }
 
   const clear = () => setState(({ isBusy }) => ({ ...rest, isBusy }));
   // That one must sign in has been heeded.
   useReturn(clear);
   return { ...state, run, clear };
-}
-
-/** A button that is closed while it works loses the focus, and a dialog that opens meanwhile knows of no way back. */
-function rememberButton(): () => void {
-  const button = document.activeElement;
-  if (!(button instanceof HTMLButtonElement)) return () => {};
-  const findNear = rememberNear(button);
-  const focus = () => document.activeElement === document.body && findNear()?.focus();
-  return () =>
-    requestAnimationFrame(() => {
-      focus();
-      const dialog = document.activeElement?.closest("dialog");
-      if (!dialog?.contains(button)) dialog?.addEventListener("close", focus, { once: true });
-    });
-}
-
-/** No fields: on a phone they would bring up the keyboard. */
-const CONTROLS = "button:not(:disabled), a[href]";
-
-/** Finds the button again or, where it has gone with its row or stays closed, the control after it, or else before it. */
-function rememberNear(button: HTMLElement): () => HTMLElement | undefined {
-  const around: Element[] = [];
-  for (let one = button.parentElement; one; one = one.parentElement) around.push(one);
-  const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)];
-  const index = controls.indexOf(button);
-  const order = [...controls.slice(index), ...controls.slice(0, Math.max(index, 0)).reverse()];
-  return () => {
-    const place = around.find(one => one.isConnected);
-    // With the page or the dialog, the reader has left too.
-    if (!place?.closest("main, dialog")) return undefined;
-    return order.find(one => place.contains(one) && one.matches(CONTROLS) && one.checkVisibility());
-  };
 }

@@ -5,6 +5,7 @@ import "./site-layout.css";
 import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
+import { keepFocus } from "../controls/keep-focus";
 import { OfReader, WhenReady } from "../controls/reader";
 import { askOverDialogs } from "../controls/unsaved";
 import { PlayPage } from "../play/play-page";
@@ -22,6 +23,7 @@ const StudioRoutes = lazy(() => import("../studio/studio-routes"));
 void arrival.then(draw);
 
 askOverDialogs();
+keepFocus();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */
 const Studio = () => (

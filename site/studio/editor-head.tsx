@@ -55,16 +55,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
           导出配置
         </button>
         <Share />
-        <button
-          type="button"
-          className="wr-btn"
-          disabled={isSaving}
-          onClick={async ({ currentTarget }) => {
-            await saveWork(editor);
-            // While it was closed, it lost the focus.
-            requestAnimationFrame(() => document.activeElement === document.body && currentTarget.focus());
-          }}
-        >
+        <button type="button" className="wr-btn" disabled={isSaving} onClick={() => void saveWork(editor)}>
           {isSaving ? "保存中…" : "保存"}
         </button>
         <button type="button" className="wr-btn primary" onClick={onPublish}>

@@ -12,7 +12,6 @@ import { EditorContext, useEditor, useWork } from "./editor-context";
 import { EditorHead } from "./editor-head";
 import { FieldTalk } from "./field-talk";
 import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
-import { FocusKeeper } from "./focus-keeper";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog, SentBack } from "./publishing";
 import { WorldTab } from "./world-tab";
@@ -103,7 +102,6 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
         {tab === "kb" && <KnowledgeTab />}
         <DebugPreview />
         <Foot {...parts} />
-        <FocusKeeper />
         {field && <FieldTalk key={field} field={field} />}
         {isPublishOpen && <PublishDialog onClose={() => setPublishOpen(false)} />}
       </main>
@@ -193,9 +191,10 @@ function Tabs({ tab, onTab }: { tab: Tab; onTab(tab: Tab): void }) {
 }
 
 function WorkState() {
+  const { application } = useHost();
   const deed = useWork(({ replaced }) => replaced.at(-1)?.deed);
   const text = useWork(state => {
-    if (state.isPublishing) return "正在发布到本机…";
+    if (state.isPublishing) return application ? "正在发布到本机…" : "正在提交审核…";
     if (state.isSaving) return "正在保存…";
     return hasChanges(state) ? "有未保存修改；预览前会先保存，离开时可保留本机草稿。" : "当前内容已保存。";
   });
@@ -237,6 +236,7 @@ function Messages() {
 }
 
 function Foot({ onPreview, onPublish }: { onPreview(): void; onPublish(): void }) {
+  const { application } = useHost();
   const isBusy = useWork(({ isSaving, isPublishing }) => isSaving || isPublishing);
   return (
     <div className="st-foot">
@@ -244,7 +244,7 @@ function Foot({ onPreview, onPublish }: { onPreview(): void; onPublish(): void }
         草稿预览
       </button>
       <button type="button" className="wr-btn" onClick={onPublish}>
-        发布到本机
+        {application ? "发布到本机" : "发布"}
       </button>
     </div>
   );

@@ -1,3 +1,4 @@
+import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
 import { growFields } from "./grow-fields";
 import { holdLines } from "./hold-lines";
@@ -11,6 +12,7 @@ export function startUp(): void {
   holdInstallOffer();
   followContrast();
   askOverDialogs();
+  keepFocus();
 }
 
 interface InstallOffer extends Event {

@@ -1,4 +1,4 @@
-import { type FormEvent, useLayoutEffect, useState } from "react";
+import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
 import { useKept } from "../controls/reader";
@@ -31,6 +31,7 @@ const WORKSHOP = "/workshop?kind=novel";
 function Shelves({ kind }: { kind: WorkKind }) {
   const { lang, t } = useLanguage();
   const place = usePlace(kind);
+  const title = useRef<HTMLHeadingElement>(null);
   const [input, setInput] = useState(place.query);
   const [{ query, page }, setWanted] = useState({ query: place.query, page: place.page });
   const works = useLoaded(
@@ -55,6 +56,7 @@ function Shelves({ kind }: { kind: WorkKind }) {
   function turnTo(page: number): void {
     setWanted({ query, page });
     scrollTo({ top: 0 });
+    title.current?.focus({ preventScroll: true });
   }
 
   return (
@@ -62,7 +64,9 @@ function Shelves({ kind }: { kind: WorkKind }) {
       <IpMobileToolbar />
       <header className="ui-head">
         <div>
-          <h1>{t(`ip.library.${kind}`)}</h1>
+          <h1 ref={title} tabIndex={-1}>
+            {t(`ip.library.${kind}`)}
+          </h1>
           <p>{workshopText("发现已审核发布的作品。", lang)}</p>
         </div>
         {kind === "novel" && (

@@ -1,0 +1,65 @@
+/** No fields: on a phone they would bring up the keyboard. */
+const CONTROLS = "button:not(:disabled), a[href], summary";
+
+interface Place {
+  control: HTMLElement;
+  findNear(): HTMLElement | undefined;
+}
+
+/** What had the focus last, in the page and in each open dialog. */
+const places = new Map<Element, Place>();
+
+/**
+ * Whoever works with the keyboard goes on where they were: what was closed for a while gets the focus back, and when it has
+ * gone, with its row or its notice, the control after it gets it, or else the one before.
+ */
+export function keepFocus(): void {
+  const note = () => {
+    const { activeElement: control, body } = document;
+    if (control instanceof HTMLElement && control !== body)
+      places.set(control.closest("dialog") ?? body, { control, findNear: rememberNear(control) });
+  };
+  addEventListener("focusin", note);
+  // A press beside all controls gives the focus up, and one on a control takes it.
+  addEventListener("pointerdown", () => places.delete(frontLayer()), true);
+  addEventListener("click", note, true);
+  const look = () => {
+    if (places.size > 0 && document.activeElement === document.body) requestAnimationFrame(() => regainFocus(true));
+  };
+  const changes = { subtree: true, childList: true, attributeFilter: ["disabled", "open"] };
+  new MutationObserver(look).observe(document.body, changes);
+}
+
+/** For the end of what a button has set off. What is closed after that has no further use for the focus. */
+export function regainFocus(mayOpen = false): void {
+  const layer = frontLayer();
+  const place = places.get(layer);
+  if (!place || document.activeElement !== document.body) return;
+  const { control, findNear } = place;
+  if (mayOpen && control.isConnected && control.matches(":disabled")) return;
+  places.delete(layer);
+  // A phone's keyboard was put away.
+  if (control.isConnected && control.matches("input, textarea")) return;
+  findNear()?.focus({ preventScroll: true });
+}
+
+const frontLayer = (): Element => [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
+
+/** Finds the control again or, where it has gone or stays closed, the nearest one that is left around it. */
+function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
+  const around: Element[] = [];
+  for (let one = control.parentElement; one; one = one.parentElement) around.push(one);
+  const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)];
+  const isBefore = (one: Element) => control.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING;
+  const order = [control, ...controls.filter(one => !isBefore(one)), ...controls.filter(isBefore).reverse()];
+  const isOpen = (one: HTMLElement) => one.isConnected && one.checkVisibility() && !one.matches(":disabled");
+  return () => {
+    for (const place of around) {
+      // With the page or the dialog, the reader has left too.
+      if (!place.isConnected || !place.closest("main, dialog")) continue;
+      const near = order.find(one => place.contains(one) && isOpen(one));
+      if (near) return near;
+    }
+    return undefined;
+  };
+}
