@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { promisify } from "node:util";
@@ -54,6 +55,7 @@ export function createPages(
   const others = tables.flatMap(table => Object.entries(table.files ?? {}));
   const frames = createFrames(1024);
   const compressed = new Map<string, Promise<Buffer>>();
+  const policies = new Map<string, Promise<string>>();
 
   return async request => {
     const path = decoded(request.url.pathname);
@@ -76,6 +78,19 @@ export function createPages(
     return (await file(isPage ? "index.html" : place.slice(1), request)) ?? notThere();
   };
 
+  /** A script that stands in the page itself is known by its contents. */
+  function policyOf(page: string, version: string): Promise<string> {
+    const policy =
+      policies.get(version) ??
+      readFile(page, "utf8").then(text => {
+        const scripts = [...text.matchAll(/<script>(.*?)<\/script>/gs)].map(([, script = ""]) => script);
+        const hashes = scripts.map(script => `'sha256-${createHash("sha256").update(script).digest("base64")}'`);
+        return pagePolicy.replace("script-src 'self'", ["script-src 'self'", ...hashes].join(" "));
+      });
+    policies.set(version, policy);
+    return policy;
+  }
+
   async function file(path: string, { headers }: SchemeRequest): Promise<SchemeReply | undefined> {
     const isPlain = /^[\w./-]+$/.test(path) && !path.split("/").some(part => ["", ".", ".."].includes(part));
     const type = types.get(extname(path).toLowerCase());
@@ -88,7 +103,7 @@ export function createPages(
       const version = `W/"${info.size}-${info.mtimeMs}"`;
       const sent = {
         "Content-Type": type,
-        "Content-Security-Policy": pagePolicy,
+        "Content-Security-Policy": path === "index.html" ? await policyOf(place, version) : pagePolicy,
         "X-Content-Type-Options": "nosniff",
         "Cache-Control": hashedName.test(path) ? FOR_EVER : "no-cache",
         ETag: version,

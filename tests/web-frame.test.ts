@@ -67,6 +67,24 @@ test("a page that couldn't be fetched says so, and comes when it is asked for ag
   await page.getByRole("heading", { name: "漫游澜庭汐屿" }).waitFor();
 });
 
+test("a page that can't begin says so in the reader's language, and needs nothing else for it", async () => {
+  const { another, site } = web;
+  const { page, visit } = await another(true);
+  await visit("/manifest.webmanifest", "reader@example.com");
+  await page.evaluate(() => localStorage.setItem("bm_lang", "de"));
+  const begin = async (lost: RegExp, words: string) => {
+    await page.route(lost, route => route.abort());
+    await page.goto(`${site.address}/forum`);
+    await page.getByText(words).waitFor();
+    await page.unroute(lost);
+  };
+  await begin(/static\/index-.*js/, "Die Seite lädt noch.");
+  await begin(/static\/de-.*js/, "Die Seite lädt noch.");
+  await begin(/auth\/me/, "Das hat nicht geklappt.");
+  await page.getByRole("button", { name: "Erneut versuchen" }).click();
+  await page.getByRole("heading", { name: "论坛" }).waitFor();
+});
+
 test("whoever works with the keyboard goes on beside what has gone", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

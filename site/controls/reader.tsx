@@ -1,16 +1,30 @@
-import { createContext, type ReactNode, use, useState } from "react";
+import { type ComponentType, createContext, Fragment, type ReactNode, use, useState } from "react";
 import { useSession } from "../requests/session";
 import { WordingContext } from "./wording";
 
+interface ReadyParts {
+  children: ReactNode;
+  /** Goes around what is said until then, such as `Translated`. */
+  around?: ComponentType<{ children: ReactNode }>;
+}
+
 /** Draws nothing of a page before it is known who reads it. */
-export function WhenReady({ children }: { children: ReactNode }) {
-  const { ready, failure, retry } = useSession();
+export function WhenReady({ children, around: Around = Fragment }: ReadyParts) {
+  if (useSession().ready) return children;
+  return (
+    <Around>
+      <Waiting />
+    </Around>
+  );
+}
+
+function Waiting() {
+  const { failure, retry } = useSession();
   const wording = use(WordingContext);
-  if (ready) return children;
   if (!failure) return <p className="loading">{wording.loading}</p>;
   return (
     <main className="wr-empty">
-      <p role="alert">{failure}</p>
+      <p role="alert">{wording.describe(new Error(failure))}</p>
       <button type="button" className="wr-btn" onClick={retry}>
         {wording.retry}
       </button>

@@ -20,8 +20,11 @@ const root = document.getElementById("root") as HTMLElement;
 keepTextFaces(root);
 // Mostly the page itself is there in a moment. When it takes longer, its frame comes first.
 const page = Promise.race([loadAhead(location.pathname), new Promise(done => setTimeout(done, 200))]);
-// Without its file the page speaks Chinese.
-void Promise.all([page, loadLanguage(initialUiLanguage()).catch(console.warn)]).then(draw);
+Promise.all([page, loadLanguage(initialUiLanguage())]).then(draw, error => {
+  console.warn(error);
+  // Its sentence stands in the page in every language.
+  document.getElementById("boot-splash")?.classList.add("failed");
+});
 
 function draw(): void {
   createRoot(root).render(

@@ -3,6 +3,7 @@ import { Route, Routes } from "react-router";
 import { OfReader, WhenReady } from "../controls/reader";
 import { RedirectTo } from "../controls/redirect-to";
 import { RenderErrorBoundary } from "../controls/render-error-boundary";
+import { Translated } from "../controls/translated";
 import { SiteLayout } from "../frame/site-layout";
 import { useLanguage } from "../languages/use-language";
 import { forget, RoutedPage } from "./routed-page";
@@ -10,9 +11,9 @@ import { pages } from "./routes";
 
 /** The frame, and in it the page that the address names. */
 export function SiteRoutes() {
-  const { t } = useLanguage();
+  const { lang, t } = useLanguage();
   return (
-    <WhenReady>
+    <WhenReady around={lang === "zh-Hans" ? undefined : Translated}>
       <SiteLayout>
         <OfReader>
           <Routes>
