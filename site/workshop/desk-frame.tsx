@@ -274,6 +274,7 @@ function Stage({ desk }: Parts) {
         )}
       </div>
       {candidate && <CandidateNotice desk={desk} candidate={candidate} />}
+      {desk.notices}
       {view === "writing" && (
         <>
           <SelectionBar desk={desk} />

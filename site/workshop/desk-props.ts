@@ -46,6 +46,8 @@ export interface DeskProps {
   /** Opens a job's result, from where it can be taken. */
   onJobPreview(job: GenerationJob): void;
   onCancelJob(job: GenerationJob): void;
+  /** What the page says. It hangs over the text. */
+  notices?: ReactNode;
   /** The page's own form for the work, which the desk shows as "项目与发布". */
   children?: ReactNode;
 }

@@ -312,6 +312,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
         jobs={cycle.jobs}
         onJobPreview={cycle.showResult}
         onCancelJob={cycle.cancelJob}
+        notices={!quote && !result && <Notices editor={editor} />}
       >
         <ProjectPanel
           editor={editor}
@@ -326,7 +327,6 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
           onPreview={preview}
         />
       </DeskRoute>
-      {!quote && !result && <Notices editor={editor} />}
       {previewed === work.id && (
         <IpDialog title={t("ip.label.readonly")} wide onClose={() => setPreviewed("")}>
           <div className="dlg-body">
@@ -366,7 +366,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   );
 }
 
-/** What the page says. It floats over the desk, and an open dialog says by itself why something failed. */
+/** What the page says. An open dialog says by itself why something failed. */
 function Notices({ editor }: { editor: CreativeEditor }) {
   const { t } = useLanguage();
   const notice = usePart(editor, state => state.notice);
