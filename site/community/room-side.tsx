@@ -25,6 +25,8 @@ export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
   const here = (id: string) => (id === current ? "page" : undefined);
   return (
     <aside className="l-room-side" aria-label="会话">
+      {/* In a narrow window the open room, whose name is the page's, isn't beside it. */}
+      <h1 className="ui-hidden mob-only">会话</h1>
       <Arriving of={rooms}>
         {({ publics, directs }) => (
           <>

@@ -44,7 +44,7 @@ export function ChatHead(parts: HeadParts) {
           <WorldIcon name="back" />
         </Link>
         <small>当前世界</small>
-        <b translate="no">{world.name}</b>
+        <h1 translate="no">{world.name}</h1>
       </div>
       {session.isGuest ? null : ownModels.eff ? (
         <OwnModelSelect {...ownModels} eff={ownModels.eff} />

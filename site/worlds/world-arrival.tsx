@@ -17,7 +17,7 @@ export function WorldArrival({ app }: { app: WorldApp }) {
     <section className="l-arrival" style={worldStyleVars(world)}>
       <WorldCover app={world} />
       <div>
-        <h1 translate="no">{app.name}</h1>
+        <h2 translate="no">{app.name}</h2>
         {app.summary ? <p translate="no">{app.summary}</p> : <p {...ours}>{titleText("opening", lang)}</p>}
         <Link className="wr-btn text" to={`/app/${encodeURIComponent(app.id)}`} {...ours}>
           <WorldIcon name="back" />
