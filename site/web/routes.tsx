@@ -27,6 +27,9 @@
  * needs an `OfReader` around it. What only one home of the page has is in `useHost`. All of them lie in `controls` and
  * `requests`.
  *
+ * When a pressed control closes or goes, `keepFocus` gives the focus to the nearest one. Only a page that leads elsewhere, as
+ * to the top of a new list, moves it itself.
+ *
  * Whoever must sign in first is led there and back: `Outcome`, `Arriving` and `ActionButton` make a link of "请先登录", and
  * `signInPath` gives its address. When a session ends by itself, the frame opens the sign-in over the page, which stays as
  * it is. `openSupport` and `openLegalDocument` open the help and the site's documents from anywhere.
