@@ -139,6 +139,26 @@ test("a running reply is stopped by its task alone", async () => {
   site.models.reply();
 });
 
+test("a correction that its reader gives up ends there, and changes nothing", async () => {
+  const { id: conversation_id } = await begin(other, "lamp-keeper");
+  site.models.reply("等天亮。");
+  await say(other, { app_id: "lamp-keeper", conversation_id, query: "你在等谁？" });
+  const rows = async () => (await messages(other, conversation_id)).items.map(({ query, answer }) => query || answer);
+  const before = await rows();
+  site.models.reply({ fault: "hang" });
+  const asked = site.models.requests.length;
+  const stop = new AbortController();
+  const action = (await messages(other, conversation_id)).items.findLast(row => row.query);
+  const body = JSON.stringify({ id: action?.id, kind: "query", content: "你是谁？", request_id: crypto.randomUUID() });
+  const edit = other.fetch("/api/messages/edit", { method: "POST", body, signal: stop.signal });
+  await expect.poll(() => site.models.requests.length).toBeGreaterThan(asked);
+  stop.abort();
+  await expect(edit).rejects.toThrow();
+  await expect.poll(() => site.models.requests[asked]?.isDropped).toBe(true);
+  expect(await rows()).toEqual(before);
+  site.models.reply();
+});
+
 test("talks with a character as with a world", async () => {
   const { items } = await site.guest.get<{ items: { id: string }[] }>("/characters");
   expect(items.map(one => one.id)).toContain("night-baker");

@@ -311,9 +311,9 @@ async function readMessages(call: UserCall, fields: Fields): Promise<unknown> {
   return { ...answer, items: answer.items.map(row => ({ ...row, ...costView(call.site.replies.get(row.id)) })) };
 }
 
-/** An action in other words is played again, and paid like any other. */
+/** An action in other words is played again, and paid like any other. Whoever stops it keeps the story as it was. */
 async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
-  const { site, user } = call;
+  const { site, user, left: signal } = call;
   refuseBanned(user);
   refuseForcedWords(site, user, fields.content);
   const own = checkChoice(site, user, fields);
@@ -326,7 +326,7 @@ async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
   const bill = openBill(site, user, { appId: place.bookId, model: fields.model, isOwn: !!own, hasWorkflow });
   try {
     const onCall: Asking["onCall"] = (made, purpose) => noteCall(site, bill, made, purpose);
-    const answer = await handOn(call, place, { own, onCall });
+    const answer = await handOn(call, place, { own, signal, onCall });
     if (bill.calls.length > 0 && isRecord(answer)) {
       const id = textOf(answer.message_id).replace(/\|query$/, "|answer");
       site.replies.set(id, settle(site, user, bill, hasWorkflow));
