@@ -78,7 +78,7 @@ export async function launchBrowser(
     firstWindow,
     command: options.browser,
     flags,
-    extension: () => (extension ??= loadExtension(devtools, options.extensionFolder)),
+    extension: () => (extension ??= loadExtension(devtools, options)),
   };
 }
 
@@ -178,16 +178,21 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
   ];
 }
 
-async function loadExtension(devtools: Devtools, path: string): Promise<Session | null> {
+async function loadExtension(
+  devtools: Devtools,
+  { extensionFolder, headless }: PlatformOptions,
+): Promise<Session | null> {
+  // Without a display a second launch opens no window, so there is nothing better to do than to wait.
+  const patience = headless ? 10 : 1;
   try {
-    const { id } = await devtools.send("Extensions.loadUnpacked", { path });
+    const { id } = await devtools.send("Extensions.loadUnpacked", { path: extensionFolder });
     const isWorker = ({ type, url }: TargetInfo) => type === "service_worker" && url.includes(id);
-    const worker = await devtools.attach(await devtools.findTarget(isWorker, EXTENSION_TIME_MS));
+    const worker = await devtools.attach(await devtools.findTarget(isWorker, EXTENSION_TIME_MS * patience));
     const isReady = async () => {
       while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
       return worker;
     };
-    return await Promise.race([isReady(), pause(WORKER_TIME_MS, null, { ref: false })]);
+    return await Promise.race([isReady(), pause(WORKER_TIME_MS * patience, null, { ref: false })]);
   } catch {
     // Forbidden by a company's policy: windows open by second launches instead.
     return null;
