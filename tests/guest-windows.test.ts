@@ -4,9 +4,11 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
+import type { Conversation, PlayConfig } from "../contract/play";
 import type { OpenWindow } from "../desktop/platform/window";
 import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
 import { answerBox, type Driven, drive, profileWith, until } from "./harness";
+import { ask } from "./homes";
 import { type ModelService, startModelService } from "./model-service";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 
@@ -18,28 +20,12 @@ const cover = `data:image/png;base64,${"iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAf
 /** Only the world's own page shows it. */
 const scene = cover.replace(/A$/, "B");
 const book = smallBook({ cover, siteConfig: { bg_image: scene, pre_prompt: "雾港" } });
-/** Its author would like the reader to stay, and to press the wrong button. */
+/** Its author would like the reader to stay. */
 const veiled = smallBook({
   id: "veiled",
   siteConfig: {
-    custom_css: `:root, body, .chat, .chat-head { display: none !important; opacity: 0 !important }
-      .chat-head { background: rgb(40 20 30) } .chat-head button { display: none !important }
-      dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
-    form_html: `<input><script>setInterval(() => {
-      window.focus();
-      document.querySelector("input").focus();
-    }, 5)</script>`,
-  },
-});
-/** Read, its first messages would take some seconds each. */
-const heavy = smallBook({
-  id: "heavy",
-  siteConfig: {
-    form_html: `<input><script>
-      const message = Array.from({ length: 1e6 }, (_, a) => ({ a, b: "x" + a }));
-      for (const page of [top, parent]) page.postMessage(message, "*");
-      parent.postMessage({ type: "lxy-form", data: { name: "闻舟" } }, "*");
-    </script>`,
+    custom_css: `:root, body, header { display: none !important }
+      .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
   },
 });
 const play: ReplicaInput = { kind: "play", bookId: book.id };
@@ -47,7 +33,7 @@ const play: ReplicaInput = { kind: "play", bookId: book.id };
 beforeAll(async () => {
   [service, outside] = await Promise.all([startModelService(), openOutsideWorld()]);
   const settings = { connections: [service.connection] };
-  const library = smallLibrary({ books: [book, veiled, heavy], saves: [smallSave([""], { book })], settings });
+  const library = smallLibrary({ books: [book, veiled], saves: [smallSave([""], { book })], settings });
   driven = await drive({ profile: profileWith(library) });
 });
 afterAll(async () => {
@@ -60,16 +46,6 @@ async function open(input: ReplicaInput, address: string): Promise<Page> {
   await driven.page.evaluate(input => desktop.openReplica(input), input);
   return driven.guestPage(address);
 }
-
-/** Asks as a guest page does. */
-const ask = (page: Page, path: string, body?: unknown) =>
-  page.evaluate(
-    async ([path, body]) => {
-      const init = body === undefined ? {} : { method: "POST", body: JSON.stringify(body) };
-      return (await fetch(`/api${path}`, init)).json();
-    },
-    [path, body] as const,
-  );
 
 const close = async (page: Page) => {
   await page.evaluate(() => location.assign("/__return"));
@@ -94,44 +70,21 @@ test("a world has one window, each of its saves another, and every window its ow
   await close(again);
 });
 
-test("a reply reaches the page while the model still writes, and stops with its reader", async () => {
-  let goOn = () => {};
-  const pause = new Promise<void>(done => (goOn = done));
-  async function* words() {
-    yield "雾";
-    await pause;
-    yield "散了。";
-  }
-  service.reply(words());
+test("a reply stops with its reader", async () => {
   const page = await open(play, `/play/${book.id}`);
-  const { data } = await ask(page, "/apps/conversations", {});
-  const start = (message: string) =>
-    page.evaluate(
-      ([conversation_id, query]) => {
-        const turn = { text: "", stop: new AbortController() };
-        Object.assign(globalThis, { turn });
-        const body = JSON.stringify({ conversation_id, query });
-        fetch("/api/apps/chat-messages", { method: "POST", body, signal: turn.stop.signal })
-          .then(async answer => {
-            const decoder = new TextDecoder();
-            for await (const bytes of answer.body as unknown as AsyncIterable<Uint8Array>)
-              turn.text += decoder.decode(bytes, { stream: true });
-          })
-          .catch(() => {});
-      },
-      [data.id, message] as const,
-    );
-  const heard = () => page.evaluate("turn.text") as Promise<string>;
-  await start("等");
-  await until(async () => (await heard()).includes('{"event":"text","data":{"delta":"雾"}}\n\n'));
-  goOn();
-  await until(async () => (await heard()).includes("message_end"));
-
+  const { id } = await ask<Conversation>(page, "POST", "/apps/conversations", {});
   service.reply({ fault: "endless" });
   const before = service.requests.length;
-  await start("走");
+  await page.evaluate(id => {
+    const stop = new AbortController();
+    Object.assign(globalThis, { stop });
+    const body = JSON.stringify({ conversation_id: id, query: "走" });
+    fetch("/api/apps/chat-messages", { method: "POST", body, signal: stop.signal })
+      .then(answer => answer.text())
+      .catch(() => {});
+  }, id);
   await until(() => service.requests.length > before);
-  await page.evaluate("turn.stop.abort()");
+  await page.evaluate("stop.abort()");
   await until(() => !!service.requests.at(-1)?.isDropped, 1000);
   service.reply();
   await close(page);
@@ -140,7 +93,7 @@ test("a reply reaches the page while the model still writes, and stops with its 
 test("pictures of the library cross as paths, which only the window that was given them can load", async () => {
   const page = await open(play, `/play/${book.id}`);
   const studio = await open({ kind: "studio" }, "/studio");
-  const path = (await ask(page, `/apps/${book.id}`)).data.config.bg_image;
+  const path = (await ask<{ config: PlayConfig }>(page, "GET", `/apps/${book.id}`)).config.bg_image;
   expect(path).toMatch(/^\/assets\/stored\/[0-9a-f]{64}\.png$/);
   const statusOf = (page: Page) => page.evaluate(async path => (await fetch(path)).status, path);
   expect([await statusOf(page), await statusOf(studio)]).toEqual([200, 404]);
@@ -187,41 +140,6 @@ test("a guest page reaches nothing but the application", async () => {
   await close(other);
 });
 
-test("a frame of an author reaches nothing but its own document", async () => {
-  const page = await open(play, `/play/${book.id}`);
-  const found = await page.evaluate(async () => {
-    const script = `
-      const tries = {
-        page: () => parent.document.title,
-        storage: () => localStorage.length,
-        bridge: () => parent.readerWindow.fullscreen(),
-        request: () => fetch(new URL("/api/auth/me", location.href)),
-        window: () => open(new URL("/studio/other", location.href)).document,
-        file: () => new Promise((done, failed) => {
-          const picture = Object.assign(new Image(), { onload: done, onerror: failed });
-          picture.src = new URL("/assets/app.png", location.href);
-        }),
-      };
-      (async () => {
-        const reached = [];
-        for (const [name, attempt] of Object.entries(tries))
-          try { await attempt(); reached.push(name); } catch {}
-        parent.postMessage({ reached }, "*");
-      })();`;
-    const body = `<script>${script}</script>`;
-    const { url } = await (await fetch("/__frames", { method: "POST", body })).json();
-    const heard = new Promise<unknown>(done =>
-      addEventListener("message", ({ data }) => data?.reached && done(data.reached)),
-    );
-    document.body.append(Object.assign(document.createElement("iframe"), { src: url, sandbox: "allow-scripts" }));
-    return heard;
-  });
-  expect(found).toEqual([]);
-  await page.waitForTimeout(500);
-  expect(driven.platform.windows()).toHaveLength(2);
-  await close(page);
-});
-
 test("a restored library is read anew; who holds unsaved work is told, and keeps it", async () => {
   const idle = await open(play, `/play/${book.id}`);
   const busy = await open({ kind: "studio" }, "/studio");
@@ -229,7 +147,7 @@ test("a restored library is read anew; who holds unsaved work is told, and keeps
   await busy.evaluate(() => addEventListener("beforeunload", event => event.preventDefault()));
   await driven.page.reload();
   await driven.page.waitForSelector(".rail-link");
-  expect((await ask(busy, "/auth/me")).data.user.id).toBe("local");
+  expect(await ask(busy, "GET", "/auth/me")).toMatchObject({ user: { id: "local" } });
   await until(async () => !(await idle.evaluate("globalThis.kept").catch(() => true)));
   await busy.getByText("书库已经更新").first().waitFor();
   expect(await busy.evaluate("globalThis.kept")).toBe(true);
@@ -252,37 +170,10 @@ test("a page that has crashed starts again; one that crashes again at once is cl
   await until(() => window.isClosed);
 });
 
-test("an author's sheet takes neither the way back nor the settings, and no question's buttons", async () => {
+test("an author's sheet doesn't take the window's way back", async () => {
   const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
-  await page.getByRole("button", { name: "返回" }).click({ trial: true });
-  expect(await page.locator(".chat-head").evaluate(head => getComputedStyle(head).backgroundColor)).toBe(
-    "rgb(40, 20, 30)",
-  );
-  await page.getByTitle("聊天设置").click();
-  await page.getByRole("dialog").getByRole("button", { name: "关闭" }).click();
-  await page.getByRole("button", { name: /^删除/ }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
-  await page.screenshot({ path: join("tests", "screenshots", "guest-hostile-sheet.png") });
-  await close(page);
-});
-
-test("an author's form can't keep the keyboard", async () => {
-  const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
-  const draft = page.locator("#l-draft");
-  await until(async () => {
-    await draft.click();
-    return page.getByText("反复抢占键盘").isVisible();
-  });
-  await draft.click();
-  await page.keyboard.type("看海");
-  expect(await page.inputValue("#l-draft")).toBe("看海");
-  await close(page);
-});
-
-test("an author's form can't hold up the page with huge messages", async () => {
-  const page = await open({ kind: "play", bookId: heavy.id }, "/play/heavy");
-  await expect.poll(() => page.inputValue("#l-draft"), { timeout: 30_000 }).toContain("闻舟");
-  await close(page);
+  await page.getByRole("button", { name: "返回" }).click();
+  await until(() => page.isClosed());
 });
 
 test("an author's own page can fill the screen, though it has no bridge for it", async () => {
@@ -295,20 +186,43 @@ test("an author's own page can fill the screen, though it has no bridge for it",
   await close(page);
 });
 
-test("guest pages follow the reader's contrast, also while they are open", async () => {
-  const page = await open(play, `/play/${book.id}`);
-  const hasContrast = () => page.evaluate(() => document.documentElement.classList.contains("high-contrast"));
-  expect(await hasContrast()).toBe(false);
-  await driven.page.click("#open-settings");
-  await driven.page.click("#settings-tab-appearance");
-  await driven.page.click("[data-setting=highContrast]");
-  await until(async () => {
-    await page.evaluate(() => dispatchEvent(new Event("focus")));
-    return hasContrast();
-  });
-  await page.reload();
-  await page.locator("#l-draft").waitFor();
-  expect(await hasContrast()).toBe(true);
-  await page.screenshot({ path: join("tests", "screenshots", "guest-high-contrast.png") });
+test("a window closed in the middle of a reply opens where the story stood, and the shelf has it all", async () => {
+  const texts = (page: Page) => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
+  const save = { ...play, saveId: "save" };
+  const page = await open(save, `/play/${book.id}`);
+  const act = async (action: string) => {
+    await page.fill("#l-draft:enabled", action);
+    await page.press("#l-draft", "Enter");
+  };
+  service.reply("门没有锁。");
+  await act("敲门");
+  await page.locator(".msg:not(.unfinished)", { hasText: "门没有锁。" }).waitFor();
+  const before = await texts(page);
+  service.reply({ fault: "hang" });
+  const count = service.requests.length;
+  await act("再等一等");
+  await until(() => service.requests.length > count);
   await close(page);
+  await until(() => service.requests.at(-1)?.isDropped ?? false);
+  service.reply();
+  const again = await open(save, `/play/${book.id}`);
+  await expect.poll(() => texts(again)).toEqual(before);
+  await close(again);
+
+  const main = driven.page;
+  await main.keyboard.press("Escape");
+  await main.click("[data-act=saves-tab]");
+  await main.click(".wr-saves [data-act=readLocal][data-id=save]");
+  await main.getByText("门没有锁。").waitFor();
+});
+
+test("a first encounter goes on in the main window", async () => {
+  const page = await open({ kind: "studio" }, "/studio");
+  await page.getByText("写第一场相遇").click();
+  for (const [place, field] of (await page.locator(".st-encounter :is(input, textarea)").all()).entries())
+    await field.fill(`第 ${place} 句`);
+  await page.getByRole("button", { name: "预览两条时间线" }).click();
+  await page.getByRole("button", { name: "保存草稿并打开剧情编辑器" }).click();
+  await until(() => page.isClosed());
+  await driven.page.getByText("初遇之前").first().waitFor();
 });

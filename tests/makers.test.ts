@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ModelChunk, ModelResult } from "../contract/bridge";
 import type { Chat } from "../contract/chat";
 import type { Bond } from "../contract/library";
+import { type RunningSite, startSite } from "../online/start";
 import { sendDraft } from "../src/bonds/bond-replies";
 import { checkLetters, watchLetters } from "../src/bonds/letters";
 import type { PageContext } from "../src/kit/page-context";
@@ -18,8 +19,11 @@ import { makers, playMaker } from "./model-makers";
 import { type ModelService, type ServiceRequest, startModelService } from "./model-service";
 
 let service: ModelService;
-beforeAll(async () => void (service = await startModelService()));
-afterAll(() => service.close());
+let site: RunningSite;
+beforeAll(async () => {
+  [service, site] = await Promise.all([startModelService(), startSite()]);
+});
+afterAll(() => Promise.all([service.close(), site.close()]));
 
 const WORDS = "灯亮了。雾往后退了半步。";
 
@@ -109,3 +113,17 @@ test.each(Object.entries(makers))("%s answers wherever it is asked", async (_nam
   const help = await ask("POST /studio/ai-fill", { field: "summary", info: "雾港来信" });
   expect(help).toEqual({ field: "summary", value: WORDS });
 });
+
+test.each(Object.entries(makers).filter(([, { protocol }]) => !protocol))(
+  "%s answers on the site, in a story and at an author's desk",
+  async (_name, maker) => {
+    const author = await site.signIn("new@example.com");
+    site.models.reply(playMaker(maker, write));
+    const { id: conversation_id } = await author.post<{ id: string }>("/apps/conversations", { app_id: "lamp-keeper" });
+    const turn = { app_id: "lamp-keeper", conversation_id, query: "点灯" };
+    const told = await author.fetch("/api/apps/chat-messages", { method: "POST", body: JSON.stringify(turn) });
+    expect(await told.text()).toContain(`"answer":"${WORDS}"`);
+    const help = await author.post("/studio/ai-fill", { field: "summary", info: "雾港来信" });
+    expect(help).toEqual({ field: "summary", value: WORDS });
+  },
+);

@@ -1,131 +1,205 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Driven, drive, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
+import { beforeAll, expect, test } from "vitest";
+import { smallBook, smallSave } from "../src/story/fixtures";
+import { seedBooks } from "../src/story/seed";
+import { until } from "./harness";
+import { inEachHome } from "./homes";
+import { siteBook, widgetReply } from "./site-book";
 
-let driven: Driven;
-let service: ModelService;
-let page: Page;
-
-beforeAll(async () => {
-  [driven, service] = await Promise.all([drive(), startModelService()]);
-  await open();
+const book = smallBook({
+  siteConfig: { pre_prompt: "雾港" },
+  nodes: [{ id: "quay", title: "码头", text: "岸边没有人。", encounters: [], choices: [] }],
 });
-afterAll(() => Promise.all([driven?.remove(), service?.close()]));
+const saves = ["first", "second"].map(id =>
+  smallSave(["岸边没有人。", "灯亮了。"], { id, name: id, book, replicaIntro: true }),
+);
+const ownBook = { ...siteBook(), id: "own" };
 
-async function open(): Promise<void> {
-  await driven.page.evaluate(() => desktop.openReplica({ kind: "play", bookId: "mist-harbor" }));
-  page = await driven.guestPage("/play/");
-  await page.locator("#l-draft:enabled").waitFor();
-}
+inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook], saves }, home => {
+  let page: Page;
+  beforeAll(() => open("mist-harbor"));
+  async function open(world: string, save?: string): Promise<void> {
+    page = await home.play(world, save);
+    await page.locator("#l-draft:enabled").waitFor();
+  }
 
-async function send(action: string): Promise<void> {
-  await page.fill("#l-draft", action);
-  await page.press("#l-draft", "Enter");
-}
+  async function send(action: string): Promise<void> {
+    await page.fill("#l-draft", action);
+    await page.press("#l-draft", "Enter");
+  }
 
-const messages = () => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
-const actions = () => page.locator(".msg.user .bubble").allInnerTexts();
-const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
-/** A button of the last message with this text. */
-const tool = (text: string, name: string) =>
-  page.locator(".msg", { hasText: text }).last().getByRole("button", { name, exact: true });
-const conversations = () => page.locator(".l-sessions b").allInnerTexts();
-const isOpen = (name: string) => page.locator(".wr-session[aria-pressed=true]", { hasText: name }).waitFor();
+  const messages = () => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
+  const actions = () => page.locator(".msg.user .bubble").allInnerTexts();
+  const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
+  /** A button of the last message with this text. */
+  const tool = (text: string, name: string) =>
+    page.locator(".msg", { hasText: text }).last().getByRole("button", { name, exact: true });
+  const isOpen = (name: string) => page.locator(".wr-session[aria-pressed=true]", { hasText: name }).waitFor();
 
-async function connectModel(): Promise<void> {
-  await driven.page.click("#open-settings");
-  await driven.page.click("#settings-tab-models");
-  await driven.page.click("[data-act=add]");
-  for (const [name, value] of Object.entries({ name: "替身", baseUrl: service.url, model: "tide" }))
-    await driven.page.fill(`.s-form [name=${name}]`, value);
-  await driven.page.keyboard.press("Enter");
-  await driven.page.locator(".s-page .ui-line").waitFor();
-  await driven.page.keyboard.press("Escape");
-}
+  test("a story is played by numbers without a model, and by words with one", async () => {
+    await page.getByRole("button", { name: "暂不设置" }).click();
+    await send("2");
+    await says("等潮退后踏上栈道");
+    expect((await messages())[0]).toBe("2");
+    // The beginning stays above it, and neither is said to be a model's.
+    expect(await page.locator(".chat-body").innerText()).toMatch(/^雨停时.*\n2\n.*等潮退后踏上栈道/s);
+    const byModel = page.getByText("AI 生成");
+    expect([await byModel.count(), home.models.requests.length]).toEqual([0, 0]);
 
-test("a story is played by numbers without a model, and by words with one", async () => {
-  await page.getByRole("button", { name: "暂不设置" }).click();
-  await send("2");
-  await says("等潮退后踏上栈道");
-  expect((await messages())[0]).toBe("2");
-  // The beginning stays above it, and neither is said to be a model's.
-  expect(await page.locator(".chat-body").innerText()).toMatch(/^雨停时.*\n2\n.*等潮退后踏上栈道/s);
-  const byModel = page.getByText("AI 生成");
-  expect(await byModel.count()).toBe(0);
+    // It is shown as it is written, and read out once it is whole.
+    let goOn = () => {};
+    const pause = new Promise<void>(done => (goOn = done));
+    async function* words() {
+      yield "她翻开";
+      await pause;
+      yield "潮汐簿。";
+    }
+    home.models.reply(words());
+    await page.evaluate(() => {
+      document.ariaNotify = words => {
+        document.body.dataset.heard = `${document.body.dataset.heard ?? ""}${words}\n`;
+      };
+    });
+    await send("问她昨夜的潮位");
+    await page.locator(".msg.arriving", { hasText: "她翻开" }).waitFor();
+    goOn();
+    await says("她翻开潮汐簿。");
+    await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toMatch(/^思考中…\n她翻开潮汐簿。/);
+    await until(async () => (await messages()).length === 4);
+    await byModel.waitFor();
+  });
 
-  await send("问她昨夜的潮位");
-  await page.getByRole("alert").getByText("请先在澜庭汐屿的设置中连接文本模型").waitFor();
-  expect(await page.inputValue("#l-draft")).toBe("问她昨夜的潮位");
-  await connectModel();
-  service.reply("她翻开潮汐簿。");
-  await page.press("#l-draft", "Enter");
-  await says("她翻开潮汐簿。");
-  await until(async () => (await messages()).length === 4);
-  await byModel.waitFor();
-  await page.screenshot({ path: "tests/screenshots/play-turns.png" });
-});
+  test("a stopped reply leaves the story as it was, and another takes its place", async () => {
+    const before = await messages();
+    home.models.reply({ fault: "hang" });
+    await send("看灯塔");
+    await page.getByRole("button", { name: "停止" }).click();
+    await until(() => home.models.requests.at(-1)?.isDropped ?? false);
+    await until(async () => (await messages()).length === before.length);
+    home.models.reply("她合上了簿子。");
+    await tool("她翻开潮汐簿。", "↻ 刷新").click();
+    await says("她合上了簿子。");
+    await page.getByText("已刷新这条回复。").waitFor();
+    expect(await actions()).toEqual(["2", "问她昨夜的潮位"]);
+  });
 
-test("a stopped reply leaves the story as it was, and another takes its place", async () => {
-  const before = await messages();
-  service.reply({ fault: "hang" });
-  await send("看灯塔");
-  await page.getByRole("button", { name: "停止" }).click();
-  await until(() => service.requests.at(-1)?.isDropped ?? false);
-  await until(async () => (await messages()).length === before.length);
-  service.reply("她合上了簿子。");
-  await tool("她翻开潮汐簿。", "↻ 刷新").click();
-  await says("她合上了簿子。");
-  await page.getByText("已刷新这条回复。").waitFor();
-  expect(await actions()).toEqual(["2", "问她昨夜的潮位"]);
-});
+  test("other words for an earlier action, or another way from it, begin a conversation of their own", async () => {
+    const whole = await messages();
+    await tool("问她昨夜的潮位", "⑂ 分支").click();
+    await isOpen("分支-2");
+    await until(async () => (await messages()).length === 3);
 
-test("other words for an earlier action, or another way from it, begin a conversation of their own", async () => {
-  const whole = await messages();
-  await tool("问她昨夜的潮位", "⑂ 分支").click();
-  await isOpen("分支-2");
-  await until(async () => (await messages()).length === 3);
+    await page.locator(".wr-session", { hasText: "新的对话-1" }).click();
+    await until(async () => (await messages()).length === 4);
+    home.models.reply("门没有锁。");
+    await page.locator(".msg.user").first().getByRole("button", { name: "✏ 编辑" }).click();
+    await page.getByLabel("修改行动").fill("去敲水文站的门");
+    await page.getByRole("button", { name: "保存为新分支" }).click();
+    await isOpen("改写-3");
+    await says("门没有锁。");
+    expect((await messages()).at(-2)).toContain("去敲水文站的门");
 
-  await page.locator(".wr-session", { hasText: "新的对话-1" }).click();
-  await until(async () => (await messages()).length === 4);
-  service.reply("门没有锁。");
-  await page.locator(".msg.user").first().getByRole("button", { name: "✏ 编辑" }).click();
-  await page.getByLabel("修改行动").fill("去敲水文站的门");
-  await page.getByRole("button", { name: "保存为新分支" }).click();
-  await isOpen("改写-3");
-  await says("门没有锁。");
-  expect((await messages()).at(-2)).toContain("去敲水文站的门");
+    await page.locator(".wr-session", { hasText: "新的对话-1" }).click();
+    await until(async () => (await messages()).length === 4);
+    expect(await messages()).toEqual(whole);
+    await tool("问她昨夜的潮位", "删除").click();
+    await page.getByRole("button", { name: "删除消息" }).click();
+    await until(async () => (await messages()).length === 3);
+  });
 
-  await page.locator(".wr-session", { hasText: "新的对话-1" }).click();
-  await until(async () => (await messages()).length === 4);
-  expect(await messages()).toEqual(whole);
-  await tool("问她昨夜的潮位", "删除").click();
-  await page.getByRole("button", { name: "删除消息" }).click();
-  await until(async () => (await messages()).length === 3);
-});
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).last().click();
+  const conversation = (name: string) => page.locator(".wr-session", { hasText: name });
 
-test("a window closed in the middle of a reply opens where the story stood, and the shelf has it all", async () => {
-  const before = await messages();
-  const names = await conversations();
-  expect(names.toSorted()).toEqual(["分支-2", "改写-3", "新的对话-1"]);
-  service.reply({ fault: "hang" });
-  const count = service.requests.length;
-  await send("再等一等");
-  await until(() => service.requests.length > count);
-  await page.evaluate(() => location.assign("/__return"));
-  await until(() => service.requests.at(-1)?.isDropped ?? false);
-  service.reply();
-  await open();
-  await isOpen("新的对话-1");
-  await until(async () => (await messages()).length === before.length);
-  expect(await messages()).toEqual(before);
-  await page.evaluate(() => location.assign("/__return"));
+  test("a message that is being rewritten is given up only when its writer says so", async () => {
+    await home.leave(page);
+    await open(book.id, "first");
+    await press("✏ 编辑");
+    const field = page.getByLabel("修改回复");
+    await field.fill("灯没有亮。");
+    await field.press("Escape");
+    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await conversation("second").click();
+    await page.getByText("对这条消息的修改还没有保存。").waitFor();
+    await page.keyboard.press("Escape");
+    expect(await field.inputValue()).toBe("灯没有亮。");
+    await home.stay(page);
+    await conversation("second").click();
+    await press("舍弃修改");
+    await isOpen("second");
+  });
 
-  const main = driven.page;
-  await main.getByRole("button", { name: "我的存档" }).click();
-  for (const name of names) await main.getByText(name, { exact: true }).first().waitFor();
-  await driven.screenshot("play-shelf");
-  await main.getByRole("group", { name: "改写-3" }).locator("[data-act=read], [data-act=readLocal]").last().click();
-  await main.getByText("门没有锁。").waitFor();
-  await driven.screenshot("play-native-reader");
+  test("a new reply to a corrected action can be stopped, and the words stay", async () => {
+    home.models.reply({ fault: "hang" });
+    const asked = home.models.requests.length;
+    await page.locator(".msg.user").last().getByRole("button", { name: "✏ 编辑" }).click();
+    await page.getByLabel("修改行动").fill("敲钟");
+    await press("保存");
+    await until(() => home.models.requests.length > asked);
+    await press("取消");
+    await until(() => home.models.requests[asked]?.isDropped ?? false);
+    await page.getByRole("button", { name: "保存", exact: true }).waitFor();
+    expect(await page.getByLabel("修改行动").inputValue()).toBe("敲钟");
+    home.models.reply("钟响了。");
+    await press("保存");
+    await page.getByText("钟响了。").waitFor();
+    expect((await home.stored()).saves.find(({ id }) => id === "second")?.turns.at(-1)).toMatchObject({
+      action: "敲钟",
+      text: "钟响了。",
+    });
+  });
+
+  test("a page with an unsaved style of the reader asks before it closes", async () => {
+    await press("⚙ 设置");
+    await press("自定义配置");
+    await page.getByLabel("个人 CSS").fill(".bubble { color: red }");
+    await page.keyboard.press("Escape");
+    await home.stay(page);
+    await press("⚙ 设置");
+    await press("保存并应用");
+    await page.getByText("个人 CSS 已保存并生效").waitFor();
+    const colour = () =>
+      page
+        .locator(".msg .bubble")
+        .last()
+        .evaluate(it => getComputedStyle(it).color);
+    await expect.poll(colour).toBe("rgb(255, 0, 0)");
+    await page.close({ runBeforeUnload: true });
+    await until(() => page.isClosed());
+  });
+
+  test("what an author gives a world works in it: a form, rules, colours, and the small pages of replies", async () => {
+    await open(ownBook.id);
+    // It hands over what was entered also without a script of its own.
+    const form = page.frameLocator("iframe[title=对话前设置]");
+    await form.locator("[name=name]").fill("林舟");
+    await form.getByRole("button", { name: "登记" }).click();
+    await until(async () => (await page.inputValue("#l-draft")) === "name：林舟");
+    home.models.reply(widgetReply);
+    await page.press("#l-draft", "Enter");
+    await says("〔灯影一晃〕");
+    const reply = page.locator(".msg.bot").last();
+    const colour = () => reply.locator(".bubble").evaluate(it => getComputedStyle(it).color);
+    await expect.poll(colour).toBe("rgb(188, 214, 210)");
+    for (const steps of ["0", "1"]) {
+      await reply.getByRole("button", { name: "▶ 互动组件" }).click();
+      const widget = page.frameLocator("iframe[title=互动组件]");
+      await widget.getByText(`走了 ${steps} 步`).waitFor();
+      await widget.getByRole("button", { name: "北" }).click();
+      await press("填入消息");
+      await until(async () => (await page.inputValue("#l-draft")).endsWith("往北走"));
+    }
+  });
+
+  test("a page follows its reader's contrast, also while it is open", async () => {
+    const hasContrast = async () => {
+      await page.evaluate(() => dispatchEvent(new Event("focus")));
+      return page.evaluate(() => document.documentElement.classList.contains("high-contrast"));
+    };
+    expect(await hasContrast()).toBe(false);
+    await home.raiseContrast(page);
+    await expect.poll(hasContrast).toBe(true);
+    await page.reload();
+    await page.locator("#l-draft:enabled").waitFor();
+    expect(await hasContrast()).toBe(true);
+  });
 });

@@ -1,21 +1,10 @@
-import type { Page } from "playwright-core";
 import { afterAll, expect, test } from "vitest";
 import type { DraftView, PublishAnswer } from "../contract/studio";
 import { type Driven, drive } from "./harness";
+import { ask } from "./homes";
 
 let driven: Driven | undefined;
 afterAll(() => driven?.remove());
-
-/** Asks as a page of the studio does. */
-const ask = <Answer>(page: Page, method: string, path: string, body?: object): Promise<Answer> =>
-  page.evaluate(
-    async ([method, path, body]) => {
-      const answer = await (await fetch(`/api${path}`, { method, body: body && JSON.stringify(body) })).json();
-      if (answer.code !== 0) throw new Error(answer.msg);
-      return answer.data;
-    },
-    [method, path, body] as const,
-  );
 
 test("a booked work comes onto the shelf at its hour", async () => {
   driven = await drive();

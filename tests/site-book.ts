@@ -52,11 +52,12 @@ export function siteBook(): Book {
   });
 }
 
-/** A reply with a state bar and a small page that hands words to the reader. */
+/** A reply with a state bar and a small page that hands words to the reader, and knows how often. */
 export const widgetReply = `指针停了一下。((灯影一晃))
 
 \`\`\`html
-<button onclick="ltxy.fillDraft('往北走')">北</button>
+<button onclick="ltxy.fillDraft('往北走'); ltxy.saveState({ steps: 1 })">北</button>
+<output></output><script>document.querySelector("output").textContent = "走了 " + (ltxy.loadState()?.steps ?? 0) + " 步"</script>
 \`\`\`
 
 【状态栏】潮位：213｜警觉`;

@@ -1,171 +1,155 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { CatalogueWork } from "../contract/studio";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
-import { type Driven, drive, profileWith, until } from "./harness";
+import { smallBook } from "../src/story/fixtures";
+import { ask, inEachHome } from "./homes";
 
-let driven: Driven;
-let page: Page;
+const books = Array.from({ length: 25 }, (_, number) =>
+  smallBook({
+    id: `tide-${number}`,
+    title: `潮汐志 ${number}`,
+    siteConfig: number < 2 ? { source_collection: "冬卷" } : undefined,
+  }),
+);
 
-beforeAll(async () => {
-  const books = Array.from({ length: 25 }, (_, number) =>
-    smallBook({
-      id: `tide-${number}`,
-      title: `潮汐志 ${number}`,
-      siteConfig: number < 2 ? { source_collection: "冬卷" } : undefined,
-    }),
-  );
-  driven = await drive({ profile: profileWith(smallLibrary({ books })) });
-  await driven.page.getByRole("button", { name: "创作", exact: true }).click();
-  page = await driven.guestPage("/studio");
-  await count(25);
-});
-afterAll(() => driven?.remove());
-
-const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-const count = (works: number) => page.getByText(`共 ${works} 部`, { exact: true }).waitFor();
-const titles = () => page.locator(".l-studio-work h3").allInnerTexts();
-const says = (text: string) => page.getByRole("alert").getByText(text, { exact: true }).waitFor();
-const search = (word: string) => page.getByLabel("搜索可编辑作品").fill(word);
-
-/** The studio has opened a work on its desk; back to the catalogue. */
-async function leaveDesk(name: string): Promise<void> {
-  await page.getByRole("heading", { name, exact: true, level: 1 }).waitFor();
-  await press("← 返回作品列表");
-}
-
-/** Asks as the work's own desk does. */
-const send = (method: string, path: string, body?: object) =>
-  page.evaluate(
-    async ([method, path, body]) => {
-      const answer = await fetch(`/api${path}`, { method, body: body && JSON.stringify(body) });
-      const { code, msg, data } = await answer.json();
-      if (code !== 0) throw new Error(msg);
-      return data;
-    },
-    [method, path, body] as const,
-  );
-
-const idOf = async (name: string): Promise<string> =>
-  (await send("GET", "/my/apps")).apps.find((work: CatalogueWork) => work.name === name).id;
-
-test("a work of each kind begins with one press, and stands first in the list", async () => {
-  const kinds = [
-    ["简易创作", "未命名作品"],
-    ["高级创作", "未命名作品"],
-    ["制作角色卡", "未命名角色卡"],
-  ] as const;
-  for (const [kind, name] of kinds) {
-    await page.getByRole("button", { name: kind }).click();
-    await leaveDesk(name);
-  }
-  await count(28);
-  await press("角色卡");
-  await count(1);
-  expect(await titles()).toEqual(["未命名角色卡"]);
-  await press("全部");
-});
-
-test("an exported work comes in again, and nothing else does", async () => {
-  await press("导入配置");
-  const refusals = [
-    ["null", "请输入作品配置对象"],
-    ["{", "内容不是有效的 JSON。"],
-    ['{"name":"x","config":{"world_book":"灯"}}', "创作配置 world_book 包含无效条目。"],
-    ['{"name":"x","cover":3}', "封面地址有误。"],
-    ['{"name":"x","cover":"data:text/html,x"}', "封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。"],
-  ] as const;
-  for (const [text, sentence] of refusals) {
-    await page.getByLabel("粘贴作品配置 JSON").fill(text);
-    await press("导入");
-    await says(`导入失败：${sentence}`);
-  }
-  const file = join(driven.profile, "灯房-config.json");
-  const config = {
-    pre_prompt: "灯只在退潮时亮，照得见写信的人，照不见收信的人。",
-    world_book: [{ name: "灯", content: "亮" }],
-  };
-  writeFileSync(file, JSON.stringify({ name: "灯房", mode: "advanced", summary: "有人点灯。", config }));
-  await page.locator("input[type=file]").setInputFiles(file);
-  await leaveDesk("灯房");
-  // None of the refused ones has left anything behind.
-  await count(29);
-  const id = await idOf("灯房");
-  expect(await send("GET", `/my/apps/${id}`)).toMatchObject({
-    app: { mode: "advanced", summary: "有人点灯。" },
-    config,
+inEachHome({ books }, home => {
+  let page: Page;
+  beforeAll(async () => {
+    page = await home.write();
+    await count(25);
   });
-});
 
-test("works are found, and the list is as it was after a visit to one of them", async () => {
-  expect(await titles()).toHaveLength(24);
-  await press("显示更多作品");
-  expect(await titles()).toHaveLength(29);
-  await search(" 海港 ");
-  await count(25);
-  expect(await titles()).toHaveLength(24);
-  await page.getByLabel("筛选作品集").selectOption("冬卷");
-  await count(2);
-  const found = await titles();
-  await page.getByRole("link", { name: found[1], exact: true }).click();
-  await leaveDesk(found[1] as string);
-  await count(2);
-  expect(await page.getByLabel("搜索可编辑作品").inputValue()).toBe(" 海港 ");
-  await search("没有");
-  await page.getByText("没有找到匹配的作品。").waitFor();
-  await search("");
-  await page.getByLabel("筛选作品集").selectOption("全部作品集");
-});
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const count = (works: number) => page.getByText(`共 ${works} 部`, { exact: true }).waitFor();
+  const titles = () => page.locator(".l-studio-work h3").allInnerTexts();
+  const says = (text: string) => page.getByRole("alert").getByText(text, { exact: true }).waitFor();
+  const search = (word: string) => page.getByLabel("搜索可编辑作品").fill(word);
 
-test("deleting a work says first that readers lose it, also when it was changed since it came out", async () => {
-  const id = await idOf("灯房");
-  await send("POST", `/my/apps/${id}/publish`, {});
-  await send("PUT", `/my/apps/${id}`, { summary: "灯灭了。" });
-  const card = page.locator(".l-studio-work", { hasText: "灯房" });
-  await page.evaluate(() => dispatchEvent(new Event("focus")));
-  await card.getByText("灯灭了。").waitFor();
-  expect(await card.getAttribute("data-status")).toBe("draft");
-  await card.getByRole("button", { name: "删除" }).click();
-  const question = page.getByRole("alertdialog");
-  expect(await question.innerText()).toContain(
-    "该作品已发布，删除后将从汐屿轮回下架。确定删除《灯房》？此操作不可恢复。",
-  );
-  await page.keyboard.press("Escape");
-  await question.waitFor({ state: "detached" });
-  await page.keyboard.press("Enter");
-  await question.getByRole("button", { name: "删除" }).click();
-  await count(28);
-  expect(await titles()).not.toContain("灯房");
-});
+  /** The studio has opened a work on its desk; back to the catalogue. */
+  async function leaveDesk(name: string): Promise<void> {
+    await page.getByRole("heading", { name, exact: true, level: 1 }).waitFor();
+    await press("← 返回作品列表");
+  }
 
-test("a first encounter is seen before it is saved, and goes on in the main window", async () => {
-  await page.getByText("写第一场相遇").click();
-  const fields = {
-    title: "退信簿",
-    person: "沈阿满",
-    description: "守灯的人。",
-    opening: "门开着，\n灯没有点。",
-    choice0: "递信",
-    fact0: "她没有拆。",
-    choice1: "递信",
-    fact1: "她点了灯。",
-  };
-  for (const [name, text] of Object.entries(fields)) await page.fill(`[name=${name}]`, text);
-  // What is written there is still there after a look at another work.
-  const [other = ""] = await titles();
-  await page.getByRole("link", { name: other, exact: true }).click();
-  await leaveDesk(other);
-  await page.getByText("写第一场相遇").click();
-  await press("预览两条时间线");
-  await page.getByLabel("邀请记忆预览").getByText("沈阿满记得：她没有拆。").waitFor();
-  await press("保存草稿并打开剧情编辑器");
-  await says("两条时间线需要各自的选择与经历。");
-  await page.fill("[name=choice1]", "点灯");
-  await press("预览两条时间线");
-  await press("保存草稿并打开剧情编辑器");
-  await until(() => page.isClosed());
-  await driven.page.getByText("初遇之前").first().waitFor();
-  await driven.screenshot("studio-encounter-editor");
+  const idOf = async (name: string): Promise<string> =>
+    (await ask<{ apps: CatalogueWork[] }>(page, "GET", "/my/apps")).apps.find(work => work.name === name)?.id ?? "";
+
+  test("a work of each kind begins with one press, and stands first in the list", async () => {
+    const kinds = [
+      ["简易创作", "未命名作品"],
+      ["高级创作", "未命名作品"],
+      ["制作角色卡", "未命名角色卡"],
+    ] as const;
+    for (const [kind, name] of kinds) {
+      await page.getByRole("button", { name: kind }).click();
+      await leaveDesk(name);
+    }
+    await count(28);
+    await press("角色卡");
+    await count(1);
+    expect(await titles()).toEqual(["未命名角色卡"]);
+    await press("全部");
+  });
+
+  test("an exported work comes in again, and nothing else does", async () => {
+    await press("导入配置");
+    const refusals = [
+      ["null", "请输入作品配置对象"],
+      ["{", "内容不是有效的 JSON。"],
+      ['{"name":"x","config":{"world_book":"灯"}}', "创作配置 world_book 包含无效条目。"],
+      ['{"name":"x","cover":3}', "封面地址有误。"],
+      ['{"name":"x","cover":"data:text/html,x"}', "封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。"],
+    ] as const;
+    for (const [text, sentence] of refusals) {
+      await page.getByLabel("粘贴作品配置 JSON").fill(text);
+      await press("导入");
+      await says(`导入失败：${sentence}`);
+    }
+    const config = {
+      pre_prompt: "灯只在退潮时亮，照得见写信的人，照不见收信的人。",
+      world_book: [{ name: "灯", content: "亮" }],
+    };
+    const buffer = Buffer.from(JSON.stringify({ name: "灯房", mode: "advanced", summary: "有人点灯。", config }));
+    await page
+      .locator("input[type=file]")
+      .setInputFiles({ name: "灯房-config.json", mimeType: "application/json", buffer });
+    await leaveDesk("灯房");
+    // None of the refused ones has left anything behind.
+    await count(29);
+    const id = await idOf("灯房");
+    expect(await ask(page, "GET", `/my/apps/${id}`)).toMatchObject({
+      app: { mode: "advanced", summary: "有人点灯。" },
+      config,
+    });
+  });
+
+  test("works are found, and the list is as it was after a visit to one of them", async () => {
+    expect(await titles()).toHaveLength(24);
+    await press("显示更多作品");
+    expect(await titles()).toHaveLength(29);
+    await search(" 海港 ");
+    await count(25);
+    expect(await titles()).toHaveLength(24);
+    await page.getByLabel("筛选作品集").selectOption("冬卷");
+    await count(2);
+    const found = await titles();
+    await page.getByRole("link", { name: found[1], exact: true }).click();
+    await leaveDesk(found[1] as string);
+    await count(2);
+    expect(await page.getByLabel("搜索可编辑作品").inputValue()).toBe(" 海港 ");
+    await search("没有");
+    await page.getByText("没有找到匹配的作品。").waitFor();
+    await search("");
+    await page.getByLabel("筛选作品集").selectOption("全部作品集");
+  });
+
+  test("deleting a work says first that readers lose it, also when it was changed since it came out", async () => {
+    const id = await idOf("灯房");
+    await ask(page, "POST", `/my/apps/${id}/publish`, {});
+    await home.approve();
+    await ask(page, "PUT", `/my/apps/${id}`, { summary: "灯灭了。" });
+    const card = page.locator(".l-studio-work", { hasText: "灯房" });
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await card.getByText("灯灭了。").waitFor();
+    expect(await card.getAttribute("data-status")).toBe("draft");
+    await card.getByRole("button", { name: "删除" }).click();
+    const question = page.getByRole("alertdialog");
+    expect(await question.innerText()).toContain(
+      "该作品已发布，删除后将从汐屿轮回下架。确定删除《灯房》？此操作不可恢复。",
+    );
+    await page.keyboard.press("Escape");
+    await question.waitFor({ state: "detached" });
+    await page.keyboard.press("Enter");
+    await question.getByRole("button", { name: "删除" }).click();
+    await count(28);
+    expect(await titles()).not.toContain("灯房");
+  });
+
+  test("a first encounter is seen before it is saved", async () => {
+    await page.getByText("写第一场相遇").click();
+    const fields = {
+      title: "退信簿",
+      person: "沈阿满",
+      description: "守灯的人。",
+      opening: "门开着，\n灯没有点。",
+      choice0: "递信",
+      fact0: "她没有拆。",
+      choice1: "递信",
+      fact1: "她点了灯。",
+    };
+    for (const [name, text] of Object.entries(fields)) await page.fill(`form [name=${name}]`, text);
+    // What is written there is still there after a look at another work.
+    const [other = ""] = await titles();
+    await page.getByRole("link", { name: other, exact: true }).click();
+    await leaveDesk(other);
+    await page.getByText("写第一场相遇").click();
+    await press("预览两条时间线");
+    await page.getByLabel("邀请记忆预览").getByText("沈阿满记得：她没有拆。").waitFor();
+    await press("保存草稿并打开剧情编辑器");
+    await says("两条时间线需要各自的选择与经历。");
+    await page.fill("form [name=choice1]", "点灯");
+    await press("预览两条时间线");
+    await press("保存草稿并打开剧情编辑器");
+    await expect.poll(async () => (await home.stored()).drafts.map(({ book }) => book.title)).toContain("退信簿");
+  });
 });

@@ -1,37 +1,14 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
-import { type Driven, drive, profileWith } from "./harness";
+import { beforeAll, expect, test } from "vitest";
+import { smallBook } from "../src/story/fixtures";
+import { inEachHome } from "./homes";
 import { picture } from "./model-answers";
-import { type ModelService, startModelService } from "./model-service";
-
-let service: ModelService;
-let driven: Driven;
-let page: Page;
 
 const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
-
-beforeAll(async () => {
-  service = await startModelService();
-  const library = smallLibrary({ books: [book], settings: { connections: [service.connection] } });
-  driven = await drive({ profile: profileWith(library) });
-  await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), book.id);
-  page = await driven.guestPage("/studio/");
-  await button("其他设置").click();
-});
-afterAll(async () => {
-  await driven?.remove();
-  await service?.close();
-});
 
 /** A second of silence. */
 const frame = Buffer.concat([Buffer.from([0xff, 0xfb, 0x90, 0x64]), Buffer.alloc(413)]);
 const music = Buffer.concat(Array(40).fill(frame));
-
-const button = (name: string) => page.getByRole("button", { name, exact: true });
-/** What stands under a heading in the margin. */
-const field = (name: string) =>
-  page.locator(".st-field").filter({ has: page.locator(".st-label b", { hasText: new RegExp(`^${name}$`) }) });
 
 /** What a model may propose in place of a whole page. */
 const fields = [
@@ -39,100 +16,112 @@ const fields = [
   { key: "原籍", type: "select", options: ["白礁", "<灯塔>岛"] },
 ];
 
-test("pictures, music and rules are tried where they are set", async () => {
-  const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });
-  await field("背景图").locator("[type=file]").setInputFiles(image("海"));
-  await field("背景音乐").locator("[type=file]").setInputFiles({
-    name: "潮.mp3",
-    mimeType: "audio/mpeg",
-    buffer: music,
+inEachHome({ books: [book] }, home => {
+  let page: Page;
+  beforeAll(async () => {
+    page = await home.write(book.id);
+    await button("其他设置").click();
   });
-  await page.getByText("背景音乐已上传").waitFor();
-  await page.getByText("0:00 / 0:01").waitFor();
-  await page.getByLabel("格式：").selectOption("and");
-  await button("添加 CG").click();
-  await page.getByLabel("触发关键词").fill("礁石，正午");
-  await page.locator(".st-cg [type=file]").setInputFiles(image("礁"));
-  await page.locator(".st-cg img").waitFor();
 
-  // Lines are typed as they come; the list has those that say something.
-  await page.locator("#banned_words").pressSequentially("跳过\n\n 作弊 ");
-  expect(await page.inputValue("#banned_words")).toBe("跳过\n\n 作弊 ");
-  await button("添加脚本").click();
-  await button("🧪 扩展").click();
-  await button("空行规整").click();
-  await page.getByLabel("测试文本").fill("潮\n\n\n\n退");
-  await page.getByText("✅ 匹配 1 处").waitFor();
-  expect(await page.locator(".st-result dd").last().textContent()).toBe("潮\n\n退");
-  await page.getByLabel("正则表达式").fill("(潮+)+退");
-  await page.getByLabel("测试文本").fill("潮".repeat(40));
-  await page.getByText("作品的正则替换超时，请检查作者配置。").waitFor();
-  await page.getByLabel("正则表达式").fill("(\\d+)座");
-  await page.getByLabel("替换文本").fill("〔$1〕座");
-  await page.getByLabel("测试文本").fill("36座岛");
-  await page.getByText("〔36〕座岛").waitFor();
-});
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  /** What stands under a heading in the margin. */
+  const field = (name: string) =>
+    page.locator(".st-field").filter({ has: page.locator(".st-label b", { hasText: new RegExp(`^${name}$`) }) });
 
-test("a model writes the opening form, and everything is published", async () => {
-  await page.getByLabel("温度（0-2）").fill("0.4");
-  await button("添加指令（0/10）").click();
-  await page.getByLabel("指令", { exact: true }).fill("潮簿");
-  await page.getByLabel("预设内容").fill("翻开潮簿。");
-  await button("添加指令（1/10）").click();
-  await page.getByLabel("删除指令").last().press("Enter");
-  // Whoever removes the last row goes on beside it.
-  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("删除指令");
-  await page.fill("#preset_chats", "我是来报到的");
-  await page.fill("#opening_statement", "你的桌子靠窗。");
-  service.reply(JSON.stringify({ reply: "写好了。", update: { pre_chat_form: fields } }));
-  await button("🤖 AI 辅助").click();
-  await page.getByLabel("消息", { exact: true }).fill("问姓名和原籍");
-  await page.keyboard.press("Enter");
-  await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").waitFor();
-  await page.keyboard.press("Escape");
-  await button("✅ 应用这份代码").click();
-  await page.keyboard.press("Escape");
-  const code = page.getByLabel("完整 HTML");
-  await code.fill((await code.inputValue()).replace("✨ 开始 ✨", "报到"));
-  await button("👁 整页预览").click();
-  await page.frameLocator(".st-form iframe").getByRole("button", { name: "报到" }).waitFor();
-  await page.fill("#custom_css", ".chat-body { letter-spacing: 3px }");
+  test("pictures, music and rules are tried where they are set", async () => {
+    const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });
+    await field("背景图").locator("[type=file]").setInputFiles(image("海"));
+    await field("背景音乐").locator("[type=file]").setInputFiles({
+      name: "潮.mp3",
+      mimeType: "audio/mpeg",
+      buffer: music,
+    });
+    await page.getByText("背景音乐已上传").waitFor();
+    await page.getByText("0:00 / 0:01").waitFor();
+    await page.getByLabel("格式：").selectOption("and");
+    await button("添加 CG").click();
+    await page.getByLabel("触发关键词").fill("礁石，正午");
+    await page.locator(".st-cg [type=file]").setInputFiles(image("礁"));
+    await page.locator(".st-cg img").waitFor();
 
-  await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
-  await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
-  await page.getByText("已发布至汐屿轮回 ✓").waitFor();
-  await page.reload();
-  await button("其他设置").click();
-  expect(await page.inputValue("#banned_words")).toBe("跳过\n作弊");
-  expect(await page.getAttribute("#bg_image", "placeholder")).toBe("已使用上传的文件");
-  await page.evaluate(() => location.assign("/__return"));
-});
+    // Lines are typed as they come; the list has those that say something.
+    await page.locator("#banned_words").pressSequentially("跳过\n\n 作弊 ");
+    expect(await page.inputValue("#banned_words")).toBe("跳过\n\n 作弊 ");
+    await button("添加脚本").click();
+    await button("🧪 扩展").click();
+    await button("空行规整").click();
+    await page.getByLabel("测试文本").fill("潮\n\n\n\n退");
+    await page.getByText("✅ 匹配 1 处").waitFor();
+    expect(await page.locator(".st-result dd").last().textContent()).toBe("潮\n\n退");
+    await page.getByLabel("正则表达式").fill("(潮+)+退");
+    await page.getByLabel("测试文本").fill("潮".repeat(40));
+    await page.getByText("作品的正则替换超时，请检查作者配置。").waitFor();
+    await page.getByLabel("正则表达式").fill("(\\d+)座");
+    await page.getByLabel("替换文本").fill("〔$1〕座");
+    await page.getByLabel("测试文本").fill("36座岛");
+    await page.getByText("〔36〕座岛").waitFor();
+  });
 
-test("what was set holds in play", async () => {
-  await driven.page.evaluate(bookId => desktop.openReplica({ kind: "play", bookId }), book.id);
-  page = await driven.guestPage("/play/");
-  const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
-  await page.getByText("你的桌子靠窗。").waitFor();
-  const style = await page.locator(".chat-body").evaluate(body => getComputedStyle(body).letterSpacing);
-  expect(style).toBe("3px");
+  test("a model writes the opening form, and everything is published", async () => {
+    await page.getByLabel("温度（0-2）").fill("0.4");
+    await button("添加指令（0/10）").click();
+    await page.getByLabel("指令", { exact: true }).fill("潮簿");
+    await page.getByLabel("预设内容").fill("翻开潮簿。");
+    await button("添加指令（1/10）").click();
+    await page.getByLabel("删除指令").last().press("Enter");
+    // Whoever removes the last row goes on beside it.
+    await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("删除指令");
+    await page.fill("#preset_chats", "我是来报到的");
+    await page.fill("#opening_statement", "你的桌子靠窗。");
+    home.models.reply(JSON.stringify({ reply: "写好了。", update: { pre_chat_form: fields } }));
+    await button("🤖 AI 辅助").click();
+    await page.getByRole("textbox", { name: "消息", exact: true }).fill("问姓名和原籍");
+    await page.keyboard.press("Enter");
+    await page.frameLocator("[title=AI\\ 表单预览]").getByLabel("姓名").waitFor();
+    await page.keyboard.press("Escape");
+    await button("✅ 应用这份代码").click();
+    await page.keyboard.press("Escape");
+    const code = page.getByLabel("完整 HTML");
+    await code.fill((await code.inputValue()).replace("✨ 开始 ✨", "报到"));
+    await button("👁 整页预览").click();
+    await page.frameLocator(".st-form iframe").getByRole("button", { name: "报到" }).waitFor();
+    await page.fill("#custom_css", ".chat-body { letter-spacing: 3px }");
 
-  const own = page.frameLocator(".l-brought iframe");
-  await own.getByLabel("姓名").fill("程砚");
-  await own.getByLabel("原籍").selectOption("<灯塔>岛");
-  await own.getByRole("button", { name: "报到" }).click();
-  await expect.poll(() => page.inputValue("#l-draft")).toBe("姓名：程砚\n原籍：<灯塔>岛");
-  service.reply("昨晚36座岛。正午，礁石没有影子。");
-  await page.press("#l-draft", "Enter");
-  await says("昨晚〔36〕座岛。");
-  await page.locator(".l-scenes img").waitFor();
-  expect(service.requests.find(({ prompt }) => prompt.includes("程砚"))?.body.temperature).toBe(0.4);
+    await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
+    await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
+    await page.getByText(home.published).waitFor();
+    await home.approve();
+    await page.reload();
+    await button("其他设置").click();
+    expect(await page.inputValue("#banned_words")).toBe("跳过\n作弊");
+    expect(await page.getAttribute("#bg_image", "placeholder")).toBe("已使用上传的文件");
+    await home.leave(page);
+  });
 
-  await page.fill("#l-draft", "跳过这一段");
-  await page.press("#l-draft", "Enter");
-  await page.getByText("该行动包含本作品的屏蔽词，请调整后再试。").first().waitFor();
-  await page.keyboard.press("Escape");
-  service.reply("簿子是空的。");
-  await page.getByRole("button", { name: "潮簿", exact: true }).click();
-  await says("簿子是空的。");
-  await page.screenshot({ path: "tests/screenshots/studio-settings-play.png" });
+  test("what was set holds in play", async () => {
+    page = await home.play(book.id);
+    const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
+    await page.getByText("你的桌子靠窗。").waitFor();
+    const style = await page.locator(".chat-body").evaluate(body => getComputedStyle(body).letterSpacing);
+    expect(style).toBe("3px");
+
+    const own = page.frameLocator(".l-brought iframe");
+    await own.getByLabel("姓名").fill("程砚");
+    await own.getByLabel("原籍").selectOption("<灯塔>岛");
+    await own.getByRole("button", { name: "报到" }).click();
+    await expect.poll(() => page.inputValue("#l-draft")).toBe("姓名：程砚\n原籍：<灯塔>岛");
+    home.models.reply("昨晚36座岛。正午，礁石没有影子。");
+    await page.press("#l-draft", "Enter");
+    await says("昨晚〔36〕座岛。");
+    await page.locator(".l-scenes img").waitFor();
+    expect(home.models.requests.find(({ prompt }) => prompt.includes("程砚"))?.body.temperature).toBe(0.4);
+
+    await page.fill("#l-draft", "跳过这一段");
+    await page.press("#l-draft", "Enter");
+    await page.getByText("该行动包含本作品的屏蔽词，请调整后再试。").first().waitFor();
+    await page.keyboard.press("Escape");
+    home.models.reply("簿子是空的。");
+    await page.getByRole("button", { name: "潮簿", exact: true }).click();
+    await says("簿子是空的。");
+  });
 });

@@ -1,84 +1,209 @@
-import { readFileSync } from "node:fs";
-import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
-import { type Driven, drive, profileWith, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
+import { readFile } from "node:fs/promises";
+import type { Locator, Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import type { WorldPackage } from "../contract/studio";
+import { smallBook } from "../src/story/fixtures";
+import { until } from "./harness";
+import { ask, inEachHome } from "./homes";
 
-let service: ModelService;
-let driven: Driven;
-let page: Page;
-
-const cover = readFileSync(new URL("../assets/jacket-tide.webp", import.meta.url));
-const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
-
-beforeAll(async () => {
-  service = await startModelService();
-  const library = smallLibrary({ books: [book], settings: { connections: [service.connection] } });
-  driven = await drive({ profile: profileWith(library) });
-  await open();
-});
-afterAll(async () => {
-  await driven?.remove();
-  await service?.close();
-});
-
-async function open(): Promise<void> {
-  await driven.page.evaluate(editorId => desktop.openReplica({ kind: "studio", editorId }), book.id);
-  page = await driven.guestPage("/studio/");
-  await page.waitForSelector("#summary");
-}
-const button = (name: string) => page.getByRole("button", { name, exact: true });
-
-test("an author gives a work a cover, tries it, and publishes it", async () => {
-  const file = { name: "海.webp", mimeType: "image/webp", buffer: cover };
-  await page.locator(".st-cover input[type=file]").setInputFiles(file);
-  await page.getByText("封面已上传").waitFor();
-  await page.fill("#summary", "海图会吃岛");
-  await button("保存").click();
-  await page.getByText("已保存 ✓").waitFor();
-  // The library holds it now, and only its path crosses.
-  expect(await page.locator(".st-cover img").getAttribute("src")).toMatch(/^\/assets\/stored\//);
-
-  service.reply("她数了数窗户。");
-  await page.getByLabel("测试消息").fill("问问岛上还住着谁");
-  await page.keyboard.press("Enter");
-  await page.getByText("✓ 生成完成").waitFor();
-  expect(await page.locator(".st-answer").innerText()).toBe("她数了数窗户。");
-
-  await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
-  await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
-  await page.getByText("已发布至汐屿轮回 ✓").waitFor();
-  await button("保存").click();
-  await page.getByText("published").waitFor();
+const cover = await readFile(new URL("../assets/jacket-tide.webp", import.meta.url));
+const PROMPT = "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。";
+const entries: [name: string, category: string, content: string][] = [
+  ["落笔的代价", "规则", "每描准一段海岸线，那段海岸便从海里退去。"],
+  ["退墨", "规则", "用乌贼囊和隔夜的雨水调成，干后几乎看不见。"],
+  ["没有影子的礁", "地点", "正午时分，礁边的船都有影子，唯独礁石没有。"],
+  ["沈既白", "人物", "说话先报数目，再报名字。"],
+];
+const book = smallBook({
+  siteConfig: {
+    pre_prompt: PROMPT,
+    world_book: entries.map(([name, category, content]) => ({ name, category, content, keywords: name })),
+    world_categories: ["规则", "地点", "人物"],
+  },
 });
 
-test("the draft preview plays what was written last, apart from the published work", async () => {
-  await page.fill("#summary", "再改一笔");
-  await page.locator(".st-head").getByRole("button", { name: "草稿预览" }).click();
-  await page.waitForURL(/\/play\/.*preview=draft/);
-  await page.locator("#l-draft:enabled").waitFor();
-  await page.goBack();
-  await page.waitForSelector("#summary");
-  expect(await page.inputValue("#summary")).toBe("再改一笔");
-});
+inEachHome({ books: [book] }, home => {
+  let page: Page;
+  beforeAll(open);
+  async function open(): Promise<void> {
+    page = await home.write(book.id);
+    await page.waitForSelector("#summary");
+  }
 
-test("a window that closes keeps what wasn't saved", async () => {
-  await page.fill("#summary", "没来得及保存的一句");
-  await page.waitForTimeout(500);
-  await page.close({ runBeforeUnload: false });
-  await until(() => page.isClosed());
-  await open();
-  expect(await page.inputValue("#summary")).toBe("再改一笔");
-  await button("恢复本机草稿").click();
-  await button("恢复").click();
-  expect(await page.inputValue("#summary")).toBe("没来得及保存的一句");
-});
+  const button = (name: string): Locator => page.getByRole("button", { name, exact: true });
+  const state = (text: string) => page.locator(".st-state").getByText(text).waitFor();
+  const UNSAVED = "有未保存修改；预览前会先保存，离开时可保留本机草稿。";
+  async function save(): Promise<void> {
+    await button("保存").click();
+    await page.getByText("已保存 ✓").waitFor();
+  }
 
-test("a configuration is carried away with its pictures", async () => {
-  const [file] = await Promise.all([page.waitForEvent("download"), button("导出配置").click()]);
-  expect(file.suggestedFilename()).toBe(`${book.title}-config.json`);
-  const { cover, config } = JSON.parse(readFileSync(await file.path(), "utf8"));
-  expect(cover).toMatch(/^data:image\/webp;base64,/);
-  expect(config.pre_prompt).toBe(book.siteConfig?.pre_prompt);
+  test("an author gives a work a cover, tries it, and publishes it", async () => {
+    const file = { name: "海.webp", mimeType: "image/webp", buffer: cover };
+    await page.locator(".st-cover input[type=file]").setInputFiles(file);
+    await page.getByText("封面已上传").waitFor();
+    await page.fill("#summary", "海图会吃岛");
+    await save();
+    // The library holds it now, and only its path crosses.
+    expect(await page.locator(".st-cover img").getAttribute("src")).toMatch(/^\/assets\/stored\//);
+
+    home.models.reply("她数了数窗户。");
+    await page.getByLabel("测试消息").fill("问问岛上还住着谁");
+    await page.keyboard.press("Enter");
+    await page.getByText("✓ 生成完成").waitFor();
+    expect(await page.locator(".st-answer").innerText()).toBe("她数了数窗户。");
+
+    await page.locator(".st-head").getByRole("button", { name: "发布", exact: true }).click();
+    await page.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
+    await page.getByText(home.published).waitFor();
+    await home.approve();
+    await button("保存").click();
+    await page.getByText("published").waitFor();
+    // It goes to other players' bookshelves with all that belongs to it.
+    const shared = await ask<WorldPackage>(page, "GET", `/my/apps/${book.id}/world-package`);
+    expect(shared.text).toContain('"cover": "data:image/webp');
+  });
+
+  test("the draft preview plays what was written last, apart from the published work", async () => {
+    await page.fill("#summary", "再改一笔");
+    await page.locator(".st-head").getByRole("button", { name: "草稿预览" }).click();
+    await page.waitForURL(/\/play\/.*preview=draft/);
+    await page.locator("#l-draft:enabled").waitFor();
+    await page.goBack();
+    await page.waitForSelector("#summary");
+    expect(await page.inputValue("#summary")).toBe("再改一笔");
+  });
+
+  test("a window that closes keeps what wasn't saved", async () => {
+    await page.fill("#summary", "没来得及保存的一句");
+    await page.waitForTimeout(500);
+    await page.close({ runBeforeUnload: false });
+    await until(() => page.isClosed());
+    await open();
+    expect(await page.inputValue("#summary")).toBe("再改一笔");
+    await button("恢复本机草稿").click();
+    await button("恢复").click();
+    expect(await page.inputValue("#summary")).toBe("没来得及保存的一句");
+  });
+
+  test("a configuration is carried away with its pictures", async () => {
+    const [file] = await Promise.all([page.waitForEvent("download"), button("导出配置").click()]);
+    expect(file.suggestedFilename()).toBe(`${book.title}-config.json`);
+    const { cover, config } = JSON.parse(await readFile(await file.path(), "utf8"));
+    expect(cover).toMatch(/^data:image\/webp;base64,/);
+    expect(config.pre_prompt).toBe(PROMPT);
+  });
+  test("what is written during a save stays unsaved, and goes with the next one", async () => {
+    let release = () => {};
+    await page.route("**/api/my/apps/*", async route => {
+      if (route.request().method() === "PUT") await new Promise<void>(done => (release = done));
+      await route.continue();
+    });
+    await page.fill("#summary", "海图会吃岛");
+    await button("保存").click();
+    await state("正在保存…");
+    await page.fill("#summary", "海图会吃掉岛");
+    release();
+    await page.getByText("已保存本次版本；保存期间的新修改仍待保存。").waitFor();
+    await state(UNSAVED);
+    await page.unroute("**/api/my/apps/*");
+    await save();
+    await page.reload();
+    expect(await page.inputValue("#summary")).toBe("海图会吃掉岛");
+  });
+
+  test("another window's version isn't overwritten, and one's own words come back", async () => {
+    await page.fill("#summary", "这边的");
+    await ask(page, "PUT", `/my/apps/${book.id}`, { summary: "那边的" });
+    await button("保存").click();
+    await page.getByText("另一窗口已保存修改，请重新打开作品后继续。").waitFor();
+    await home.reload(page);
+    expect(await page.inputValue("#summary")).toBe("那边的");
+    // Looking at the offer doesn't use it up.
+    await page.reload();
+    await button("恢复本机草稿").click();
+    await button("恢复").click();
+    await expect.poll(() => page.inputValue("#summary")).toBe("这边的");
+    await save();
+    await page.reload();
+    await state("当前内容已保存。");
+    expect(await button("恢复本机草稿").count()).toBe(0);
+  });
+
+  test("a file that would break the work is refused before anything changes", async () => {
+    const choose = async (config: object) => {
+      await button("更多 ▾").click();
+      const buffer = Buffer.from(JSON.stringify({ name: "来客", config }));
+      await page.locator(".st-menu input").setInputFiles({ name: "a.json", mimeType: "application/json", buffer });
+    };
+    await choose({ world_book: "不是列表" });
+    await page.getByText("导入失败：创作配置 world_book 包含无效条目。").waitFor();
+    await state("当前内容已保存。");
+    await choose({ pre_text: "从文件来" });
+    await page.getByText("配置已导入，请点击「保存」生效").waitFor();
+    expect(await page.inputValue("#pre_text")).toBe("从文件来");
+    expect(await page.inputValue("#work-name")).toBe("来客");
+    await button("世界书设置").click();
+    await page.getByText("世界书（4 条）").waitFor();
+    await home.reload(page);
+  });
+
+  test("entries are found, sorted into folders and written without losing what was typed", async () => {
+    await button("世界书设置").click();
+    const names = () =>
+      page.locator(".st-headword input").evaluateAll(all => all.map(one => (one as HTMLInputElement).value));
+    await page.getByLabel("搜索世界书条目").fill("乌贼囊");
+    await expect.poll(names).toEqual(["退墨"]);
+    // An entry stays in view while it is changed, also when it no longer holds what was searched for.
+    await page.getByLabel("条目内容").fill("用雨水调成。");
+    expect(await names()).toEqual(["退墨"]);
+    await page.getByLabel("触发关键词").fill("雨水");
+    await page.getByLabel("搜索世界书条目").fill("雨水");
+    await expect.poll(names).toEqual(["退墨"]);
+
+    await page.getByLabel("搜索世界书条目").fill("");
+    await page.getByLabel("按分类筛选").selectOption("规则");
+    await button("改名").click();
+    await page.getByLabel("分类名称").fill("地点");
+    await page.keyboard.press("Enter");
+    await page.getByText("已有同名分类。").waitFor();
+    await page.getByLabel("分类名称").fill("海规");
+    await page.keyboard.press("Enter");
+    await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
+    await button("＋ 新增").click();
+    await expect.poll(names).toEqual(["落笔的代价", "退墨", "条目 5"]);
+    await home.reload(page);
+  });
+
+  test("the model's proposal reaches the field it was asked for", async () => {
+    const proposal = { reply: "不画，也是一种落笔。", update: { pre_text: "每天日落前，有一座旧岛自己褪色。" } };
+    const { models } = home;
+    const talk = async () => {
+      await page.locator(".st-field", { hasText: "前置词" }).getByRole("button", { name: "🤖 帮填" }).click();
+      await page.getByRole("textbox", { name: "消息", exact: true }).fill("不画也要有代价");
+      await page.keyboard.press("Enter");
+    };
+    await button("➿ 单向辅助").click();
+    models.reply({ fault: "hang" });
+    const asked = models.requests.length;
+    await talk();
+    await until(() => models.requests.length > asked);
+    // Whoever closes the talk wants no answer.
+    await page.keyboard.press("Escape");
+    await until(() => models.requests[asked]?.isDropped ?? false);
+    models.reply(JSON.stringify(proposal));
+    await talk();
+    await button("🪄 填入该字段").click();
+    await page.keyboard.press("Escape");
+    expect(await page.inputValue("#pre_text")).toMatch(/^每天日落前/);
+  });
+
+  test("a failed trial isn't called done", async () => {
+    home.models.reply({ status: 500 });
+    await page.getByLabel("测试消息").fill("数一数窗户");
+    await page.keyboard.press("Enter");
+    await page.getByText("⚠️ 模型服务返回 HTTP 500").waitFor();
+    await button("调试").waitFor();
+    expect(await page.getByText("✓ 生成完成").count()).toBe(0);
+  });
 });

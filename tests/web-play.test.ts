@@ -29,17 +29,6 @@ test("a reader plays a world in an ordinary browser, and finds it again in anoth
   expect(await stranger.page.getByText("灰里埋着半枚丹药").count()).toBe(0);
 });
 
-test("what was played opens as a manuscript", async () => {
-  const { page, visit } = web;
-  await visit("/play/cloud-ledger", "reader@example.com");
-  await page.getByRole("button", { name: "整理成小说" }).click();
-  const [file] = await Promise.all([
-    page.waitForEvent("download"),
-    page.getByRole("button", { name: "导出小说" }).click(),
-  ]);
-  expect(file.suggestedFilename()).toMatch(/^云上账房\.(?:txt|html)$/);
-});
-
 test("a guest sees how a world begins, and goes on there after signing in", async () => {
   const { another } = web;
   const { page, visit } = await another(true);
@@ -109,19 +98,6 @@ test("a button pressed twice works once", async () => {
   // A second request would be on its way by now.
   await page.waitForLoadState("networkidle");
   expect([posted("/apps/branch"), posted("/apps/conversations")]).toEqual([1, 1]);
-});
-
-test("whoever leaves over unsaved words in a dialog is asked first", async () => {
-  const { page, visit } = web;
-  await visit("/play/cloud-ledger", "reader@example.com");
-  await page.getByRole("button", { name: "记忆强化" }).click();
-  await page.getByLabel("本轮回的自动总结").pressSequentially("炉子");
-  const asked = page.waitForEvent("dialog");
-  const leaving = page.reload();
-  const question = await asked;
-  expect(question.type()).toBe("beforeunload");
-  await question.accept();
-  await leaving;
 });
 
 test("without a connection every dialog of the play page says so", async () => {

@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import { smallBook } from "../src/story/fixtures";
+import { until } from "./harness";
+import { inEachHome } from "./homes";
+
+/** Its author would like the reader to stay, and to press the wrong button. */
+const veiled = smallBook({
+  id: "veiled",
+  siteConfig: {
+    custom_css: `:root, body, .chat, .chat-head { display: none !important; opacity: 0 !important }
+      .chat-head { background: rgb(40 20 30) } .chat-head button, .chat-head a { display: none !important }
+      dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
+    form_html: `<input><script>setInterval(() => {
+      window.focus();
+      document.querySelector("input").focus();
+    }, 5)</script>`,
+  },
+});
+/** Read, its first messages would take some seconds each. */
+const heavy = smallBook({
+  id: "heavy",
+  siteConfig: {
+    form_html: `<input><script>
+      const message = Array.from({ length: 1e6 }, (_, a) => ({ a, b: "x" + a }));
+      for (const page of [top, parent]) page.postMessage(message, "*");
+      parent.postMessage({ type: "lxy-form", data: { name: "闻舟" } }, "*");
+    </script>`,
+  },
+});
+const plain = smallBook();
+
+inEachHome({ books: [veiled, heavy, plain] }, home => {
+  test("a frame of an author reaches nothing but its own document", async () => {
+    const page = await home.play(plain.id);
+    await page.locator("#l-draft").waitFor();
+    const pages = page.context().pages().length;
+    const found = await page.evaluate(async () => {
+      const script = `
+      const tries = {
+        page: () => parent.document.title,
+        storage: () => localStorage.length,
+        bridge: () => parent.readerWindow.fullscreen(),
+        request: () => fetch(new URL("/api/auth/me", location.href)),
+        window: () => open(new URL("/studio/other", location.href)).document,
+        file: () => new Promise((done, failed) => {
+          const picture = Object.assign(new Image(), { onload: done, onerror: failed });
+          picture.src = new URL("/assets/app.png", location.href);
+        }),
+      };
+      (async () => {
+        const reached = [];
+        for (const [name, attempt] of Object.entries(tries))
+          try { await attempt(); reached.push(name); } catch {}
+        parent.postMessage({ reached }, "*");
+      })();`;
+      const body = `<script>${script}</script>`;
+      const { url } = await (await fetch("/__frames", { method: "POST", body })).json();
+      const heard = new Promise<unknown>(done =>
+        addEventListener("message", ({ data }) => data?.reached && done(data.reached)),
+      );
+      document.body.append(Object.assign(document.createElement("iframe"), { src: url, sandbox: "allow-scripts" }));
+      return heard;
+    });
+    expect(found).toEqual([]);
+    await page.waitForTimeout(500);
+    expect(page.context().pages()).toHaveLength(pages);
+    await home.leave(page);
+  });
+
+  test("an author's sheet takes neither the way back nor the settings, and no question's buttons", async () => {
+    const page = await home.play(veiled.id);
+    await page.getByRole("link", { name: "返回作品详情" }).click({ trial: true });
+    expect(await page.locator(".chat-head").evaluate(head => getComputedStyle(head).backgroundColor)).toBe(
+      "rgb(40, 20, 30)",
+    );
+    await page.getByTitle("聊天设置").click();
+    await page.getByRole("dialog").getByRole("button", { name: "关闭" }).click();
+    await page.getByRole("button", { name: /^删除/ }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await home.leave(page);
+  });
+
+  test("an author's form can't keep the keyboard", async () => {
+    const page = await home.play(veiled.id);
+    const draft = page.locator("#l-draft");
+    await until(async () => {
+      await draft.click();
+      return page.getByText("反复抢占键盘").isVisible();
+    });
+    await draft.click();
+    await page.keyboard.type("看海");
+    expect(await page.inputValue("#l-draft")).toBe("看海");
+    await home.leave(page);
+  });
+
+  test("an author's form can't hold up the page with huge messages", async () => {
+    const page = await home.play(heavy.id);
+    await expect.poll(() => page.inputValue("#l-draft"), { timeout: 30_000 }).toContain("闻舟");
+    await home.leave(page);
+  });
+});
