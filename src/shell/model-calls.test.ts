@@ -142,8 +142,9 @@ test("a model forgets nothing for a service that ends every answer early", async
     sizes.push(messages.length);
     return { content: "灯亮了，雾", cut: "limit", usage: null };
   });
+  await calls.chat({ messages });
   for (let turns = 0; turns < 5; turns++) await calls.chat({ messages: said, isDialogue: true });
-  expect(sizes).toEqual([14, 10, 14, 14, 14]);
+  expect(sizes).toEqual([1, 14, 10, 14, 14, 14]);
 });
 
 test("what is remembered meanwhile gives way to a story on a service of this machine", async () => {

@@ -98,7 +98,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
   }
 
   async function chat(request: ChatRequest): Promise<string> {
-    const { signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
+    const { isDialogue, signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
     const group = routeGroups.get(purpose) ?? purpose;
     const { settings } = db;
     const connectionId = answeringConnection(settings, group, request.connectionId)?.id;
@@ -113,7 +113,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
     if (purpose !== "memory" && baseUrl.startsWith("http:"))
       for (const one of remembering.values()) if (one.connectionId === connectionId) one.cancel();
     const writer = `${connectionId} ${model}`;
-    const limit = maxTokens || params?.max_tokens || Number.POSITIVE_INFINITY;
+    const limit = maxTokens || params?.max_tokens || undefined;
     const ask = async (asked: ModelMessage[]) => {
       const answer = await track(signal, id => run(id, asked));
       if (!answer.trim()) throw new Error(ONLY_THOUGHTS);
@@ -169,12 +169,12 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         else if (!isThinking) thinkers.delete(writer);
         if (cut && text.trim()) onCut?.(cut);
         // What ends so early, and not at our limit, has met the end of the model's window.
-        const used = usage?.completion_tokens ?? text.length * 2;
-        if (cut === "limit" && text.length < SHORT_REPLY && used < limit)
+        const isOurs = limit !== undefined && (usage?.completion_tokens ?? limit) >= limit;
+        if (isDialogue && cut === "limit" && text.length < SHORT_REPLY && !isOurs)
           windows.endedShort(writer, asked, text.length);
         return text;
       } catch (error) {
-        if (limit === Number.POSITIVE_INFINITY && says(error, ONLY_THOUGHTS)) windows.endedShort(writer, asked, 0);
+        if (isDialogue && !limit && says(error, ONLY_THOUGHTS)) windows.endedShort(writer, asked, 0);
         await log({ status: isCancelled(error, signal) ? "cancelled" : "failed" });
         throw error;
       } finally {
@@ -182,7 +182,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         remembering.delete(id);
       }
     };
-    return request.isDialogue ? windows.ask(writer, request.messages, ask) : ask(request.messages);
+    return isDialogue ? windows.ask(writer, request.messages, ask) : ask(request.messages);
   }
 
   return {
