@@ -125,6 +125,8 @@ export interface NewWork {
   char_name?: string;
   /** What the person remembers of the first meeting. */
   initial_memory?: string;
+  /** The text of a world-book file, from which the work goes on. Everything else is then said in there. */
+  world_package?: string;
 }
 
 /** The body of PUT "/my/apps/<id>". What is absent stays as it is. */

@@ -6,7 +6,7 @@ import type { DraftView, StudioApp, WorldPackage } from "../contract/studio";
 import { cardConfig } from "../src/bonds/card-studio";
 import { testService } from "../src/service/test-service";
 import { importCardConfig } from "../src/story/character-card";
-import { unpackWorld } from "../src/story/package-world";
+import { packWorld, unpackWorld } from "../src/story/package-world";
 import { importSiteConfig } from "../src/story/site-config-draft";
 import { exportSiteConfig } from "../src/story/site-config-export";
 import { wholeWorld } from "../tests/whole-world";
@@ -86,6 +86,8 @@ test.each([
   expect(again).toMatchObject(kept);
 });
 
+const lamp = { id: "lamp", title: "灯塔", text: "灯亮了。", ending: true, choices: [] };
+
 test("a world-book file from the site holds all that its author has set", async () => {
   home = "site";
   const id = await write({ mode: "advanced" });
@@ -95,6 +97,21 @@ test("a world-book file from the site holds all that its author has set", async 
   const book = await takenHome(id);
   expect(JSON.parse(await exported(book.id))).toEqual({ ...first, tip_goal: 0 });
   expect(book.publishedMods).toMatchObject([{ name: "夜色", content: "灯都灭了。" }]);
+
+  // Its author can go on from the file, there and here.
+  const scenes = [{ id: "opening", title: "码头", text: "雾。", choices: [{ label: "上船", to: "lamp" }] }, lamp];
+  const text = await packWorld({ ...book, nodes: scenes });
+  for (const next of ["application", "site"] as const) {
+    home = next;
+    const id = await importStudioConfig(text);
+    expect(JSON.parse(await exported(id))).toEqual({ ...first, tip_goal: 0 });
+    expect((await siteApi.get<DraftView>(`/my/apps/${id}`)).app).toMatchObject({
+      has_story_nodes: true,
+      status: "draft",
+    });
+  }
+  const closed = importStudioConfig(await packWorld({ ...book, allowRemix: false }));
+  await expect(closed).rejects.toThrow("此作品未开放普通作品改编。");
 });
 
 /** Puts a published work of the site onto the application's shelf. */

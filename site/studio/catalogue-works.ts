@@ -2,6 +2,7 @@ import { isSameTree } from "../../contract/clone-tree";
 import { MAX_BODY_BYTES } from "../../contract/guest";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
+import { FORMAT } from "../../src/story/package-world";
 import { change, type Store } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { readJson, settingsIn } from "./work-files";
@@ -103,6 +104,8 @@ export async function importStudioConfig(text: string): Promise<string> {
   if (new Blob([text]).size > MAX_BODY_BYTES) throw new Error("这份配置超过 44 MiB，无法导入。");
   const source = readJson(text);
   if (!isRecord(source)) throw new Error("请输入作品配置对象");
+  if (source.format === FORMAT)
+    return (await siteApi.post<{ id: string }>("/my/apps", { world_package: text } satisfies NewWork)).id;
   const config = settingsIn(source);
   if (source.cover !== undefined && typeof source.cover !== "string") throw new Error("封面地址有误。");
 

@@ -218,7 +218,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
               导入
             </button>
             <FileButton
-              accept=".json"
+              accept=".json,.ltworld"
               className="wr-btn text"
               disabled={isBusy}
               onFile={file => onImport(() => readText(file))}

@@ -55,14 +55,14 @@ function routeOfPreview({ db }: Pick<PlayContext, "db">, data: Fields): string |
   return draft && studioRouteId(draft.id);
 }
 
-/** The book of a window. One that has left the shelf is still played from its saves. */
+/**
+ * The book of a window. One that has left the shelf is still played from its saves, also when another stands there that
+ * was made from it.
+ */
 function selectedBook({ db }: Pick<PlayContext, "db">, session: GuestSession, requested: string): Book {
   const id = session.bookId || requested || session.playBookId || "";
-  const candidates = latestBooks(db.books).filter(book => !isCharacterCard(book));
-  const book =
-    candidates.find(one => one.id === id) ??
-    candidates.find(one => validBookId(one, id)) ??
-    db.saves.find(save => !isCharacterCard(save.book) && validBookId(save.book, id))?.book;
+  const books = [...latestBooks(db.books), ...db.saves.map(save => save.book)].filter(book => !isCharacterCard(book));
+  const book = books.find(one => one.id === id) ?? books.find(one => validBookId(one, id));
   if (!book || (requested && !validBookId(book, requested))) throw new Error("这个窗口无法打开其他作品。");
   return book;
 }

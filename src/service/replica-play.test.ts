@@ -49,7 +49,8 @@ test("the shelf's latest edition is played, and one that has left it from its sa
   const window = playWindow({ books: editions });
   await window.post("/apps/conversations");
   expect(window.db.saves[0]?.version).toBe("1.10");
-  window.db.books.length = 0;
+  const remix = smallBook({ id: "remix", source: { id: "harbour", title: "雾港" } });
+  window.db.books.splice(0, editions.length, remix);
   expect(await window.get("/apps/conversations")).toMatchObject({ items: [{ name: "新的对话-1" }] });
   const card = playWindow({ books: [smallBook({ catalogKind: "character" })] });
   await expect(card.get("/apps/conversations")).rejects.toThrow("这个窗口无法打开其他作品。");

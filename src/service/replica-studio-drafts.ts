@@ -10,6 +10,7 @@ import { takeOut } from "../library/take-out";
 import { isImageReference, libraryPath, updateMedia } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
+import { uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { changeStory, openingText, ordinaryDraft, syncSiteIdentity, tagsIn } from "../story/site-config-draft";
 import { publicSiteConfig, siteConfigErrors } from "../story/site-config-schema";
@@ -123,6 +124,15 @@ export function makeDraft(body: Fields): Draft {
     ...textsIn(body, ["char_avatar", "char_voice_id"]),
   };
   return { ...draft, mode, replicaStudio: { createdAt: unixNow(), version: 1, publishedVersion: null } };
+}
+
+/** A work of its own that goes on from a world-book file. Its author may have kept that to themselves. */
+export async function draftOfFile(text: string): Promise<Draft> {
+  const book = await unpackWorld(text);
+  if (book.allowRemix === false) throw new Error("此作品未开放普通作品改编。");
+  book.id = uid("world");
+  const traits = traitsOf(book, { createdAt: unixNow(), version: 1, publishedVersion: null });
+  return { id: book.id, updatedAt: stamp(), book, ...traits };
 }
 
 const textsIn = (body: Fields, keys: string[]): Fields =>

@@ -11,6 +11,7 @@ import { siteConfig } from "../story/site-story";
 import { stamp } from "../story/world-engine";
 import { assistFill, assistInChat } from "./replica-studio-assist";
 import {
+  draftOfFile,
   ensureStudioDraft,
   makeDraft,
   openDraft,
@@ -126,7 +127,8 @@ async function catalogue(ctx: ServiceContext): Promise<CatalogueWork[]> {
 }
 
 async function newWork({ db, writes }: ServiceContext, body: Fields): Promise<object> {
-  const draft = makeDraft(body);
+  const file = textOf(body.world_package);
+  const draft = file ? await draftOfFile(file) : makeDraft(body);
   await writes.turn(writes => putFirst(db.drafts, draft, writes));
   return { id: draft.id, name: draft.book.title, mode: draft.mode === "advanced" ? "advanced" : "chat" };
 }
