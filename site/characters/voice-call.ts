@@ -115,7 +115,8 @@ function record(call: VoiceCall, stream: MediaStream, token: number): void {
     const recorder = new MediaRecorder(stream);
     recorder.addEventListener("dataavailable", ({ data }) => void pieces.push(data));
     recorder.addEventListener("stop", () => {
-      if (call.gate.current(token)) void understand(call, new Blob(pieces, { type: recorder.mimeType }));
+      // Firefox's recorder no longer knows its own form by then.
+      if (call.gate.current(token)) void understand(call, new Blob(pieces, { type: pieces[0]?.type }));
     });
     recorder.start();
     call.recorder = recorder;
