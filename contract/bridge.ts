@@ -34,6 +34,8 @@ export interface DesktopBridge {
   transcribeVoice(request: { id: string; bytes: Uint8Array }): Promise<string>;
   bondMesh(request: FigureRequest): Promise<FigureTask | { saved: true } | { canceled: true }>;
   openCompanion(profile: CompanionProfile): Promise<void>;
+  /** Something of it has changed. Nothing happens unless the panel shows that person. */
+  tellCompanion(profile: CompanionProfile): Promise<void>;
   answerCompanion(answer: { id: string; value?: unknown; error?: string }): Promise<void>;
   openReplica(input: ReplicaInput): Promise<void>;
   replicaReply(reply: ReplicaReply): Promise<void>;

@@ -31,6 +31,7 @@ export const channels = {
       transcribeVoice: "model:transcribe",
       bondMesh: "model:bondMesh",
       openCompanion: "companion:open",
+      tellCompanion: "companion:tell",
       answerCompanion: "companion:done",
       openReplica: "replica:open",
       replicaReply: "replica:reply",

@@ -95,6 +95,14 @@ test("a panel for another bond replaces the first, whose reply goes on without i
   expect(panels[1]?.told).toEqual([{ channel: "companion:profile", payload: { id: "lin", name: "小林" } }]);
 });
 
+test("what has changed of somebody reaches their panel, and no other one", async () => {
+  await fromMain("companion:open", { id: "wen", name: "闻舟" });
+  await fromMain("companion:tell", { id: "lin", name: "林苇" });
+  await fromMain("companion:tell", { id: "wen", name: "阿舟" });
+  expect(panels[0]?.told).toEqual([{ channel: "companion:profile", payload: { id: "wen", name: "阿舟" } }]);
+  expect(await fromPanel("companion:state")).toMatchObject({ name: "阿舟" });
+});
+
 const refusals: [op: string, input: unknown, message: string][] = [
   ["delete", "", "未知操作。"],
   ["toString", "", "未知操作。"],

@@ -80,10 +80,15 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
     void window.destroy();
   }
 
+  function tell(next: CompanionProfile): void {
+    if (!panel || panel.isClosed || profile?.id !== next.id) return;
+    profile = next;
+    panel.tell("companion:profile", next);
+  }
+
   async function open(next: CompanionProfile): Promise<void> {
     if (panel && !panel.isClosed && profile?.id === next.id) {
-      profile = next;
-      panel.tell("companion:profile", next);
+      tell(next);
       await panel.show();
       return panel.focus();
     }
@@ -137,6 +142,7 @@ export function registerCompanion({ ipc, platform, mainWindow, whenPageGoes }: C
   }
 
   ipc.handle("companion:open", (_request, next) => open(readProfile(next)));
+  ipc.handle("companion:tell", (_request, next) => tell(readProfile(next)));
   ipc.handle("companion:done", (_request, reply) => {
     const { id, value, error } = (reply ?? {}) as { id?: unknown; value?: unknown; error?: unknown };
     const running = job;

@@ -7,7 +7,7 @@ import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
 import { applyAppearance, followAppearance } from "./kit/appearance";
 import { failureText, showStatus } from "./kit/failures";
-import { element, fill, html, type Markup } from "./kit/markup";
+import { element, fill, html } from "./kit/markup";
 import { letterProse, showTexts } from "./kit/reply-text";
 import { avatar, dropBrokenPictures, mediaUrl } from "./kit/world-ui";
 
@@ -21,12 +21,18 @@ type Profile = CompanionProfile &
     world?: string;
     saveName?: string;
     avatar?: string;
-    history?: { role: string; text: string }[];
+    history?: Letter[];
     appointments?: Post[];
     /** Tasks can be handed over. */
     hasOffice?: boolean;
     startVoice?: boolean;
   };
+
+interface Letter {
+  id: string;
+  role: string;
+  text: string;
+}
 
 interface Post {
   id: string;
@@ -68,8 +74,6 @@ const [settings, voice, send] = ["settings", "voice", "send"].map(name => part<H
 let profile: Profile | undefined;
 /** A typed message is being answered. */
 let isBusy = false;
-/** Posts are being read. */
-let isLoading = false;
 /** The voice call that is going on. */
 let call: AbortController | undefined;
 
@@ -81,7 +85,7 @@ function showControls(): void {
   const hasNoPost = isTask() && post.options.length > 1 && !post.value;
   find(".cp-post").hidden = !isTask() || post.options.length === 0;
   post.disabled = purpose.disabled = settings.disabled = isTaken;
-  send.disabled = isTaken || isLoading || hasNoPost;
+  send.disabled = isTaken || hasNoPost;
   send.textContent = isTask() ? "派发任务" : "发送";
   voice.disabled = isBusy && !call;
   voice.textContent = call ? "结束语音" : "语音";
@@ -98,6 +102,7 @@ function keepDraft(): void {
   else localStorage.removeItem(draftKey(profile));
 }
 
+/** The panel's first person, or what has changed of them. What is being written and chosen stays. */
 function display(next: Profile): void {
   if (!profile) {
     const draft = localStorage.getItem(draftKey(next)) ?? "";
@@ -113,17 +118,9 @@ function display(next: Profile): void {
   find("h1").textContent = name;
   find("header p").textContent = [world, saveName].filter(Boolean).join(" · ");
   document.title = `${name} · 澜庭助手`;
-  const before = purpose.value;
-  fill(
-    purpose,
-    html`<option value="chat">陪伴聊天</option>${hasOffice && html`<option value="task">派发任务</option>`}`,
-  );
-  purpose.value = hasOffice && before === "task" ? "task" : "chat";
-  showPosts(appointments);
-  if (!isBusy && !call) {
-    log.replaceChildren();
-    for (const { role, text } of history) addMessage(text, role === "user");
-  }
+  offer(purpose, [{ id: "chat", label: "陪伴聊天" }, ...(hasOffice ? [{ id: "task", label: "派发任务" }] : [])]);
+  offer(post, [...(appointments.length > 1 ? [{ id: "", label: "选择本次岗位" }] : []), ...appointments]);
+  showLetters(history);
   showControls();
   if (startVoice && !call) void startCall();
 }
@@ -131,37 +128,37 @@ function display(next: Profile): void {
 /** A moving picture would distract, so it gives way to the name. */
 const sealPicture = (address = ""): string => (/^data:image\/gif/i.test(address) ? "" : mediaUrl(address));
 
-function showPosts(posts: Post[]): void {
-  const chosen = post.value;
-  const options = posts.map(({ id, label }) => html`<option value="${id}">${label}</option>`);
-  fill(post, html`${posts.length > 1 && html`<option value="">选择本次岗位</option>`}${options}`);
-  if (posts.some(({ id }) => id === chosen)) post.value = chosen;
+/** What was chosen stays chosen as long as it is there. A list that hasn't changed may be open. */
+function offer(list: HTMLSelectElement, options: Post[]): void {
+  const isSame = ({ id, label }: Post, at: number) =>
+    list.options[at]?.value === id && list.options[at]?.text === label;
+  if (list.options.length === options.length && options.every(isSame)) return;
+  const chosen = list.value;
+  fill(list, html`${options.map(({ id, label }) => html`<option value="${id}">${label}</option>`)}`);
+  if (options.some(({ id }) => id === chosen)) list.value = chosen;
 }
 
-async function refreshPosts(): Promise<void> {
-  if (!isTask() || isLoading || isBusy || call) return showControls();
-  isLoading = true;
-  showControls();
-  try {
-    showPosts((await companion.request("positions", "")) as Post[]);
-  } catch (error) {
-    say(failureText(error), true);
+/** Letters also come and go on the page of companions. A task that was handed over keeps its place among them. */
+function showLetters(letters: Letter[]): void {
+  const rows = [...log.querySelectorAll<HTMLElement>("[data-letter]")];
+  const ids = letters.map(({ id }) => id);
+  const isKept = ({ dataset }: HTMLElement) => ids.includes(dataset.letter ?? "");
+  // Of the older ones nothing is told any more.
+  const first = letters.length > 0 ? rows.find(isKept) : rows[0];
+  for (const row of first ? rows.slice(rows.indexOf(first)) : []) if (!isKept(row)) row.remove();
+  for (const { id, role, text } of letters) {
+    if (rows.some(row => row.dataset.letter === id)) continue;
+    const row = element(
+      role === "user"
+        ? html`<p class="cp-own" data-letter="${id}" translate="no">${text}</p>`
+        : html`<div class="wr-prose" data-letter="${id}" translate="no">${letterProse(text)}</div>`,
+    );
+    log.append(row);
+    if (role !== "user") showTexts(row);
   }
-  isLoading = false;
-  showControls();
 }
 
-function addMessage(text: string, isOwn: boolean): void {
-  if (isOwn) addToLog(html`<p class="cp-own" translate="no">${text}</p>`);
-  else showTexts(addToLog(html`<div class="wr-prose" translate="no">${letterProse(text)}</div>`));
-}
-
-function addToLog(message: Markup): HTMLElement {
-  const row = element(message);
-  log.append(row);
-  find(".cp-log").scrollTop = 0;
-  return row;
-}
+const showNewest = (): void => void (find(".cp-log").scrollTop = 0);
 
 async function submit(): Promise<void> {
   const text = input.value.trim();
@@ -174,13 +171,10 @@ async function submit(): Promise<void> {
     if (isForOffice) {
       const goal = post.value ? { goal: text, jobId: post.value } : text;
       const task = (await companion.request(post.value ? "taskForJob" : "task", goal)) as { id: string; title: string };
-      addMessage(text, true);
+      log.append(element(html`<p class="cp-own" translate="no">${text}</p>`));
       addTask(task);
-    } else {
-      const answer = await companion.request("chat", text);
-      addMessage(text, true);
-      addMessage(String(answer), false);
-    }
+    } else await companion.request("chat", text); // both letters have come by now
+    showNewest();
     input.value = "";
     keepDraft();
     say("");
@@ -193,10 +187,11 @@ async function submit(): Promise<void> {
 }
 
 function addTask({ id, title }: { id: string; title: string }): void {
-  const row = addToLog(
+  const row = element(
     html`<p class="cp-sent"><span>已派发到澜庭办公：</span><span translate="no">${title}</span> <button type="button" class="wr-btn text">查看任务</button></p>`,
   );
   row.querySelector("button")?.addEventListener("click", () => void ask("taskView", id));
+  log.append(row);
 }
 
 /** For what has no answer but its failure. */
@@ -210,7 +205,7 @@ async function ask(operation: string, value: string): Promise<void> {
 
 /** Listens, has the words written down, answers and speaks, until somebody ends it. */
 async function startCall(): Promise<void> {
-  if (isBusy || isLoading || call || !profile) return;
+  if (isBusy || call || !profile) return;
   const current = new AbortController();
   const { signal } = current;
   call = current;
@@ -257,8 +252,7 @@ async function converse(stream: MediaStream, signal: AbortSignal): Promise<void>
       }),
     );
     signal.throwIfAborted();
-    addMessage(text, true);
-    addMessage(answer, false);
+    showNewest();
     say("正在朗读…");
     await speak(answer, signal);
   }
@@ -323,7 +317,7 @@ function sayAloud(text: string, done: () => void, failed: (error: Error) => void
 send.addEventListener("click", () => void submit());
 voice.addEventListener("click", () => (call ? endCall() : void startCall()));
 settings.addEventListener("click", () => void ask("settings", ""));
-purpose.addEventListener("change", () => void refreshPosts());
+purpose.addEventListener("change", showControls);
 post.addEventListener("change", showControls);
 input.addEventListener("input", keepDraft);
 input.addEventListener("keydown", event => {
@@ -331,7 +325,6 @@ input.addEventListener("keydown", event => {
   event.preventDefault();
   void submit();
 });
-addEventListener("focus", () => void refreshPosts());
 addEventListener("pagehide", () => call && endCall());
 
 dropBrokenPictures(document);

@@ -14,9 +14,9 @@ const { office, connectOffice, startOfficeSchedules, officeBusy, stopOfficeJobs 
 export const areas: Area[] = [
   {
     page: { key: "bonds", render: bonds },
-    connect(ctx, { redraws }) {
+    connect(ctx, { redraws, onSaved }) {
       connectBonds(ctx);
-      connectCompanion(ctx, redraws("bonds"));
+      onSaved(connectCompanion(ctx, redraws("bonds")));
     },
     start: watchLetters,
   },

@@ -223,6 +223,43 @@ const cases: [name: string, run: () => Promise<void>][] = [
     },
   ],
   [
+    "letters written on the page come into the small window, around what is being written and read there",
+    async () => {
+      await meet("陆零");
+      await button(main, "澜庭助手").click();
+      const panel = await driven.otherPage("陆零");
+      const [field, purpose] = [panel.getByRole("textbox"), panel.getByLabel("消息用途")];
+      await purpose.selectOption("task");
+      await field.fill("把潮位抄成表");
+      await panel.getByRole("button", { name: "派发任务" }).click();
+      const task = panel.getByRole("button", { name: "查看任务" });
+      await task.waitFor();
+      await purpose.selectOption("chat");
+      const log = panel.getByRole("log");
+      const write = async (letter: string, answer: string) => {
+        service.reply(answer);
+        await main.getByRole("textbox", { name: "聊天消息" }).fill(letter);
+        await button(main, "发送").click();
+        await panel.getByText(answer.slice(0, 8)).last().waitFor();
+      };
+      await write("先说说路上的事。", "一路都是雨。".repeat(80));
+      await field.fill("还有");
+      await field.press("ArrowLeft");
+      const first = panel.getByText("先说说路上的事。");
+      await log.evaluate(area => void (area.scrollTop = -area.scrollHeight));
+      const top = async () => (await first.boundingBox())?.y;
+      const before = await top();
+      await write("到了吗？", "到了，站台上没有人。");
+      expect(await top()).toBe(before);
+      expect(await field.inputValue()).toBe("还有");
+      await panel.keyboard.insertText("没");
+      expect(await field.inputValue()).toBe("还没有");
+      expect(await task.count()).toBe(1);
+      await panel.screenshot({ path: "tests/screenshots/companion-letters.png" });
+      await panel.close();
+    },
+  ],
+  [
     "the page shows who was invited and which card was published in other windows, and lets go of what was deleted there",
     async () => {
       const page = await play("third");

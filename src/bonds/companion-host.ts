@@ -1,5 +1,6 @@
 import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
 import type { Bond, MediaModelKind } from "../../contract/library";
+import type { Told } from "../../contract/library-changes";
 import { isRecord, textOf } from "../../contract/loose-values";
 import { failureText } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
@@ -18,12 +19,31 @@ export interface AudioProfile {
   voiceURI: string;
 }
 
-/** Answers the assistant's small window, which has no library and no model of its own. */
-export function connectCompanion(ctx: PageContext, refreshBonds: () => void): void {
+/**
+ * Answers the assistant's small window, which has no library and no model of its own. Gives what tells it of letters and
+ * posts that come and go elsewhere, after each save.
+ */
+export function connectCompanion(ctx: PageContext, refreshBonds: () => void): (told: Told[]) => void {
   const running = new Map<string, AbortController>();
-  ctx.openCompanion = (bondId, voice) => openCompanion(ctx, bondId, voice);
+  /** Whom it shows, and what it knows of them. */
+  let shown: { bondId: string; known: string } | undefined;
+  ctx.openCompanion = (bondId, voice) => {
+    const bond = findBond(ctx, bondId);
+    const profile = profileOf(ctx, bond);
+    shown = { bondId, known: changing(profile) };
+    return openCompanion(ctx, bond, { ...profile, startVoice: !!voice });
+  };
   ctx.api.onCompanion(job => void answer(job));
   ctx.api.onCompanionAbort(id => running.get(id)?.abort());
+  return told => {
+    const bond = ctx.db.bonds.find(({ id }) => id === shown?.bondId);
+    if (!shown || !bond || !told.some(({ kind, id }) => id === bond.id || kind === "office")) return;
+    const profile = profileOf(ctx, bond);
+    const known = changing(profile);
+    if (known === shown.known) return;
+    shown.known = known;
+    ctx.api.tellCompanion(profile).catch(console.error);
+  };
 
   async function answer(job: CompanionJob): Promise<void> {
     const abort = new AbortController();
@@ -40,9 +60,10 @@ export function connectCompanion(ctx: PageContext, refreshBonds: () => void): vo
   }
 }
 
-async function openCompanion(ctx: PageContext, bondId: string, startVoice = false): Promise<void> {
-  const bond = findBond(ctx, bondId);
-  await ctx.api.openCompanion({ ...profileOf(ctx, bond), startVoice });
+const changing = ({ history, appointments }: CompanionProfile): string => JSON.stringify([history, appointments]);
+
+async function openCompanion(ctx: PageContext, bond: Bond, profile: CompanionProfile): Promise<void> {
+  await ctx.api.openCompanion(profile);
   if (ctx.db.settings.companionBondId !== bond.id) await ctx.writes.setSetting("companionBondId", bond.id);
 }
 
@@ -61,7 +82,7 @@ function profileOf(ctx: Pick<PageContext, "db" | "companionOffice">, bond: Bond)
     world: title,
     saveName,
     avatar: avatar || character.avatar || "",
-    history: messages.slice(-HISTORY).map(({ role, text }) => ({ role, text: text.slice(0, LONGEST_MESSAGE) })),
+    history: messages.slice(-HISTORY).map(({ id, role, text }) => ({ id, role, text: text.slice(0, LONGEST_MESSAGE) })),
     appointments: ctx.companionOffice?.positions(id) ?? [],
     hasOffice: !!ctx.companionOffice,
     reduceMotion,
