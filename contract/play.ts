@@ -117,14 +117,24 @@ export interface MessagesAnswer {
 /** The body of "/conversations/unfinished": what has changed of it. */
 export interface UnfinishedRequest {
   conversation_id: string;
+  /** The page that writes. Without one, the whole line is meant. */
+  page?: string;
   draft?: string;
-  /** The line that the page knows. Another one is some other window's, and stays. */
+  /** What stood in the page's field when it was kept last. */
   before?: string;
+  /** When the last letter was written, in milliseconds of the page. */
+  at?: number;
+  /**
+   * Somebody turns to the field, and takes up what others have left; or turns away, and leaves it to them. "late" is what a
+   * page that is gone had noted and perhaps could no longer tell.
+   */
+  line?: "taken" | "left" | "late";
   intro_done?: true;
 }
 
 export interface UnfinishedAnswer {
-  is_others?: boolean;
+  /** What stands in the page's field now. */
+  draft: string;
 }
 
 /** A turn gives at most two: what the player did (`query`), and the reply (`answer`). The other text is empty. */
@@ -179,6 +189,8 @@ export interface ChatTurnRequest {
   images?: string[];
   /** A send that is repeated under its id is answered with what the first one made. */
   request_id?: string;
+  /** The page in whose field the action was written. */
+  page?: string;
   regenerate?: boolean;
   /** The reply to regenerate. */
   message_id?: string;

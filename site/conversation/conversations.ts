@@ -9,14 +9,23 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import { change } from "../controls/store";
-import { recall, remember } from "../requests/page-memory";
+import { marksOfOthers, pageName, recall, remember, tabKey } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { prepareRichText } from "../texts/message";
 import { plainProse } from "../texts/prose";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-rows";
-import { belongsTo, conversationKey, draftKey, introKey, modelKey, type PlayPlace, placeFields } from "./play-place";
+import {
+  belongsTo,
+  conversationKey,
+  draftKey,
+  introKey,
+  modelKey,
+  type PlayPlace,
+  placeFields,
+  sentKey,
+} from "./play-place";
 import {
   dropStored,
   endTask,
@@ -26,10 +35,12 @@ import {
   type PlaySession,
   type PlayState,
   type PreferencesAnswer,
+  readSent,
+  returnSent,
   sameView,
   takeBackSent,
 } from "./play-session";
-import { keep, openLine } from "./unsent-line";
+import { leave, takeAbandoned, takeUp, tellMark, tellOwnMark, type UnsentLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -38,7 +49,7 @@ const PAGE = 40;
 export function beginVisit(session: PlaySession, words = ""): () => void {
   if (!session.visit) void beginAnew(session, words);
   return () => {
-    void keep(session.place, session.line);
+    leave(session.place, session.line);
     session.visit = null;
     endTask(session);
   };
@@ -63,7 +74,7 @@ async function load(session: PlaySession): Promise<void> {
   const conversations = place.isPreview ? null : listConversations(session);
   conversations?.catch(() => {});
   const last = place.isPreview ? null : recall(conversationKey(place));
-  const early = last ? askFor(place, last) : undefined;
+  const early = last ? askToOpen(place, last) : undefined;
   void loadModels(session);
   void loadPreferences(session);
   try {
@@ -209,8 +220,13 @@ interface Asked {
   config: Promise<ConfigAnswer>;
 }
 
-function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}): Asked {
-  const messages = askForMessages(place, id, wishes);
+/** What the tab could no longer tell before it was loaded anew goes first. */
+const askToOpen = (place: PlayPlace, id: string, wishes?: MessageWishes): Asked =>
+  askFor(place, id, wishes, tellOwnMark(place, id));
+
+function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}, first?: Promise<void>): Asked {
+  const ask = () => askForMessages(place, id, wishes);
+  const messages = first ? first.then(ask) : ask();
   const config = siteApi.get<ConfigAnswer>("/apps/config", {
     app_id: place.id,
     conversation_id: id,
@@ -244,7 +260,7 @@ async function open(session: PlaySession, id: string, wishes: OpeningWishes): Pr
     return;
   }
   endTask(session);
-  void keep(place, session.line);
+  leave(place, session.line);
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
@@ -269,12 +285,12 @@ async function open(session: PlaySession, id: string, wishes: OpeningWishes): Pr
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
   const holds = sameView(session);
   try {
-    const { messages, config } = asked?.id === id ? asked : askFor(place, id, reach ? { reach } : {});
+    const { messages, config } = asked?.id === id ? asked : askToOpen(place, id, reach ? { reach } : {});
     const answer = await messages;
     const settings = readConfig(session, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
     if (!holds()) return;
-    session.line = openLine(place, id, answer.draft);
+    session.line = openLine(session, answer.draft);
     // The page may have been loaded anew since the words in its address were sent.
     const isSent = !!brought && brought === answer.items.findLast(row => row.query)?.query;
     const { draft } = session.state;
@@ -288,11 +304,45 @@ async function open(session: PlaySession, id: string, wishes: OpeningWishes): Pr
     takeBackSent(session, answer.items);
     dropStored(session, answer.items);
     void meetReturned(session);
+    void inherit(session);
   } catch (error) {
     if (!holds()) return;
     const opening = { state: "failed", message: describeRequestError(error) } as const;
     change(session, { messages: [], opening, landing: { at: "start" } });
   }
+}
+
+function openLine(session: PlaySession, words: string): UnsentLine {
+  const line: UnsentLine = {
+    conversation: session.state.openId,
+    words,
+    kept: words,
+    at: 0,
+    isOpen: false,
+    isHeld: false,
+    onWords(words, before) {
+      const { openId, draft } = session.state;
+      // Another conversation may be opening.
+      if (session.line === line && openId === line.conversation && draft === before) change(session, { draft: words });
+    },
+  };
+  return line;
+}
+
+/** Brings what was being sent and typed in a tab or window that is gone. */
+async function inherit(session: PlaySession): Promise<void> {
+  const { place, state, line } = session;
+  const holds = sameView(session);
+  const sent = sentKey(place, state.openId);
+  const marks = marksOfOthers(sent);
+  for (const mark of marks.values()) await whileRunning(readSent(mark).request, holds);
+  const rows = marks.size > 0 ? await reloadMessages(session).catch(() => null) : [];
+  if (rows) for (const mark of await takeAbandoned(sent, holds)) returnSent(session, mark, rows);
+  const typed = await takeAbandoned(draftKey(place, state.openId), holds);
+  for (const mark of typed) await tellMark(place, state.openId, mark);
+  if (typed.length === 0 || !holds()) return;
+  if (line.isOpen) await takeUp(place, Object.assign(line, { isHeld: false }));
+  else await meetOthers(session);
 }
 
 /** A story goes on while its reader is away. Whoever comes back before the end of a reply sees it when it is there. */
@@ -334,7 +384,13 @@ interface MessageWishes {
 }
 
 const askForMessages = (place: PlayPlace, id: string, wishes: MessageWishes): Promise<MessagesAnswer> =>
-  siteApi.get("/conversations/messages", { conversation_id: id, ...placeFields(place), turns: PAGE, ...wishes });
+  siteApi.get("/conversations/messages", {
+    conversation_id: id,
+    page: pageName(),
+    ...placeFields(place),
+    turns: PAGE,
+    ...wishes,
+  });
 
 const getMessages = ({ place, state }: PlaySession, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
   askForMessages(place, state.openId, wishes);
@@ -416,8 +472,8 @@ const isGone = (error: unknown): boolean => error instanceof RequestFailure && [
 
 async function meetMessages(session: PlaySession, latest: MessagesAnswer): Promise<void> {
   const { state, line } = session;
-  // Words that nobody has touched here since they were kept give way to those of another window.
-  if (state.draft === line.kept && line.words === line.kept) {
+  // What this page has left may be written on elsewhere.
+  if (!line.isOpen && !line.isHeld && state.draft === line.kept && line.words === line.kept) {
     line.words = line.kept = latest.draft;
     change(session, { draft: latest.draft });
   }
@@ -501,7 +557,7 @@ export async function deleteConversation(session: PlaySession, id: string): Prom
   const { place, visit } = session;
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
-    remember(draftKey(place, id), null);
+    remember(tabKey(draftKey(place, id)), null);
     forgetSent(session, id);
     const conversations = await listConversations(session);
     if (session.visit !== visit) return;

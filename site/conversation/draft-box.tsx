@@ -4,6 +4,7 @@ import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
 import { type PlaySession, setDraft } from "./play-session";
 import { sendTurn, stopReply } from "./play-turns";
+import { leave, takeUp } from "./unsent-line";
 
 const FIELD = "l-draft";
 
@@ -47,6 +48,11 @@ export function DraftBox({ session }: { session: PlaySession }) {
         disabled={!isOpen}
         value={draft}
         onChange={event => setDraft(session, event.target.value)}
+        onFocus={() => void takeUp(session.place, session.line)}
+        onBlur={({ relatedTarget, currentTarget }) => {
+          // Whoever presses a button beside the field is still at it.
+          if (!currentTarget.form?.contains(relatedTarget)) leave(session.place, session.line);
+        }}
         onKeyDown={event => {
           if (event.key === "PageUp" || event.key === "PageDown") turnPage(event);
           // While a word is being composed, Enter takes the word.

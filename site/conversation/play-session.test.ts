@@ -90,7 +90,6 @@ test("words of the page's address stand before what was typed earlier, until the
   setDraft(await visit(), "点灯");
   const session = await visit({ words: "看海" });
   expect(session.state.draft).toBe("看海");
-  expect([...storage.values()]).toContain("点灯");
 
   await sendTurn(session);
   expect((await visit({ words: "看海" })).state.draft).toBe("点灯");

@@ -12,12 +12,12 @@ import type {
 } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
 import { change, type Store } from "../controls/store";
-import { recall, remember } from "../requests/page-memory";
+import { recall, remember, tabKey } from "../requests/page-memory";
 import { siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
-import { draftKey, introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play-place";
-import { type UnsentLine, write } from "./unsent-line";
+import { introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play-place";
+import { noLine, type UnsentLine, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface PlaySession extends Store<PlayState> {
@@ -217,7 +217,7 @@ export const createSession = (place: PlayPlace, isGuest = false, manner = playin
   visit: null,
   task: null,
   sending: new Set(),
-  line: { conversation: "", words: "", kept: "" },
+  line: { ...noLine },
   returned: null,
   attempts: new Map(),
   isStreamed: true,
@@ -272,30 +272,37 @@ export function modelFields(session: PlaySession): Pick<ChatTurnRequest, "model"
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
 export function setDraft(session: PlaySession, draft: string): void {
-  const { place, line, sending } = session;
-  const { openId } = session.state;
+  const { place, line, state } = session;
   change(session, { draft });
-  // Until it is known whether they were stored, the save holds the words that are being sent.
-  if (sending.has(openId)) remember(draftKey(place, openId), draft);
-  else if (line.conversation === openId) write(place, line, draft);
+  if (line.conversation === state.openId) write(place, line, draft);
 }
 
 /** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */
 export const keepSent = ({ place }: PlaySession, conversationId: string, words: string, request = ""): void =>
-  remember(sentKey(place, conversationId), `${request}\n${words}`);
+  remember(tabKey(sentKey(place, conversationId)), `${request}\n${words}`);
 
 export const forgetSent = ({ place }: PlaySession, conversationId: string): void =>
-  remember(sentKey(place, conversationId), null);
+  remember(tabKey(sentKey(place, conversationId)), null);
 
 /** Puts back what was being sent when the conversation was left, unless it was stored after all. */
 export function takeBackSent(session: PlaySession, rows: MessageRow[]): void {
-  const { openId, draft } = session.state;
-  const [request, ...words] = recall(sentKey(session.place, openId))?.split("\n") ?? [];
-  if (request === undefined || session.sending.has(openId)) return;
+  const { openId } = session.state;
+  const mark = recall(tabKey(sentKey(session.place, openId)));
+  if (mark === null || session.sending.has(openId)) return;
   forgetSent(session, openId);
-  if (request && rows.some(row => row.request_id === request)) return;
-  session.returned = { request, words: words.join("\n") };
-  setDraft(session, joined(session.returned.words, draft));
+  returnSent(session, mark, rows);
+}
+
+export function returnSent(session: PlaySession, mark: string, rows: MessageRow[]): void {
+  const sent = readSent(mark);
+  if (sent.request && rows.some(row => row.request_id === sent.request)) return;
+  session.returned = sent;
+  setDraft(session, joined(sent.words, session.state.draft));
+}
+
+export function readSent(mark: string): { request: string; words: string } {
+  const [request = "", ...words] = mark.split("\n");
+  return { request, words: words.join("\n") };
 }
 
 /** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */

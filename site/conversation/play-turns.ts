@@ -11,6 +11,7 @@ import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../src/story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
+import { pageName } from "../requests/page-memory";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { lookAfterReply, reloadMessages } from "./conversations";
@@ -31,6 +32,7 @@ import {
   setDraft,
   tellOfStop,
 } from "./play-session";
+import { takeUp } from "./unsent-line";
 
 /** Id of the row that shows an action until it has been stored. */
 export const PENDING = "tmp";
@@ -41,6 +43,9 @@ export const PENDING = "tmp";
  * none was stored or the page shows something else by then.
  */
 export async function sendTurn(session: PlaySession, text?: string, again?: MessageRow): Promise<MessageRow | null> {
+  const { line } = session;
+  const isOwn = text !== undefined || line.isHeld || !line.conversation || !session.state.draft.trim();
+  if (!isOwn && !(await isStillHere(session))) return null;
   const { place, manner } = session;
   const { openId, draft, preferences } = session.state;
   const query = (text ?? draft).trim();
@@ -56,6 +61,8 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
     keepSent(session, openId, words);
     // What was typed before the page's address brought these words stands there again.
     if (isTyped) setDraft(session, session.line.words === draft ? "" : session.line.words);
+    // Whoever opens the conversation elsewhere while the reply is written would find the words, and send them again.
+    void takeUp(place, session.line);
   }
   const inputs = (await session.readForm?.()) ?? session.state.values;
   if (preferences.autoCopy) void copy(query).catch(() => {});
@@ -93,8 +100,6 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   else {
     takeBack(session, task, failure || manner.broken);
     if (!again) session.returned = { request: requestId, words };
-    // Another window may have sent what it had written over them in the save, which then knows neither.
-    session.line.kept = "";
   }
   // What has been typed meanwhile comes after words that come back.
   setDraft(session, joined(isStored || again ? "" : words, session.state.draft));
@@ -104,6 +109,14 @@ export async function sendTurn(session: PlaySession, text?: string, again?: Mess
   if (!reply) return null;
   session.onReply?.(reply);
   return reply;
+}
+
+/** What this page has left in the input may just have been taken up elsewhere. */
+async function isStillHere(session: PlaySession): Promise<boolean> {
+  const { place, line, state } = session;
+  const holds = sameView(session);
+  await takeUp(place, line);
+  return holds() && session.state.draft === state.draft;
 }
 
 /** What the player acts on. The service refuses an action behind another scene. */
@@ -234,6 +247,7 @@ function turnFields(session: PlaySession): ChatTurnRequest {
   return {
     app_id: place.id,
     conversation_id: state.openId,
+    page: pageName(),
     ...placeFields(place),
     ...modelFields(session),
     memory_boost: state.memoryBoost,

@@ -1,57 +1,155 @@
 import type { UnfinishedAnswer, UnfinishedRequest } from "../../contract/play";
-import { recall, remember } from "../requests/page-memory";
+import { marksOfOthers, pageName, recall, remember, tabKey } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { draftKey, type PlayPlace, placeFields } from "./play-place";
 
-/** What has been typed in a conversation and not sent. It belongs to the save, so that every window finds it. */
+/**
+ * What has been typed in a conversation and not sent. It belongs to the save, so that every window finds it. While somebody
+ * writes on it here, no other window has these words.
+ */
 export interface UnsentLine {
   conversation: string;
   words: string;
-  /** The line as the save has it. */
+  /** The line as the save has it for this page. */
   kept: string;
+  /** When the last letter was written. */
+  at: number;
+  /** Somebody is at the field. */
+  isOpen: boolean;
+  /** The service knows that. */
+  isHeld: boolean;
+  /** Told of words that others had left here, and of what stood in their place. */
+  onWords(words: string, before: string): void;
   timer?: ReturnType<typeof setTimeout>;
-  isBeingKept?: boolean;
+  /** What the browser's own storage has of it. */
+  mark?: string;
+  /** Settles when the service knows all of it, or can't be told. */
+  keeping?: Promise<void>;
 }
 
 /** Typing rests. */
 const REST_MS = 400;
 
-/** The line of a conversation that opens. What a window that was closed or killed could no longer keep goes first. */
-export function openLine(place: PlayPlace, conversation: string, kept: string): UnsentLine {
-  const words = recall(draftKey(place, conversation)) ?? kept;
-  const line: UnsentLine = { conversation, words, kept };
-  if (words !== kept) write(place, line, words);
-  return line;
-}
+export const noLine: UnsentLine = {
+  conversation: "",
+  words: "",
+  kept: "",
+  at: 0,
+  isOpen: false,
+  isHeld: false,
+  onWords() {},
+};
 
-/** Keeps the words once typing rests. Until then the page's own storage has them. */
+/** Keeps the words once typing rests. Until then the browser's own storage has them. */
 export function write(place: PlayPlace, line: UnsentLine, words: string): void {
   line.words = words;
-  remember(draftKey(place, line.conversation), words);
+  line.at = Date.now();
+  line.mark = JSON.stringify([pageName(), line.kept, words, line.at]);
+  remember(tabKey(draftKey(place, line.conversation)), line.mark);
   clearTimeout(line.timer);
   line.timer = setTimeout(() => void keep(place, line), REST_MS);
 }
 
-/** Keeps them now, because the page or the conversation may go. */
-export async function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
+/** Somebody turns to the field: what still stands there is theirs from then on. */
+export function takeUp(place: PlayPlace, line: UnsentLine): Promise<void> {
+  line.isOpen = true;
+  return keep(place, line);
+}
+
+/** Somebody turns away, or the page goes. Whoever comes next, here or elsewhere, finds the words. */
+export function leave(place: PlayPlace, line: UnsentLine): void {
+  line.isOpen = false;
+  void keep(place, line);
+}
+
+function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
   clearTimeout(line.timer);
-  if (line.isBeingKept) return;
-  line.isBeingKept = true;
-  const { conversation } = line;
+  line.keeping ??= tellAll(place, line).finally(() => delete line.keeping);
+  return line.keeping;
+}
+
+/** Tells the service what it doesn't know yet of the line. */
+async function tellAll(place: PlayPlace, line: UnsentLine): Promise<void> {
+  if (!line.conversation) return;
+  const tell = (fields: Partial<UnfinishedRequest>) => tellOfLine(place, line.conversation, fields);
   try {
-    while (line.words !== line.kept) {
-      const draft = line.words;
-      const body: UnfinishedRequest = { conversation_id: conversation, draft, before: line.kept };
-      const path = "/conversations/unfinished";
-      const { is_others } = await siteApi.post<UnfinishedAnswer>(path, { ...body, ...placeFields(place) });
-      // The save holds what somebody is typing in another window. These words stay in the page's own storage.
-      if (is_others) break;
-      line.kept = draft;
+    while (line.words !== line.kept || line.isOpen !== line.isHeld) {
+      const { words: draft, kept: before, at, isOpen, isHeld } = line;
+      if (isOpen && !isHeld) {
+        const { draft: found } = await tell({ line: "taken" });
+        // Somebody may have begun to write meanwhile.
+        const { words } = line;
+        Object.assign(line, { kept: found, words: merged(before, words, found) });
+        if (line.words !== words) line.onWords(line.words, words);
+      } else {
+        // Others may take it up before the answer is here.
+        line.isHeld = isOpen;
+        await tell({ draft, before, at, ...(!isOpen && { line: "left" }) });
+        line.kept = draft;
+      }
+      line.isHeld = isOpen;
     }
-    const key = draftKey(place, conversation);
-    if (line.words === line.kept && recall(key) === line.words) remember(key, null);
+    const key = tabKey(draftKey(place, line.conversation));
+    if (recall(key) === line.mark) remember(key, null);
   } catch {
-    // The words stay in the page's own storage, and the next letter tries again.
+    // The words stay in the browser's own storage, and the next letter tries again.
   }
-  line.isBeingKept = false;
+}
+
+const tellOfLine = (
+  place: PlayPlace,
+  conversation: string,
+  fields: Partial<UnfinishedRequest>,
+): Promise<UnfinishedAnswer> => {
+  const body: UnfinishedRequest = { conversation_id: conversation, page: pageName(), ...fields };
+  return siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) });
+};
+
+/** Tells what this tab had noted when it was loaded anew, before it asks for the line. */
+export async function tellOwnMark(place: PlayPlace, conversation: string): Promise<void> {
+  const mark = recall(tabKey(draftKey(place, conversation)));
+  if (mark !== null) await tellMark(place, conversation, mark);
+}
+
+/** Tells what a page that is gone had noted, in its name. */
+export async function tellMark(place: PlayPlace, conversation: string, mark: string): Promise<void> {
+  await tellOfLine(place, conversation, { ...readMark(mark), line: "late" }).catch(() => {}); // nobody has lost it yet
+}
+
+/** Earlier versions noted the words alone. */
+function readMark(mark: string): Partial<UnfinishedRequest> {
+  try {
+    const [page, before, draft, at] = JSON.parse(mark) as [string, string, string, number];
+    if (typeof draft === "string") return { page, before, draft, at };
+  } catch {
+    // The words themselves.
+  }
+  return { page: "earlier", before: "", draft: mark, at: 1 };
+}
+
+/** How long a tab that lives may take to keep what was typed in it. */
+const LONGEST_KEEPING_MS = 2500;
+
+/** Gives what other tabs of this browser have noted under a key and don't look after any more. */
+export async function takeAbandoned(key: string, isWanted: () => boolean): Promise<string[]> {
+  const noted = marksOfOthers(key);
+  if (noted.size === 0) return [];
+  await new Promise(done => setTimeout(done, LONGEST_KEEPING_MS));
+  const abandoned = [...marksOfOthers(key)].filter(([name, text]) => noted.get(name) === text);
+  if (!isWanted()) return [];
+  for (const [name] of abandoned) remember(name, null);
+  return abandoned.map(([, text]) => text);
+}
+
+/**
+ * What is to stand in the field when somebody has written there since `before`, and the service has found other words in its
+ * place. What is no longer among them is being written on elsewhere, or has been sent. Writing goes on at the end.
+ */
+function merged(before: string, words: string, found: string): string {
+  if (words === before) return found;
+  const [old, lines] = [`\n${before}\n`, `\n${found}\n`];
+  const isThere = !before || lines.includes(old);
+  const others = before && isThere ? lines.replace(old, "\n").slice(1, -1) : found;
+  const own = !isThere && words.startsWith(before) ? words.slice(before.length) : words;
+  return [others, own].filter(Boolean).join("\n");
 }

@@ -5,7 +5,7 @@ import { followOthers } from "../requests/news";
 import { useReturn } from "../requests/session";
 import { beginVisit, meetOthers } from "./conversations";
 import type { PlaySession } from "./play-session";
-import { keep } from "./unsent-line";
+import { leave } from "./unsent-line";
 
 /** Loads a page's conversations, keeps them up to date, and keeps what is typed when the page goes. */
 export function useVisit(session: PlaySession, words = ""): void {
@@ -19,8 +19,8 @@ export function useVisit(session: PlaySession, words = ""): void {
     void meetOthers(session);
   });
   useEffect(() => {
-    const leave = () => void keep(session.place, session.line);
-    addEventListener("beforeunload", leave);
-    return () => removeEventListener("beforeunload", leave);
+    const go = () => leave(session.place, session.line);
+    addEventListener("beforeunload", go);
+    return () => removeEventListener("beforeunload", go);
   }, [session]);
 }

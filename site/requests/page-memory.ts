@@ -17,6 +17,31 @@ export function remember(key: string, value: string | null): void {
   }
 }
 
+let page = "";
+
+/** By which the service tells this page from others that are open. Loaded anew it is another one. */
+export const pageName = (): string => (page ||= crypto.randomUUID());
+
+/** Under which this tab notes something for itself. Loaded anew it finds it again. */
+export function tabKey(key: string): string {
+  if (!readSessionValue(TAB)) writeSessionValue(TAB, crypto.randomUUID());
+  return `${key}_${readSessionValue(TAB) ?? ""}`;
+}
+
+const TAB = "ltxy-tab";
+
+/** What other tabs of this browser have noted under a key, by the whole name. */
+export function marksOfOthers(key: string): Map<string, string> {
+  const own = tabKey(key);
+  const isOfOthers = (name: string) => name !== own && (name === key || name.startsWith(`${key}_`));
+  try {
+    const names = Object.keys(localStorage).filter(isOfOthers);
+    return new Map(names.map(name => [name, localStorage.getItem(name) ?? ""]));
+  } catch {
+    return new Map();
+  }
+}
+
 /** What this tab keeps until it is closed. */
 export function readSessionValue(key: string): string | null {
   try {

@@ -33,6 +33,7 @@ import {
   turnSuggestions,
 } from "./replica-play-data";
 import { refineMemory, refineRelationships, runTurn, stopMemory, stopTurnRelationships } from "./replica-play-jobs";
+import { withoutSent } from "./replica-play-lines";
 import {
   chosenSave,
   defaultFields,
@@ -214,8 +215,7 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       identityFields: working.identityFields,
       replicaIntro: true,
       replicaOpening: working.replicaOpening,
-      // The draft has been sent. What another window has typed meanwhile stays.
-      ...(save.replicaInput?.trim() === action && { replicaInput: undefined }),
+      replicaInput: withoutSent(save, textOf(body.page), action) || undefined,
       replicaModel: turn.replicaModel,
       ...recording?.patch,
     });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Save } from "../../contract/library";
 import type { Conversation, MessagesAnswer } from "../../contract/play";
 import { smallSave } from "../story/fixtures";
@@ -8,7 +8,7 @@ function begun() {
   const save = smallSave(["雾", "一"], { replicaIntro: false });
   const window = playWindow({ saves: [save] });
   const keep = (fields: object) => window.post("/conversations/unfinished", { conversation_id: "save", ...fields });
-  const read = () => window.get<MessagesAnswer>("/conversations/messages", { conversation_id: "save" });
+  const read = (page = "") => window.get<MessagesAnswer>("/conversations/messages", { conversation_id: "save", page });
   return { save, window, keep, read };
 }
 const widget = `/messages/${encodeURIComponent("save|turn-1|answer")}/widget`;
@@ -29,14 +29,40 @@ test("every window finds what was begun in a conversation", async () => {
   await expect(window.post(widget, { state: { steps: 1 } })).rejects.toThrow("内容超过允许的大小。");
 });
 
-test("a window doesn't write over what is being typed in another one", async () => {
+test("two pages write in one conversation, and neither gets, overwrites or sends the other one's words", async () => {
+  const { save, window, keep, read } = begun();
+  window.connect();
+  const write = (page: string, before: string, draft: string, line?: "left") => keep({ page, before, draft, line });
+  await write("a", "", "先等一等");
+  expect(await keep({ page: "b", line: "taken" })).toEqual({ draft: "" });
+  await write("b", "", "敲钟");
+  expect(await write("a", "先等一等", "先等一等，灯")).toEqual({ draft: "先等一等，灯" });
+  expect((await read("b")).draft).toBe("敲钟");
+  expect(save.replicaInput).toBe("先等一等，灯\n敲钟");
+
+  await window.play({ conversation_id: "save", query: "敲钟", page: "b" });
+  expect(save.replicaInput).toBe("先等一等，灯");
+});
+
+test("what a page has left belongs to the next one that takes it up, and to no other", async () => {
   const { keep, read } = begun();
-  await keep({ draft: "先等一等", before: "" });
-  expect(await keep({ draft: "1", before: "" })).toEqual({ is_others: true });
-  expect((await read()).draft).toBe("先等一等");
-  await keep({ draft: "先等一等，灯", before: "" });
-  await keep({ draft: "", before: "先等一等，灯" });
-  expect((await read()).draft).toBe("");
+  await keep({ page: "a", before: "", draft: "点灯", line: "left" });
+  for (const page of ["a", "b"]) expect((await read(page)).draft).toBe("点灯");
+  expect(await keep({ page: "b", line: "taken" })).toEqual({ draft: "点灯" });
+  expect((await read("a")).draft).toBe("");
+  // It left them a second time, having heard nothing of the other one.
+  await keep({ page: "a", before: "点灯", draft: "点灯", line: "left" });
+  await keep({ page: "b", before: "点灯", draft: "点灯，看海", line: "left" });
+  expect((await read("a")).draft).toBe("点灯，看海");
+});
+
+test("the words of a page that was killed are free after a while", async () => {
+  const { keep, read } = begun();
+  await keep({ page: "a", before: "", draft: "点灯" });
+  expect((await read("b")).draft).toBe("");
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 11_000);
+  expect((await read("b")).draft).toBe("点灯");
+  vi.restoreAllMocks();
 });
 
 test("a turn takes out of it what was sent, and nothing else", async () => {

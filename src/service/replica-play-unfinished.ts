@@ -1,7 +1,8 @@
 import type { Save } from "../../contract/library";
-import { type Fields, isRecord } from "../../contract/loose-values";
+import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { UnfinishedAnswer } from "../../contract/play";
 import { messageId } from "./replica-play-data";
+import { lineOf, takeLine, writeLine } from "./replica-play-lines";
 import { type PlayScope, scopedMessage } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
 
@@ -16,17 +17,21 @@ const MOST_CHARACTERS = 200_000;
 const TOO_LONG = "内容超过允许的大小。";
 
 export async function keepUnfinished({ writes }: Context, save: Save, data: Fields): Promise<UnfinishedAnswer> {
-  const { draft, before, intro_done } = data;
-  const patch: Partial<Save> = {};
-  if (typeof draft === "string") {
-    if (draft.length > MOST_CHARACTERS) throw new Error(TOO_LONG);
-    const { replicaInput: stored = "" } = save;
-    if (typeof before === "string" && stored !== before && !draft.includes(stored)) return { is_others: true };
-    patch.replicaInput = draft || undefined;
-  }
-  if (intro_done === true) patch.replicaIntroPassed = true;
-  await writes.change(save, patch);
-  return {};
+  const { draft, line, at, intro_done } = data;
+  const before = typeof data.before === "string" ? data.before : undefined;
+  const page = textOf(data.page);
+  const isWritten = typeof draft === "string";
+  if (isWritten && draft.length > MOST_CHARACTERS) throw new Error(TOO_LONG);
+  await writes.turn(async writes => {
+    const patch: Partial<Save> = {};
+    if (isWritten)
+      patch.replicaInput = writeLine(save, page, { words: draft, before, at: numberOf(at), line }) || undefined;
+    else if (line === "taken") patch.replicaInput = takeLine(save, page) || undefined;
+    if (intro_done === true) patch.replicaIntroPassed = true;
+    if (Object.entries(patch).some(([name, value]) => save[name as keyof Save] !== value))
+      await writes.change(save, patch);
+  });
+  return { draft: lineOf(save, page) };
 }
 
 /** Null when the widget hasn't kept anything yet. */

@@ -46,6 +46,7 @@ import {
 } from "./replica-play-data";
 import { branchConversation, deleteMessage, editMessage } from "./replica-play-edits";
 import { jobsOf, stopMemory, stopRelationships, stopTurn } from "./replica-play-jobs";
+import { lineOf } from "./replica-play-lines";
 import {
   archiveSave,
   findArchive,
@@ -300,7 +301,7 @@ function readMessages(asked: Asked): MessagesAnswer {
     more: from > 0,
     statement: statementOf(save),
     backdrop: findBackdrop(save),
-    draft: save.replicaInput ?? "",
+    draft: lineOf(save, textOf(data.page)),
     changed_at: save.updatedAt,
   };
 }
