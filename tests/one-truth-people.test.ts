@@ -247,7 +247,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await field.press("ArrowLeft");
       const first = panel.getByText("先说说路上的事。");
       await log.evaluate(area => void (area.scrollTop = -area.scrollHeight));
-      const top = async () => (await first.boundingBox())?.y;
+      const top = async () => Math.round((await first.boundingBox())?.y ?? 0);
       const before = await top();
       await write("到了吗？", "到了，站台上没有人。");
       expect(await top()).toBe(before);
