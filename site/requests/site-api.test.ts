@@ -33,6 +33,15 @@ test.each(failures)("%s is one Chinese sentence", async (_what, path, answer, se
   await expect(siteApi.post(path, {}).catch(describeRequestError)).resolves.toBe(sentence);
 });
 
+test.each([
+  new TypeError("Failed to fetch dynamically imported module: https://example.com/static/auth-dialog.js"),
+  new TypeError("error loading dynamically imported module: https://example.com/static/auth-dialog.js"),
+  new TypeError("Importing a module script failed."),
+  new Error("Unable to preload CSS for /static/support-panel.css"),
+])("a part of the page that can't be fetched is a broken connection: %s", error => {
+  expect(describeRequestError(error)).toBe("网络连接中断，请恢复连接后重试。");
+});
+
 test("what was posted and not answered keeps its id until the service has answered", async () => {
   const ids = serve(new TypeError("Failed to fetch"), refusal);
   const send = (content: string) => siteApi.post("/apps/comments", { content }).catch(() => {});

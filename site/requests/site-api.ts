@@ -30,8 +30,9 @@ export function describeRequestError(error: unknown): string {
   const { name, message } = error instanceof Error ? error : { name: "", message: "" };
   if (name === "AbortError") return "已取消";
   if (name === "TimeoutError" || message === "请求超时。") return "等待回复超时，请先刷新确认记录，再重试原请求。";
-  // Files are fetched without this client.
-  if (name === "TypeError" && /fetch|network|load failed/i.test(message)) return BROKEN;
+  // Files and parts of the page are fetched without this client, and each browser has its own words for it.
+  if (name === "TypeError" && /fetch|network|load failed|module|input stream/i.test(message)) return BROKEN;
+  if (message.startsWith("Unable to preload CSS")) return BROKEN;
   return message ? failureText(error) : "暂时无法完成，请稍后重试。";
 }
 
