@@ -1,9 +1,6 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe } from "vitest";
 import type { Book, Library, Save } from "../contract/library";
-import type { FileQuestion } from "../desktop/platform/types";
 import { libraryOf } from "../online/libraries";
 import type { User } from "../online/people";
 import { decide } from "../online/reviews";
@@ -40,8 +37,6 @@ export interface Home {
   approve(): Promise<void>;
   /** The ways to the manuscript of a save. */
   manuscripts: ((world: string, save: string) => Promise<Page>)[];
-  /** What a page gives as a file when it's asked to. */
-  saved(page: Page, save: () => Promise<void>): Promise<{ name: string; text: string }>;
   /** Tries to close a page with something unsaved in it, and stays when asked. */
   stay(page: Page): Promise<void>;
   /** Loads a page with something unsaved in it anew, and lets it go when asked. */
@@ -129,20 +124,6 @@ async function openApplication({ books = [], saves = [] }: Furniture): Promise<H
       },
       fromStory(play),
     ],
-    async saved(_page, save) {
-      const { answers, questions, profile } = driven;
-      let choose = (_path: string) => {};
-      answers.push(new Promise(done => (choose = done)));
-      const asked = questions.length;
-      await save();
-      await until(() => questions.length > asked);
-      const { name = "" } = questions[asked] as FileQuestion;
-      const path = join(profile, `${asked} ${name}`);
-      choose(path);
-      let text = "";
-      await until(async () => !!(text = await readFile(path, "utf8").catch(() => "")));
-      return { name, text };
-    },
     async stay(page) {
       if (page === driven.page) {
         await page.close({ runBeforeUnload: true });
@@ -202,7 +183,8 @@ async function openSite({ books = [], saves = [] }: Furniture): Promise<Home> {
   };
   const open = async (browser: Page, path: string) => {
     const page = await browser.context().newPage();
-    await page.goto(address + path);
+    // Whoever opens it waits for what they want to see.
+    await page.goto(address + path, { waitUntil: "commit" });
     return page;
   };
   const play: Home["play"] = async (world, save) => {
@@ -223,10 +205,6 @@ async function openSite({ books = [], saves = [] }: Furniture): Promise<Home> {
     async approve() {
       for (const { id, author_id, status } of site.revisions)
         if (author_id === author.id && status === "pending") decide(site, id, { isApproved: true, note: "" });
-    },
-    async saved(page, save) {
-      const [file] = await Promise.all([page.waitForEvent("download"), save()]);
-      return { name: file.suggestedFilename(), text: await readFile(await file.path(), "utf8") };
     },
     async stay(page) {
       const asked = page.waitForEvent("dialog");

@@ -1,21 +1,18 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
-import { afterEach, expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { Library, Save, Turn } from "../contract/library";
 import { openLibrary } from "../desktop/library/storage";
 import { findBrowser } from "../desktop/platform/find-browser.js";
-import { smallLibrary, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
+import { inEachHome } from "./homes";
 import { picture } from "./model-answers";
 import { type ModelService, startModelService } from "./model-service";
 
 let driven: Driven;
 let service: ModelService;
-afterEach(async () => {
-  await driven?.remove();
-  await service?.close();
-});
 
 const turn = (text: string, title: string, changes: Partial<Turn> = {}): Partial<Turn> => ({
   text,
@@ -54,6 +51,10 @@ const button = (page: Page, name: string) => page.getByRole("button", { name, ex
 const text = (page: Page) => page.getByLabel("章节正文").inputValue();
 
 test("a save becomes a book: polished, edited, kept, exported, and gone on with after more play", async () => {
+  onTestFinished(async () => {
+    await driven?.remove();
+    await service?.close();
+  });
   const story = smallSave([
     turn("雾起。", "码头", { replyMedia: picturesOf("灯塔", "渡船") }),
     turn("灯亮了。", "灯塔"),
@@ -141,27 +142,30 @@ async function readInBrowser(file: string): Promise<void> {
   await browser.close();
 }
 
-test("unsaved words are never lost: not by Escape, not by closing the window, not by typing while it saves", async () => {
-  driven = await drive({ profile: await profileOf(smallSave([turn("雾起。", "码头")])) });
-  const page = await openNovel();
-  await page.getByLabel("章节正文").fill("雾起。我写下第一句。");
-  // Left to itself, the browser closes every dialog after a few presses.
-  for (let press = 0; press < 6; press++) await page.keyboard.press("Escape");
-  expect(await text(page)).toBe("雾起。我写下第一句。");
+const book = smallBook({ siteConfig: { pre_prompt: "雾港" } });
+/** One for every way to a manuscript. */
+const saves = ["one", "two"].map(id => smallSave([turn("雾起。", "码头")], { id, name: id, book, replicaIntro: true }));
 
-  await page.close({ runBeforeUnload: true });
-  await page.getByText("关闭前舍弃尚未保存的小说修改？").waitFor();
-  await button(page, "继续编辑").click();
+inEachHome({ books: [book], saves }, home => {
+  test("unsaved words are never lost: not by Escape, not by closing the page, not by typing while it saves", async () => {
+    for (const [at, open] of home.manuscripts.entries()) {
+      const page = await open(book.id, saves[at]?.id ?? "");
+      await page.getByLabel("章节正文").fill("雾起。我写下第一句。");
+      // Left to itself, the browser closes every dialog after a few presses.
+      for (let press = 0; press < 6; press++) await page.keyboard.press("Escape");
+      expect(await text(page)).toBe("雾起。我写下第一句。");
+      await home.stay(page);
 
-  await page.getByLabel("章节正文").focus();
-  await page.keyboard.press("Control+End");
-  await page.keyboard.press("Control+s");
-  await page.keyboard.type("ab");
-  await page.getByText("有未保存的修改").waitFor();
-  expect(await text(page)).toBe("雾起。我写下第一句。ab");
-  await page.keyboard.press("Control+s");
-  await page.getByText("书稿已保存到本机。").waitFor();
-  await page.keyboard.press("Escape");
-  await page.getByText("共 1 章").waitFor({ state: "hidden" });
-  await driven.close();
+      await page.getByLabel("章节正文").focus();
+      await page.keyboard.press("Control+End");
+      await page.keyboard.press("Control+s");
+      await page.keyboard.type("ab");
+      await page.getByText("有未保存的修改").waitFor();
+      expect(await text(page)).toBe("雾起。我写下第一句。ab");
+      await page.keyboard.press("Control+s");
+      await page.getByText("书稿已保存到本机。").waitFor();
+      await page.keyboard.press("Escape");
+      await page.getByText("共 1 章").waitFor({ state: "hidden" });
+    }
+  }, 120_000);
 });

@@ -52,6 +52,23 @@ const whole = (fields: Record<string, string> = {}) => ({
   ...fields,
 });
 
+test("a story that asks for a model keeps the words, and goes on with them once there is one", async () => {
+  await app.page.evaluate(() => desktop.openReplica({ kind: "play", bookId: "mist-harbor" }));
+  const story = await app.guestPage("/play/");
+  await story.fill("#l-draft:enabled", "问她昨夜的潮位");
+  await story.press("#l-draft", "Enter");
+  await story.getByRole("alert").getByText("请先在澜庭汐屿的设置中连接文本模型").waitFor();
+  expect(await story.inputValue("#l-draft")).toBe("问她昨夜的潮位");
+  await openConnected();
+  service.reply("她翻开潮汐簿。");
+  await story.press("#l-draft", "Enter");
+  await story.getByText("她翻开潮汐簿。").first().waitFor();
+  await story.evaluate(() => location.assign("/__return"));
+  await app.page.click("[data-act=remove]");
+  await app.page.click("[data-confirm]");
+  await until(async () => (await rows().count()) === 0);
+}, 120_000);
+
 test.each(["openai", "anthropic", "gemini"])("a connection by %s is added, answers and goes", async protocol => {
   await open("models");
   await app.page.click("[data-act=add]");
