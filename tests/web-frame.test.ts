@@ -96,6 +96,10 @@ test("whoever works with the keyboard goes on beside what has gone", async () =>
   await visit("/stories");
   await page.getByRole("button", { name: "下一页" }).press("Enter");
   await expect.poll(focused).toBe("小说");
+  await visit("/workshop?kind=novel&work=seventh-letter");
+  await page.locator(".lpb-text").fill("雨停了。");
+  await page.getByRole("button", { name: "撤销" }).press("Enter");
+  await expect.poll(focused).toBe("重做");
 });
 
 test("messages that are read in the frame are read on the page behind it too", async () => {

@@ -1,5 +1,7 @@
+import { type RefObject, useEffect, useRef } from "react";
+
 /** No fields: on a phone they would bring up the keyboard. */
-const CONTROLS = "button:not(:disabled), a[href], summary";
+const CONTROLS = "button, a[href], summary";
 
 interface Place {
   control: HTMLElement;
@@ -8,6 +10,12 @@ interface Place {
 
 /** What had the focus last, in the page and in each open dialog. */
 const places = new Map<Element, Place>();
+
+/** How many actions are under way. What they have closed may open again until they end. */
+let underWay = 0;
+
+/** After so long, what is still closed without an action rests. */
+const REST_MS = 800;
 
 /**
  * Whoever works with the keyboard goes on where they were: what was closed for a while gets the focus back, and when it has
@@ -24,14 +32,25 @@ export function keepFocus(): void {
   addEventListener("pointerdown", () => places.delete(frontLayer()), true);
   addEventListener("click", note, true);
   const look = () => {
-    if (places.size > 0 && document.activeElement === document.body) requestAnimationFrame(() => regainFocus(true));
+    const { activeElement, body } = document;
+    if (places.size > 0 && activeElement === body) requestAnimationFrame(() => regainFocus(true));
+    // The browser takes the focus from it with the next picture.
+    if (activeElement?.matches(":disabled")) setTimeout(() => underWay === 0 && regainFocus(), REST_MS);
   };
   const changes = { subtree: true, childList: true, attributeFilter: ["disabled", "open"] };
   new MutationObserver(look).observe(document.body, changes);
 }
 
-/** For the end of what a button has set off. What is closed after that has no further use for the focus. */
-export function regainFocus(mayOpen = false): void {
+export function beginAction(): void {
+  underWay++;
+}
+
+export function endAction(): void {
+  underWay--;
+  requestAnimationFrame(() => regainFocus());
+}
+
+function regainFocus(mayOpen = false): void {
   const layer = frontLayer();
   const place = places.get(layer);
   if (!place || document.activeElement !== document.body) return;
@@ -62,4 +81,13 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
     }
     return undefined;
   };
+}
+
+/** For the heading of a work that was opened from a list: the list is gone, and the focus with it. */
+export function useFreeFocus(): RefObject<HTMLHeadingElement | null> {
+  const title = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    if (document.activeElement === document.body) title.current?.focus({ preventScroll: true });
+  }, []);
+  return title;
 }

@@ -1,7 +1,7 @@
 import { use, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useReturn } from "../requests/session";
-import { regainFocus } from "./keep-focus";
+import { beginAction, endAction } from "./keep-focus";
 import { WordingContext } from "./wording";
 
 export interface Action<Args extends unknown[] = []> {
@@ -30,6 +30,7 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
   async function run(...args: Args): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
+    beginAction();
     setState({ ...rest, isBusy: true });
     let notice = "";
     let failure = "";
@@ -42,7 +43,7 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
     isRunning.current = false;
     // At once, since a closed button takes no focus.
     flushSync(() => setState({ isBusy: false, notice, failure }));
-    requestAnimationFrame(() => regainFocus());
+    endAction();
   }
 
   const clear = () => setState(({ isBusy }) => ({ ...rest, isBusy }));

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { askText } from "../controls/ask";
 import { FileButton } from "../controls/file-button";
+import { useFreeFocus } from "../controls/keep-focus";
 import { MobileNavButton } from "../controls/page-title";
 import { type Application, useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
@@ -24,11 +25,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   const isSaving = useWork(state => state.isSaving);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
   const { application } = useHost();
-  const title = useRef<HTMLHeadingElement>(null);
-  // The list from which the work was opened is gone, and the focus with it.
-  useEffect(() => {
-    if (document.activeElement === document.body) title.current?.focus({ preventScroll: true });
-  }, []);
+  const title = useFreeFocus();
   return (
     <header className="st-head">
       <MobileNavButton />

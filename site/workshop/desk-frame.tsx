@@ -1,5 +1,6 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { GenerationJob } from "../../contract/works";
+import { useFreeFocus } from "../controls/keep-focus";
 import { RedirectTo } from "../controls/redirect-to";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -115,13 +116,14 @@ const panels: [DeskPanel, label: string][] = [
 
 function Toolbar({ desk }: Parts) {
   const { work, busy, dirty } = desk;
+  const title = useFreeFocus();
   return (
     <header className="lpb-bar">
       <button type="button" className="lpb-back" aria-label={workshopText("返回项目空间")} onClick={desk.onBack}>
         <DeskIcon name="back" />
       </button>
       <div className="lpb-title">
-        <h1 dir="auto" translate="no">
+        <h1 ref={title} tabIndex={-1} dir="auto" translate="no">
           {work.title}
         </h1>
         <p>
