@@ -54,21 +54,23 @@ export async function readWhole(
 ): Promise<Buffer<ArrayBuffer>> {
   const pieces: Uint8Array[] = [];
   let size = 0;
-  for await (const bytes of reply.body ?? []) {
-    size += bytes.length;
-    if (size > limit) throw new Error(refusal);
-    pieces.push(bytes);
-    if (isComplete(pieces)) break;
+  try {
+    for await (const bytes of reply.body ?? []) {
+      size += bytes.length;
+      if (size > limit) throw new Error(refusal);
+      pieces.push(bytes);
+    }
+  } catch (failure) {
+    if (!isComplete(pieces)) throw failure;
   }
   return Buffer.concat(pieces);
 }
 
-/** A service that announces more than it sends would never be done. */
+/** Some services announce more than they send, and the connection breaks behind the last letter. */
 export const readJson = async (reply: ReplyBody): Promise<unknown> =>
   parseJson(await readWhole(reply, MAX_REPLY_BYTES, TOO_LONG, endsRecord));
 
 function endsRecord(pieces: Uint8Array[]): boolean {
-  if (!/}\s*$/.test(String(Buffer.from(pieces.at(-1)?.subarray(-8) ?? [])))) return false;
   try {
     return !!parseJson(Buffer.concat(pieces));
   } catch {
