@@ -12,9 +12,13 @@ export function useKeyboardViewport(): void {
     const { body, documentElement: page } = document;
     const view = window.visualViewport;
     const measure = () => {
-      const height = view?.height ?? innerHeight;
+      // Whoever enlarges the page with two fingers sees less of it, but the window is as high as before.
+      const height = view ? view.height * view.scale : innerHeight;
       page.style.setProperty("--l-viewport", `${height}px`);
-      body.classList.toggle("l-keyboard", innerHeight - height > LOWEST_KEYBOARD_PX);
+      const isUp = innerHeight - height > LOWEST_KEYBOARD_PX;
+      body.classList.toggle("l-keyboard", isUp);
+      // An iPhone has pushed the page up for its keyboard, which now has room below the page.
+      if (isUp && view?.scale === 1 && view.offsetTop > 0) scrollTo(0, 0);
     };
     measure();
     view?.addEventListener("resize", measure);

@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { pages } from "../site/web/routes";
+import { openWeb, type WebPage } from "./web-page";
+
+let web: WebPage;
+let keeper: Pick<WebPage, "page" | "visit">;
+beforeAll(async () => {
+  web = await openWeb();
+  keeper = await web.another(true);
+  await keeper.page.addInitScript(takeAway);
+  await keeper.visit("/forum", "admin@example.com");
+});
+afterAll(() => web.close());
+
+/** What stands in the place of a page's parameters. */
+const examples: Record<string, string> = {
+  "/app/:id": "/app/mist-harbor",
+  "/play/:id": "/play/mist-harbor",
+  "/studio/*": "/studio",
+  "/stories/:id": "/stories/sixty-years",
+  "/comics/:id": "/comics/no-doors-at-sea",
+  "/dramas/:id": "/dramas/after-the-ebb",
+  "/user/:id": "/user/hedu",
+};
+
+/** Takes away what Safari or Firefox lacks in a version that the site is for. */
+function takeAway(): void {
+  const iterator = Object.getPrototypeOf(Object.getPrototypeOf([].values()));
+  const lacking: [owner: object, names: string][] = [
+    [window, "requestIdleCallback cancelIdleCallback scheduler navigation CloseWatcher URLPattern Temporal Iterator"],
+    [Document.prototype, "ariaNotify startViewTransition"],
+    [Element.prototype, "moveBefore setHTML scrollIntoViewIfNeeded"],
+    [HTMLDialogElement.prototype, "closedBy requestClose"],
+    [Navigator.prototype, "userAgentData connection deviceMemory keyboard"],
+    [ReadableStream.prototype, "values"],
+    [URL, "parse"],
+    [Promise, "try"],
+    [RegExp, "escape"],
+    [Uint8Array, "fromBase64 fromHex"],
+    [Uint8Array.prototype, "toBase64 toHex"],
+    [iterator, "map filter take drop flatMap reduce toArray forEach some every find"],
+  ];
+  for (const [owner, names] of lacking) for (const name of names.split(" ")) Reflect.deleteProperty(owner, name);
+  Reflect.deleteProperty(ReadableStream.prototype, Symbol.asyncIterator);
+  const supports = CSS.supports.bind(CSS) as (...asked: string[]) => boolean;
+  CSS.supports = (...asked: string[]) =>
+    !/^(?:field-sizing|overflow-anchor)/.test(String(asked[0])) && supports(...asked);
+}
+
+/** Opens a page, and gives what went wrong there. */
+async function faultsOf({ page, visit }: typeof keeper, address: string): Promise<string[]> {
+  const faults: string[] = [];
+  const note = (error: Error) => faults.push(String(error));
+  page.on("pageerror", note);
+  await visit(address);
+  const main = page.locator("main").filter({ hasText: /\S/ });
+  await main.filter({ hasNot: page.locator(".loading:visible") }).waitFor();
+  // What couldn't be drawn says so in place of the page.
+  faults.push(...(await page.locator("main.wr-empty > [role=alert]").allTextContents()));
+  page.off("pageerror", note);
+  return faults;
+}
+
+for (const { path } of pages)
+  test(`${path} is drawn in browsers that lack what Chromium has`, async () => {
+    expect(await faultsOf(keeper, examples[path] ?? path)).toEqual([]);
+  });
+
+test("a guest reads on in a browser that keeps nothing", async () => {
+  const guest = await web.another(true);
+  await guest.page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException("The operation is insecure.", "SecurityError");
+    };
+    for (const name of ["localStorage", "sessionStorage"]) Object.defineProperty(window, name, { get: refuse });
+    IDBFactory.prototype.open = refuse;
+  });
+  for (const address of ["/", "/stories/sixty-years", "/play/mist-harbor"])
+    expect(await faultsOf(guest, address)).toEqual([]);
+});
+
+test("the key that takes a composed word doesn't send it", async () => {
+  const { page, visit } = keeper;
+  await visit("/play/mist-harbor");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("去北堤");
+  // Safari tells of it after the composition has ended.
+  await words.dispatchEvent("keydown", { key: "Enter", keyCode: 229 });
+  expect(await words.inputValue()).toBe("去北堤");
+  await words.dispatchEvent("keydown", { key: "Enter", keyCode: 13 });
+  await expect.poll(() => words.inputValue()).toBe("");
+});
