@@ -72,6 +72,7 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
   const isBefore = (one: Element) => control.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING;
   const order = [control, ...controls.filter(one => !isBefore(one)), ...controls.filter(isBefore).reverse()];
   const isOpen = (one: HTMLElement) => one.isConnected && one.checkVisibility() && !one.matches(":disabled");
+  const page = control.closest<HTMLElement>("main, dialog");
   return () => {
     for (const place of around) {
       // With the page or the dialog, the reader has left too.
@@ -79,7 +80,10 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
       const near = order.find(one => place.contains(one) && isOpen(one));
       if (near) return near;
     }
-    return undefined;
+    // All of it is new.
+    if (!page?.isConnected) return undefined;
+    page.tabIndex = -1;
+    return page;
   };
 }
 
