@@ -68,9 +68,10 @@ export interface CompanionBridge {
 }
 
 export interface LoadedLibrary {
-  /** Null on a first run. Long texts stand in `texts`, with references in the library. */
+  /** Null on a first run. References stand in it for pictures and sounds. */
   db: Library | null;
-  texts?: Record<string, string>;
+  /** The paths under which the host serves them, each with the length of its data address. */
+  media?: Record<string, number>;
   revision?: string;
   /** The data folder. */
   path: string;

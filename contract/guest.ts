@@ -1,3 +1,5 @@
+import { readDataAddress } from "./data-address";
+import { replaceTexts } from "./long-texts";
 import { mediaTypes } from "./media-path";
 
 /** What host, main window and guest pages agree on about guest windows. */
@@ -38,11 +40,10 @@ export const isStreamed = (method: string, path: string): boolean =>
   method === "POST" && /^\/(?:apps\/chat-messages|my\/apps\/[^/]+\/preview)\/?$/.test(path);
 
 /**
- * The library's own pictures and sounds cross to a guest page as paths, which only the window that was given them can
- * load. A page treats them like any other address and sends them back as they are; the service puts the data addresses
- * in their place. Frames see them no more than other files.
+ * In every page a picture or sound that the library has stored is a path, under which the host serves it. Guest windows
+ * can load only those that they were given. Frames see them no more than other files.
  */
-const STORED_MEDIUM = /^\/assets\/stored\/([0-9a-f]{64})\.[a-z0-9]+$/;
+const STORED_MEDIUM = /^\/assets\/stored\/([0-9a-f]{64})\.([a-z0-9]+)$/;
 
 /** Nothing for a type that stays a data address. The name is the SHA-256 under which the host keeps the text. */
 export function storedMediumPath(name: string, type: string): string | undefined {
@@ -52,9 +53,26 @@ export function storedMediumPath(name: string, type: string): string | undefined
 
 export const nameOfStoredMedium = (path: string): string | undefined => STORED_MEDIUM.exec(path)?.[1];
 
-const extensions = new Map(
-  [...Object.entries(mediaTypes), ["webm", "video/webm"] as const].map(([extension, type]) => [type, extension]),
-);
+/** Each path once. */
+export function storedMediaIn(value: unknown): Set<string> {
+  const paths = new Set<string>();
+  replaceTexts(value, text => {
+    if (nameOfStoredMedium(text)) paths.add(text);
+    return text;
+  });
+  return paths;
+}
+
+export const MEDIUM_IS_GONE = "一幅图片或一段声音已经不在资料库中，请重新添加。";
+
+const types = new Map([...Object.entries(mediaTypes), ["webm", "video/webm"]]);
+const extensions = new Map([...types].map(([extension, type]) => [type, extension]));
+
+/** The type of an embedded medium, whether it stands in the address or the library keeps it. */
+export function mediumType(address: unknown): string | undefined {
+  const [, , extension] = (typeof address === "string" && STORED_MEDIUM.exec(address)) || [];
+  return extension ? types.get(extension) : readDataAddress(address)?.type;
+}
 
 const PLAIN_ID = /^[A-Za-z0-9_.-]+$/;
 const PLAY = "desktop-id-";

@@ -34,8 +34,6 @@ export interface SavedRevision {
   revision: string;
   /** The lasting names of the texts, by the page's own. */
   names: Record<string, string>;
-  /** Names of texts that nothing in the library refers to any more. */
-  gone: string[];
 }
 
 export const OUT_OF_STEP = "资料库已在别处更新，请重新打开窗口。";

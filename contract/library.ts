@@ -240,7 +240,7 @@ export interface ReplyMedia {
   id: string;
   kind: "image" | "audio";
   type: string;
-  /** A data address. */
+  /** A data address or, once stored, its path. */
   url: string;
   name: string;
   createdAt?: string;

@@ -51,34 +51,27 @@ export function replaceTexts<T>(value: T, replace: (text: string) => string): T 
   return copyOf(value) as T;
 }
 
-/** Puts the texts back, in place. `textOf` fails for a name that it doesn't know. */
-export function unfoldTexts<T>(value: T, textOf: (name: string) => string): T {
-  const unfold = (item: unknown): unknown => {
-    if (typeof item === "string") {
-      if (!item.startsWith(REFERENCE)) return item;
-      return item.startsWith(ESCAPED) ? item.slice(ESCAPED.length) : textOf(item.slice(REFERENCE.length));
-    }
-    if (typeof item !== "object" || item === null) return item;
-    const owner = item as Record<string, unknown>;
-    for (const key in owner) {
-      const old = owner[key];
-      if (typeof old !== "string" && typeof old !== "object") continue;
-      const member = unfold(old);
-      if (member !== old) owner[key] = member;
-    }
-    return item;
-  };
-  return unfold(value) as T;
-}
-
-/** Gives references other names, in place. `nameOf` fails for one that it doesn't know. */
-export function renameTexts(value: unknown, nameOf: (name: string) => string): void {
-  if (typeof value !== "object" || value === null) return;
+/** The same in place: pages hold on to the records of the library. */
+export function changeTexts<T>(value: T, change: (text: string) => string): T {
+  if (typeof value === "string") return change(value) as T;
+  if (typeof value !== "object" || value === null) return value;
   const owner = value as Record<string, unknown>;
   for (const key in owner) {
-    const member = owner[key];
-    if (typeof member === "object") renameTexts(member, nameOf);
-    else if (typeof member === "string" && isReference(member))
-      owner[key] = REFERENCE + nameOf(member.slice(REFERENCE.length));
+    const old = owner[key];
+    if (typeof old !== "string" && typeof old !== "object") continue;
+    const member = changeTexts(old, change);
+    if (member !== old) owner[key] = member;
   }
+  return value;
 }
+
+/** Puts the texts back, in place. `textOf` fails for a name that it doesn't know. */
+export const unfoldTexts = <T>(value: T, textOf: (name: string) => string): T =>
+  changeTexts(value, text => {
+    if (!text.startsWith(REFERENCE)) return text;
+    return text.startsWith(ESCAPED) ? text.slice(ESCAPED.length) : textOf(text.slice(REFERENCE.length));
+  });
+
+/** Gives references other names, in place. `nameOf` fails for one that it doesn't know. */
+export const renameTexts = (value: unknown, nameOf: (name: string) => string): unknown =>
+  changeTexts(value, text => (isReference(text) ? REFERENCE + nameOf(text.slice(REFERENCE.length)) : text));

@@ -219,7 +219,7 @@ export interface TaskMedia {
   /** Id of the version that it was made from. */
   version: string;
   time: number;
-  /** A data address. */
+  /** A data address or, once stored, its path. */
   url: string;
   /** The text that was sent. */
   copy: string;

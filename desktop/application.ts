@@ -2,6 +2,7 @@ import { serveApplication } from "./app-scheme";
 import { HOME } from "./channels";
 import { registerCompanion } from "./companion";
 import { registerGuestWindows } from "./guest/guest-windows";
+import { type StoredMedia, serveStoredMedia } from "./guest/medium-reply";
 import { deliverBooks } from "./incoming-books";
 import { createRecovery, type Recovery, registerBackups } from "./library/backups";
 import { saveDailySnapshot, updateLibrary } from "./library/library-start";
@@ -30,6 +31,7 @@ interface ApplicationParts {
 /** What the areas of the host work with. Each takes what it needs. */
 export interface Host extends ApplicationParts, Omit<MainWindow, "open"> {
   library: LibraryStore;
+  storedMedia: StoredMedia;
   catalog: Catalog;
   catalogRevision: string;
   places: MediaPlaces;
@@ -78,7 +80,8 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const places = { appRoot, dataFolder };
   const catalog = readCatalog(appRoot);
   const catalogRevision = catalog.revision;
-  const shared = { ...parts, desktop, library, catalog, places, recovery: createRecovery(places) };
+  const storedMedia = serveStoredMedia(library.text);
+  const shared = { ...parts, desktop, library, storedMedia, catalog, places, recovery: createRecovery(places) };
   let setWindow = (_window: AppWindow) => {};
   const mainWindow = new Promise<AppWindow>(done => {
     setWindow = done;
@@ -94,10 +97,12 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const updated = offerRecovery({ ...opened, dataFolder, catalogRevision, ask, tell }).then(() =>
     updateLibrary({ ...shared, tell }),
   );
-  updated.then(
-    () => saveDailySnapshot({ ...shared, tell }, main.opened),
-    () => {},
-  );
+  const afterwards = async () => {
+    await updated;
+    const isWhole = main.opened.then(isOpen => isOpen && opened.lookThrough());
+    await Promise.all([isWhole, saveDailySnapshot({ ...shared, tell }, isWhole)]);
+  };
+  afterwards().catch(console.warn);
 
   let shown: Promise<void> | undefined;
   /** A large library takes a while, and the page can say so only when it is seen. */
@@ -105,7 +110,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     await (shown ??= window.show());
     await updated;
   };
-  platform.schemes.handle("ltxy://app", serveApplication(appRoot, dataFolder));
+  platform.schemes.handle("ltxy://app", serveApplication(appRoot, dataFolder, storedMedia));
   const host: Host = { ...shared, ...main, catalogRevision, appear };
   for (const register of areas) register(host);
   const incoming = deliverBooks(main, tell);

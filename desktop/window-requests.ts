@@ -65,13 +65,14 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
 }
 
 async function loadLibrary({ library, dataFolder, version, catalog }: WindowRequestParts): Promise<LoadedLibrary> {
-  const stored = await library.load();
+  const stored = library.load();
   const { books, revision } = catalog;
   if (!stored) return { db: null, path: dataFolder, version, initialCatalog: { books, revision } };
-  const { settings } = stored.library;
+  const { library: found, ...known } = stored;
+  const { settings } = found;
   const connections = settings.connections.map(one => ({ ...one, hasKey: hasKey(library, one.id, one.baseUrl) }));
-  const db = { ...stored.library, settings: { ...settings, connections } };
-  return { db, texts: stored.texts, revision: stored.revision, path: dataFolder, version };
+  const db = { ...found, settings: { ...settings, connections } };
+  return { ...known, db, path: dataFolder, version };
 }
 
 function hasKey(library: LibraryStore, id: string, baseUrl: string): boolean {

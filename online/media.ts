@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { readDataAddress } from "../contract/data-address";
 import { storedMediumPath } from "../contract/guest";
 import type { UploadAnswer } from "../contract/studio";
-import type { StoredTexts } from "../src/service/guest-media";
 import { ServiceRefusal } from "../src/service/service-request";
+import type { StoredTexts } from "./guest-media";
 
 /** Every picture, sound and video that pages load by its address. Whoever knows the name may see it. */
 export interface Media extends StoredTexts {

@@ -8,7 +8,7 @@ import { fileReply } from "../desktop/file-reply";
 import { fileTypes } from "../desktop/file-types";
 import { failure } from "../desktop/guest/envelope";
 import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
-import { mediumReply } from "../desktop/guest/medium-reply";
+import { mediumReply, serveStoredMedia } from "../desktop/guest/medium-reply";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { findMessage } from "../src/service/replica-play-data";
 import type { Table } from "./call";
@@ -54,6 +54,7 @@ export function createPages(
 ): (request: SchemeRequest) => Promise<SchemeReply> {
   const others = tables.flatMap(table => Object.entries(table.files ?? {}));
   const frames = createFrames(1024);
+  const storedMedia = serveStoredMedia(site.media.textOf);
   const compressed = new Map<string, Promise<Buffer>>();
   const policies = new Map<string, Promise<string>>();
 
@@ -71,7 +72,7 @@ export function createPages(
     if (!place) return failure(403, "这个文件只对作者开放。");
     const name = nameOfStoredMedium(place);
     if (name) {
-      const medium = mediumReply(site.media.textOf(name), request.headers.range);
+      const medium = storedMedia(name, request.headers.range);
       return medium ? cached(medium, isPrivate ? "private, no-cache" : FOR_EVER) : notThere();
     }
     const isPage = pageWithId.test(place) || !extname(place);

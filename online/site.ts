@@ -1,7 +1,6 @@
 import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
-import { createGuestMedia, type GuestMedia } from "../src/service/guest-media";
-import type { MediaLoader } from "../src/story/author-model";
+import type { MediaLoader } from "../src/story/embedded-media";
 import { createRuleThreads, type RuleThreads } from "./authors-rules";
 import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
 import { addEarlierRecords } from "./checkin";
@@ -18,6 +17,7 @@ import { tickets } from "./content/tickets";
 import { weekly } from "./content/weekly";
 import type { StoredComment } from "./explore";
 import { createPosts, type Post } from "./forum";
+import { createGuestMedia, type GuestMedia } from "./guest-media";
 import { createLedger, type Ledger } from "./ledger";
 import type { Libraries } from "./libraries";
 import { createMedia, type Media } from "./media";

@@ -2,7 +2,7 @@ import "../assets/interface.css";
 import "./worlds/action-panels.css";
 import "./companion-panel.css";
 import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
-import type { Appearance } from "../contract/guest";
+import { type Appearance, mediumType } from "../contract/guest";
 import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
 import { applyAppearance, followAppearance } from "./kit/appearance";
@@ -126,7 +126,8 @@ function display(next: Profile): void {
 }
 
 /** A moving picture would distract, so it gives way to the name. */
-const sealPicture = (address = ""): string => (/^data:image\/gif/i.test(address) ? "" : mediaUrl(address));
+const sealPicture = (address = ""): string =>
+  /^image\/gif$/i.test(mediumType(address) ?? "") ? "" : mediaUrl(address);
 
 /** What was chosen stays chosen as long as it is there. A list that hasn't changed may be open. */
 function offer(list: HTMLSelectElement, options: Post[]): void {

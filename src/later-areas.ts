@@ -35,6 +35,6 @@ export const areas: Area[] = [
   },
   {
     connect: (ctx, { desktop, redraws, texts, onSaved }) =>
-      onSaved(connectReplica(ctx, desktop, redraws("worlds", "bonds", "create"), texts)),
+      onSaved(connectReplica(ctx, desktop, redraws("worlds", "bonds", "create"), texts.recognise)),
   },
 ];

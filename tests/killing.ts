@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
+import { DatabaseSync } from "@photostructure/sqlite";
 import { build } from "vite";
 import { parseBackup } from "../desktop/library/backups";
 import { openLibrary } from "../desktop/library/storage";
@@ -91,8 +92,13 @@ async function checkLibrary(folder: string, possible: number[]): Promise<number>
 async function checkRemains(folder: string): Promise<void> {
   const store = openLibrary(folder);
   store.save(numberedLibrary(0));
-  const pictures = Object.keys((await store.load())?.texts ?? {}).length;
   store.close();
+  const next = openLibrary(folder);
+  await next.dropForgotten();
+  next.close();
+  const database = new DatabaseSync(join(folder, "library.sqlite"));
+  const pictures = database.prepare("SELECT count(*) AS number FROM long_texts").get().number;
+  database.close();
   if (pictures !== 2) throw new Error(`${folder} holds ${pictures} pictures instead of 2.`);
 }
 

@@ -73,6 +73,8 @@ export function picture(prompt: string): Buffer {
     signature,
     pngChunk("IHDR", size),
     pngChunk("IDAT", deflateSync(rows)),
+    // Real pictures are so large that the library keeps them beside its records.
+    pngChunk("tEXt", Buffer.alloc(6000, `Comment\0${prompt}`)),
     pngChunk("IEND", Buffer.alloc(0)),
   ]);
 }

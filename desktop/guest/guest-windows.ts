@@ -5,12 +5,12 @@ import { GUEST_ORIGIN, idOfRoute, isGuestPage, playRouteId } from "../../contrac
 import { isRecord } from "../../contract/loose-values";
 import type { ChannelRegistry } from "../channels";
 import { saveDownload } from "../downloads";
-import type { LibraryStore } from "../library/storage";
 import type { MainWindow } from "../main-window";
 import type { AppWindow, Desktop, Platform } from "../platform/types";
 import type { BindReaderWindow } from "../reader-window";
 import { sha256 } from "../sha256";
 import { createLeaveQuestion } from "./leave-question";
+import type { StoredMedia } from "./medium-reply";
 import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
 import { serveSite } from "./site-scheme";
@@ -19,7 +19,7 @@ interface GuestWindowParts {
   ipc: ChannelRegistry;
   platform: Platform;
   desktop: Desktop;
-  library: Pick<LibraryStore, "text">;
+  storedMedia: StoredMedia;
   mainWindow(): AppWindow | null;
   bindReaderWindow: BindReaderWindow;
   whenPageStarts: MainWindow["whenPageStarts"];
@@ -63,7 +63,7 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
   const mayLeaveWindows = createLeaveQuestion(platform);
   const mayLeave = (leaving: GuestWindow[]) => mayLeaveWindows(leaving.map(({ window }) => window));
   const preferences = readerPreferences(parts.dataFolder);
-  const siteParts = { ...parts, relay, preferences, storedText: parts.library.text };
+  const siteParts = { ...parts, relay, preferences };
   /** By window key. A window that is still opening counts, so that nobody opens a second one meanwhile. */
   const windows = new Map<string, Promise<GuestWindow>>();
   const guests = new Set<GuestWindow>();

@@ -6,6 +6,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, expect, test } from "vitest";
 import { studioRouteId } from "../../contract/guest";
 import type { SchemeRequest } from "../platform/types";
+import { serveStoredMedia } from "./medium-reply";
 import { readerPreferences } from "./reader-preferences";
 import { createRelay, type Guest } from "./relay";
 import { serveSite } from "./site-scheme";
@@ -43,8 +44,8 @@ function openSite(sessionInfo: Guest["sessionInfo"] = {}) {
   });
   const dataFolder = join(folder, "data");
   const parts = { appRoot: join(folder, "app"), dataFolder, relay, preferences: readerPreferences(dataFolder) };
-  const storedText = () => `data:image/webp;base64,${picture.toString("base64")}`;
-  const site = serveSite({ ...parts, storedText }, guest);
+  const storedMedia = serveStoredMedia(() => `data:image/webp;base64,${picture.toString("base64")}`);
+  const site = serveSite({ ...parts, storedMedia }, guest);
   return async (line: string, { body = "", headers = {} }: { body?: string | Buffer; headers?: object } = {}) => {
     const [method = "", path = ""] = line.split(" ");
     const request: SchemeRequest = {

@@ -8,7 +8,7 @@ import { fileTypes } from "../file-types";
 import type { SchemeHandler, SchemeReply, SchemeRequest } from "../platform/types";
 import { failure, json } from "./envelope";
 import { createFrames, MAX_FRAME_BYTES } from "./frames";
-import { mediumReply } from "./medium-reply";
+import { mediumReply, type StoredMedia } from "./medium-reply";
 import { newerFields, type ReaderPreferences } from "./reader-preferences";
 import type { Guest, Relay } from "./relay";
 import { readBody } from "./request-body";
@@ -18,8 +18,8 @@ interface SiteParts {
   dataFolder: string;
   relay: Relay;
   preferences: ReaderPreferences;
-  /** A picture or sound of the library as a data address; null when nothing refers to it any more. */
-  storedText(name: string): string | null;
+  /** The library's own. */
+  storedMedia: StoredMedia;
 }
 
 const MAX_SETTINGS_BYTES = 64_000;
@@ -37,7 +37,7 @@ const sharedFile =
   /^assets\/(?:(?:mist-harbor|observatory|dunes|sky|jacket-(?:city|nocturne|orchard|river|tide))\.webp|app\.png|fonts\/.+)$/;
 
 /** Everything that one guest window can load or ask. What it holds goes with the window. */
-export function serveSite({ appRoot, dataFolder, relay, preferences, storedText }: SiteParts, guest: Guest) {
+export function serveSite({ appRoot, dataFolder, relay, preferences, storedMedia }: SiteParts, guest: Guest) {
   const frames = createFrames();
   /** The newest change of reader settings that each of the window's pages has made. */
   const settingsSeen = new Map<string, number>();
@@ -82,7 +82,7 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
     const address = isRecord(data) && typeof data.url === "string" ? data.url : "";
     const name = nameOfStoredMedium(address);
     const type = isRecord(data) ? textOf(data.type) : "";
-    const picture = /^image\/(?:png|jpeg|webp|gif)$/.test(type) && mediumReply(name ? storedText(name) : address);
+    const picture = /^image\/(?:png|jpeg|webp|gif)$/.test(type) && (name ? storedMedia(name) : mediumReply(address));
     return picture && picture.headers?.["Content-Type"] === type ? picture : failure(404, "图片不可用。");
   }
 
@@ -96,7 +96,7 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedText 
   function storedMedium(path: string, { headers }: SchemeRequest): SchemeReply | undefined {
     const name = nameOfStoredMedium(path);
     if (!name) return undefined;
-    const medium = guest.media.has(name) ? mediumReply(storedText(name), headers.range) : undefined;
+    const medium = guest.media.has(name) ? storedMedia(name, headers.range) : undefined;
     return medium ?? failure(404, "文件不存在。");
   }
 

@@ -153,7 +153,7 @@ test("a restore brings everything back, with schedules, letters and file grants 
   Object.assign(full.bonds[0]?.mail ?? {}, { enabled: false });
   full.settings.siteCatalogRevision = "now";
   expect(store.get()).toEqual(full);
-  expect(Object.values((await store.load())?.texts ?? {})).not.toContain(picture("B"));
+  expect(store.text(createHash("sha256").update(picture("B")).digest("hex"))).toBeNull();
 
   const [before = ""] = readdirSync(join(folder, "recovery"));
   expect(before).toMatch(/^恢复前-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.ltbackup$/);

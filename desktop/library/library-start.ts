@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { changeOf } from "../../contract/library-changes";
 import { type Recovery, utcDate } from "./backups";
 import { type Catalog, type MediaPlaces, mergeCatalog, retainMedia } from "./site-catalog";
 import type { LibraryStore } from "./storage";
@@ -31,15 +32,19 @@ export async function updateLibrary(parts: LibraryStartParts): Promise<void> {
   }
   if (!isNewCatalog) return;
   await retainMedia(catalog, places);
-  const stored = library.get();
-  if (stored && mergeCatalog(stored, catalog)) library.save(stored);
+  const stored = library.load();
+  if (!stored) return;
+  const old = stored.library;
+  const merged = { ...old, books: [...old.books], settings: { ...old.settings } };
+  if (mergeCatalog(merged, catalog, library.text))
+    library.saveChange(changeOf(old, merged), { revision: stored.revision, texts: {} });
 }
 
 /**
- * On the day's first start, keeps the library as this start has found it. The snapshot is written once the window is
- * open, when `opened` gives true.
+ * On the day's first start, keeps the library as this start has found it. The snapshot is written when `isWhole` gives
+ * true: once the window is open, and nothing is missing that an older one may still have.
  */
-export async function saveDailySnapshot(parts: LibraryStartParts, opened: Promise<boolean>): Promise<void> {
+export async function saveDailySnapshot(parts: LibraryStartParts, isWhole: Promise<boolean>): Promise<void> {
   const { library, places, recovery, tell } = parts;
   if (library.settings()?.autoBackup !== true) return;
   const isDue = async () => {
@@ -48,7 +53,7 @@ export async function saveDailySnapshot(parts: LibraryStartParts, opened: Promis
   };
   try {
     await library.freeze(async stored => {
-      if ((await isDue()) && (await opened)) await recovery("每日", stored);
+      if ((await isDue()) && (await isWhole)) await recovery("每日", stored);
     });
   } catch (error) {
     const detail = "资料库可以照常使用。每日恢复点可以在设置的「备份与资料」中关闭。";

@@ -47,7 +47,8 @@ async function start(answer: number) {
     },
     tell: (message, detail) => void told.push(`${message} ${detail}`),
   });
-  const titles = opened.library.get()?.books.map(book => book.title);
+  const titles = opened.library.load()?.library.books.map(book => book.title);
+  await opened.lookThrough();
   opened.library.close();
   return { asked: asked.map(box => box.message), told, titles };
 }
@@ -80,7 +81,10 @@ test.each(cases)("a library that is %s", async (_what, harm, message, otherwise)
   expect(titles).toEqual(message ? ["雾港"] : ["潮声"]);
 });
 
-test("a page of the file that held a picture takes nothing else with it", async () => {
+test.each([
+  ["that no start has seen", 0],
+  ["of a known library, at the second start", 1],
+])("a page of the file that held a picture takes nothing else with it: a file %s", async (_what, earlier) => {
   const picture = (sign: string) => `data:image/png;base64,${sign.repeat(20_000)}`;
   const book = (...signs: string[]) =>
     smallBook({ assets: signs.map(sign => ({ id: sign, name: sign, type: "image/png", data: picture(sign) })) });
@@ -90,6 +94,7 @@ test("a page of the file that held a picture takes nothing else with it", async 
   store.save(smallLibrary({ books: [book("A", "B", "C")], settings: { siteCatalogRevision: "now" } }));
   store.setSecret("key", "ciphertext");
   store.close();
+  for (let round = 0; round < earlier; round++) await start(0);
   const file = readFileSync(path);
   // Such a page begins with the number of the next one.
   for (const sign of ["A", "B"]) {
@@ -99,6 +104,8 @@ test("a page of the file that held a picture takes nothing else with it", async 
   replaced("")();
   writeFileSync(path, file);
 
+  // Nobody waits for all pictures to be read, and the others can be seen meanwhile.
+  for (let round = 0; round < earlier; round++) expect(await start(0)).toMatchObject({ told: [], titles: ["雾港"] });
   expect(await start(0)).toMatchObject({ asked: [], told: [expect.stringContaining("有 1 份图片或声音没有找回")] });
   expect(await start(0)).toMatchObject({ asked: [], told: [] });
   const mended = openLibrary(folder);

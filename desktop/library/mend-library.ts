@@ -1,4 +1,4 @@
-import { renameSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
@@ -27,10 +27,15 @@ export interface MendableLibrary {
   /** The same for everybody who has it, also when another file has taken the place of the first. */
   library: LibraryStore;
   /**
-   * Writes the file anew when it can't be written any more, or a picture in it not read: no page could load it. Recovery
-   * points have most of them. Gives how many are gone for good, or null when the file is sound.
+   * Writes the file anew when it can't be written any more, or when a text in it was found lost. Recovery points have most
+   * of them. Gives how many are gone for good, or null when the file is sound.
    */
   mend(): Promise<number | null>;
+  /**
+   * Gives whether every picture and sound can still be read, which takes long. When one can't, the next start mends the
+   * file.
+   */
+  lookThrough(): Promise<boolean>;
 }
 
 /** Between two files. */
@@ -43,14 +48,16 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
     (...args: unknown[]) => (current[name] as (...args: unknown[]) => unknown)(...args),
   ];
   const names = Object.keys(opened) as (keyof LibraryStore)[];
+  /** While it is there, the file is to be mended. */
+  const folder = join(dataFolder, "mending");
   return {
     library: Object.fromEntries(names.map(forward)),
     async mend() {
-      const lost = await current.lostTexts();
-      if (lost.length === 0 && current.isWritable()) return null;
-      const found = await textsOfPoints(dataFolder, new Set(lost));
-      const folder = join(dataFolder, "mending");
+      const isSound = current.isSound();
+      const lost = isSound && !existsSync(folder) ? [] : await current.lostTexts();
       await rm(folder, { recursive: true, force: true });
+      if (isSound && lost.length === 0) return null;
+      const found = await textsOfPoints(dataFolder, new Set(lost));
       try {
         const fresh = openLibrary(folder);
         try {
@@ -68,6 +75,12 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
         await rm(folder, { recursive: true, force: true }).catch(console.warn);
       }
       return lost.length - found.size;
+    },
+    async lookThrough() {
+      await current.dropForgotten();
+      const isWhole = (await current.lostTexts()).length === 0;
+      if (!isWhole) mkdirSync(folder, { recursive: true });
+      return isWhole;
     },
   };
 }

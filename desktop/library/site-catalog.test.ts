@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { Book, Library } from "../../contract/library";
+import { REFERENCE } from "../../contract/long-texts";
 import { smallBook } from "../../src/story/fixtures";
 import { type Catalog, embedForBackup, mergeCatalog, readCatalog, retainMedia, storySignature } from "./site-catalog";
 
@@ -70,11 +71,13 @@ test("missing and damaged copies of media are renewed, and damaged originals ref
 
 describe("a shipped book meets", () => {
   const shipped = smallBook({ version: "1", cover: medium });
-  const site = `1-site.${storySignature(shipped).slice(0, 12)}`;
+  const textOf = (name: string) => (name === "cover" ? embedded : null);
+  const site = `1-site.${storySignature(shipped, textOf).slice(0, 12)}`;
   const cases: [name: string, own: Book[], versions: unknown[]][] = [
     ["no book of its own", [], ["1"]],
     ["itself", [shipped], ["1"]],
     ["itself with the cover embedded and members in another order", [reversed({ ...shipped, cover: embedded })], ["1"]],
+    ["itself with the cover kept beside it", [{ ...shipped, cover: `${REFERENCE}cover` }], ["1"]],
     ["another version", [{ ...shipped, version: "0.9" }], ["0.9", "1"]],
     ["its edited copy", [{ ...shipped, summary: "改过。" }], ["1", site]],
     ["its edited copy under a number", [{ ...shipped, version: 1, summary: "改过。" }], [1, site]],
@@ -91,10 +94,10 @@ describe("a shipped book meets", () => {
     test(name, () => {
       const data = library(...structuredClone(own));
       const catalog = catalogOf(shipped);
-      expect(mergeCatalog(data, catalog)).toBe(true);
+      expect(mergeCatalog(data, catalog, textOf)).toBe(true);
       expect(data.books.map(book => book.version)).toEqual(versions);
       expect(data.books.slice(0, own.length)).toEqual(own);
-      expect(mergeCatalog(data, catalog)).toBe(false);
+      expect(mergeCatalog(data, catalog, textOf)).toBe(false);
     });
 
   function reversed(book: Book): Book {

@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { compactJson } from "../../contract/compact-json";
 import { readDataAddress } from "../../contract/data-address";
 import type { Book, Library } from "../../contract/library";
-import { isLongText } from "../../contract/long-texts";
+import { isLongText, isReference, REFERENCE } from "../../contract/long-texts";
 import { haveDistinctIds, isRecord, isRecords } from "../../contract/loose-values";
 import { mediaPath, mediaTypes } from "../../contract/media-path";
 import { atomicWrite } from "../atomic-write";
@@ -58,18 +58,21 @@ export async function retainMedia({ media }: Catalog, { appRoot, dataFolder }: M
   }
 }
 
+/** Gives a long text of the library by its name. */
+type TextOf = (name: string) => string | null;
+
 /**
  * Adds shipped books that the library lacks, in place. A book that the user has changed stays as it is; the shipped one
  * arrives beside it as a version of its own. Gives whether anything changed.
  */
-export function mergeCatalog({ books, settings }: Library, catalog: Catalog): boolean {
+export function mergeCatalog({ books, settings }: Library, catalog: Catalog, textOf: TextOf): boolean {
   if (settings.siteCatalogRevision === catalog.revision) return false;
   const find = (id: string, version: string) => books.find(book => book.id === id && String(book.version) === version);
   for (const shipped of catalog.books) {
     const own = find(shipped.id, String(shipped.version));
-    const signature = own && storySignature(shipped);
+    const signature = own && storySignature(shipped, textOf);
     if (!own) books.push(shipped);
-    else if (signature && storySignature(own) !== signature) {
+    else if (signature && storySignature(own, textOf) !== signature) {
       const version = `${shipped.version}-site.${signature.slice(0, 12)}`;
       if (!find(shipped.id, version)) books.push({ ...shipped, version });
     }
@@ -81,8 +84,9 @@ export function mergeCatalog({ books, settings }: Library, catalog: Catalog): bo
 const comparedTypes = /^(?:image\/|audio\/|video\/mp4$)/;
 
 /** The same for two books that tell the same, however their members are ordered and their media are kept. */
-export function storySignature(book: Book): string {
-  const byContents = mapMedia(book, text => {
+export function storySignature(book: Book, textOf: TextOf): string {
+  const byContents = mapMedia(book, given => {
+    const text = isReference(given) ? (textOf(given.slice(REFERENCE.length)) ?? "") : given;
     const [, hash, extension = ""] = mediaPath.exec(text) ?? [];
     if (hash) return `site-binary:${mediaTypes[extension]}:${hash}`;
     const { type = "", base64 = "" } = readDataAddress(text) ?? {};

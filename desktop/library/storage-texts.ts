@@ -1,4 +1,6 @@
+import { isAscii } from "node:buffer";
 import { statfsSync } from "node:fs";
+import { readDataAddress } from "../../contract/data-address";
 import { MISSING_TEXT } from "../../contract/long-texts";
 import { type Database, DISK_IS_FULL, readNumber } from "./storage-database";
 
@@ -28,7 +30,7 @@ export function openTexts(database: Database): TextTable {
   refresh();
   return {
     names,
-    read: name => select(name).toString(),
+    read: name => textIn(select(name)),
     add(name, text) {
       insert.run(name, text);
       names.add(name);
@@ -40,6 +42,29 @@ export function openTexts(database: Database): TextTable {
     refresh,
   };
 }
+
+/** Decoding UTF-8 takes thirty times as long, and data addresses hardly ever need it. */
+export const textIn = (bytes: Buffer): string => (isAscii(bytes) ? bytes.toString("latin1") : bytes.toString());
+
+export interface TextHead {
+  name: string;
+  /** Empty when it isn't the data address of a medium. */
+  type: string;
+  /** Bytes. */
+  length: number;
+}
+
+/** Every long text, without reading one: an index holds their beginnings. Older versions keep it, and don't need it. */
+export function readHeads(database: Database): TextHead[] {
+  return database
+    .prepare("SELECT k, SUBSTR(v, 1, 128) AS head, OCTET_LENGTH(v) AS length FROM long_texts")
+    .all()
+    .map(({ k, head, length }) => ({ name: k, type: readDataAddress(head)?.type ?? "", length: Number(length) }));
+}
+
+/** Reads every text the first time, and fails when one is damaged. */
+export const indexHeads = (database: Database): void =>
+  database.exec("CREATE INDEX IF NOT EXISTS long_text_heads ON long_texts (k, SUBSTR(v, 1, 128), OCTET_LENGTH(v))");
 
 export const textNames = (database: Database): string[] =>
   database

@@ -64,14 +64,23 @@ test("a picture that many saves carry stands on disk once and comes back everywh
   expect(store.get()).toEqual(full);
   store.close();
   const database = new DatabaseSync(join(folder, "library.sqlite"));
-  expect(database.prepare("SELECT count(*) AS number FROM long_texts").get()).toEqual({ number: 1 });
+  const count = () => database.prepare("SELECT count(*) AS number FROM long_texts").get().number;
+  expect(count()).toBe(1);
   expect(database.prepare("SELECT sum(length(v)) AS size FROM entries").get().size).toBeLessThan(4000);
-  database.close();
 
   const again = openLibrary(folder);
+  const name = createHash("sha256").update(picture("B")).digest("hex");
   again.save(library({ books: [book(picture("B"))] }));
-  expect(Object.values((await again.load())?.texts ?? {})).toEqual([picture("B")]);
+  await again.dropForgotten();
+  // A page may still bring the first one back.
+  expect(count()).toBe(2);
   again.close();
+  const next = openLibrary(folder);
+  expect(next.load()?.media).toEqual({ [`/assets/stored/${name}.png`]: picture("B").length });
+  await next.dropForgotten();
+  expect(count()).toBe(1);
+  next.close();
+  database.close();
 });
 
 test("a closed library is whole in its one file", () => {

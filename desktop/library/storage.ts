@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setImmediate as pause } from "node:timers/promises";
 import { cloneTree } from "../../contract/clone-tree";
 import { compactJson } from "../../contract/compact-json";
+import { storedMediumPath } from "../../contract/guest";
 import type { Library, Settings } from "../../contract/library";
 import {
   type CommonGround,
@@ -14,7 +15,7 @@ import {
   type SavedRevision,
 } from "../../contract/library-changes";
 import { findProblem, validate } from "../../contract/library-check";
-import { foldTexts, MISSING_TEXT, renameTexts, unfoldTexts } from "../../contract/long-texts";
+import { foldTexts, MISSING_TEXT, REFERENCE, renameTexts, replaceTexts, unfoldTexts } from "../../contract/long-texts";
 import { isRecord } from "../../contract/loose-values";
 import { sha256 } from "../sha256";
 import { copyLibrary } from "./library-copy";
@@ -33,13 +34,23 @@ import {
   tryWriting,
 } from "./storage-database";
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
-import { checkRoom, openTexts, sizeOfTexts, type TextTable, textNames, textReader } from "./storage-texts";
+import {
+  checkRoom,
+  indexHeads,
+  openTexts,
+  readHeads,
+  sizeOfTexts,
+  type TextTable,
+  textNames,
+  textReader,
+} from "./storage-texts";
 
 /** What a page loads: later it saves only what it has changed since this revision. */
 interface LoadedLibrary {
-  /** Long texts stand as references. */
+  /** References stand in it for the media that the host serves. */
   library: Library;
-  texts: Record<string, string>;
+  /** Their paths, each with the length of its data address. */
+  media: Record<string, number>;
   revision: string;
 }
 
@@ -64,14 +75,19 @@ export interface NewLibrary {
 export interface LibraryStore {
   /** A copy of the whole stored record, or null before the first save. */
   get(): Library | null;
-  /** The same for a page. Between the long texts the host answers others: the page wants to show itself meanwhile. */
-  load(): Promise<LoadedLibrary | null>;
+  /** The same for a page, which loads pictures and sounds one by one when it shows them. */
+  load(): LoadedLibrary | null;
   /** What is wrong with the stored record, by the check that every save passes. */
   problem(): string | null;
   /** Names of the long texts that can't be read any more. Between them the host answers others. */
   lostTexts(): Promise<string[]>;
-  /** Whether the next save can succeed. Pages that only a write needs are damaged without a sign. */
-  isWritable(): boolean;
+  /**
+   * Whether pages can load the library and the next save can succeed: what only a write needs is damaged without a sign.
+   * A text may be lost all the same.
+   */
+  isSound(): boolean;
+  /** Takes out the long texts to which earlier runs have left no reference. Between them the host answers others. */
+  dropForgotten(): Promise<void>;
   /** Writes the whole file once more, under another name. */
   keepCopy(target: string): Promise<void>;
   /** To look at, not to change. */
@@ -123,6 +139,8 @@ function createStore(folder: string, path: string, database: Database): LibraryS
   let revision: string = randomUUID();
   let isReplacing = false;
   const running = new Set<Promise<unknown>>();
+  /** No page knows them. One that loses its last reference now stays: a page may bring it back. */
+  const forgotten = new Set(unusedNames());
 
   /** Runs one use of the database. Its failures reach the user. */
   function use<Result>(work: () => Result): Result {
@@ -133,19 +151,18 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     }
   }
 
-  /** Checks and writes a library, and gives the names of the texts that have gone with the old one. */
-  function store(library: unknown, added: ReadonlyMap<string, string>): string[] {
+  /** Checks and writes a library. */
+  function store(library: unknown, added: ReadonlyMap<string, string>): void {
     validate(withoutStored(library, stored.library));
     checkRoom(database, folder, texts, added);
     const changes = compareRows(stored, library as Library);
-    const isUsed = (name: string) => (changes.uses.get(name) ?? stored.uses.get(name) ?? 0) > 0;
-    // The texts of a replaced library are too many to go within its last save.
-    const unused = isReplacing ? [] : [...texts.names].filter(name => !isUsed(name));
     try {
       inTransaction(database, () => {
-        for (const [name, text] of added) texts.add(name, text);
+        for (const [name, text] of added) {
+          texts.add(name, text);
+          forgotten.delete(name);
+        }
         writeRows(database, changes);
-        for (const name of unused) texts.drop(name);
         database.exec(`PRAGMA user_version = ${WITH_PARTS}`);
       });
     } catch (cause) {
@@ -154,14 +171,13 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     }
     acceptRows(stored, changes);
     revision = randomUUID();
-    return unused;
   }
 
   function save(library: unknown): SavedRevision {
     if (isReplacing) throw new Error(IS_REPLACING);
     const folded = foldLibrary(library);
-    const gone = store(keepSame(stored.library, folded.library), folded.texts);
-    return { revision, names: {}, gone };
+    store(keepSame(stored.library, folded.library), folded.texts);
+    return { revision, names: {} };
   }
 
   function saveChange(change: unknown, common: CommonGround): SavedRevision {
@@ -175,8 +191,8 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     });
     const library = common.revision ? changed(stored.library, change) : keepSame(stored.library, changed(null, change));
     const added = new Map(Object.entries(common.texts).map(([name, text]) => [names.get(name) ?? "", text]));
-    const gone = store(library, added);
-    return { revision, names: Object.fromEntries(names), gone };
+    store(library, added);
+    return { revision, names: Object.fromEntries(names) };
   }
 
   async function freeze<T>(work: (frozen: FrozenLibrary) => Promise<T>): Promise<T | null> {
@@ -205,13 +221,13 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     try {
       const next = await prepare();
       checkRoom(database, folder, texts, next.texts);
-      // Should this end early, the next save takes out the texts that nothing refers to.
+      // Should this end early, the next start takes out the texts that nothing refers to.
       for (const [name, text] of next.texts) {
         texts.add(name, text);
         await pause();
       }
       store(keepSame(stored.library, next.library), new Map());
-      await dropUnused();
+      await drop(unusedNames());
     } catch (cause) {
       throw inWords(cause, path);
     } finally {
@@ -219,14 +235,37 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     }
   }
 
-  /** A failure harms nobody, and the next save tries again. */
-  async function dropUnused(): Promise<void> {
+  /** Between two of them the host answers others, and may close the library. */
+  async function* oneByOne<Name>(names: Iterable<Name>): AsyncGenerator<Name> {
+    for (const name of names) {
+      if (!database.isOpen) return;
+      yield name;
+      await pause();
+    }
+  }
+
+  const isMissing = (name: string | number): boolean => typeof name === "string" && !texts.names.has(name);
+
+  /** A page must open beside a text that can't be read. */
+  function readOrNothing(name: string): string {
     try {
-      for (const name of [...texts.names]) {
-        if (stored.uses.has(name)) continue;
-        texts.drop(name);
-        await pause();
-      }
+      return texts.read(name);
+    } catch (error) {
+      console.warn(error);
+      return "";
+    }
+  }
+
+  function unusedNames(): string[] {
+    // The uses of rows in an old form aren't counted.
+    const isCounted = stored.written === stored.library;
+    return isCounted ? [...texts.names].filter(name => !stored.uses.has(name)) : [];
+  }
+
+  /** A failure harms nobody, and the next start tries again. */
+  async function drop(names: Iterable<string>): Promise<void> {
+    try {
+      for await (const name of oneByOne(names)) texts.drop(name);
     } catch (error) {
       console.warn(error);
     }
@@ -234,17 +273,21 @@ function createStore(folder: string, path: string, database: Database): LibraryS
 
   return {
     get: () => use(() => stored.library && unfoldTexts(cloneTree(stored.library), texts.read)),
-    load: () =>
-      freeze(async frozen => {
-        const loaded: LoadedLibrary = { revision, library: stored.library as Library, texts: {} };
-        for (const name of [...texts.names]) {
-          loaded.texts[name] = frozen.text(name).toString();
-          await pause();
-        }
-        return loaded;
-      }),
+    load() {
+      const { library } = stored;
+      if (!library) return null;
+      const media: LoadedLibrary["media"] = {};
+      const others = new Map<string, string>();
+      for (const { name, type, length } of use(() => readHeads(database))) {
+        const path = storedMediumPath(name, type);
+        if (forgotten.has(name)) continue;
+        if (path) media[path] = length;
+        else others.set(REFERENCE + name, readOrNothing(name));
+      }
+      const whole = others.size > 0 ? replaceTexts(library, text => others.get(text) ?? text) : library;
+      return { library: whole, media, revision };
+    },
     problem() {
-      const isMissing = (name: string | number) => typeof name === "string" && !texts.names.has(name);
       if ([...stored.uses.keys()].some(isMissing)) return MISSING_TEXT;
       return stored.library && findProblem(stored.library);
     },
@@ -259,21 +302,21 @@ function createStore(folder: string, path: string, database: Database): LibraryS
         }
       };
       const lost: string[] = [];
-      for (const name of new Set([...texts.names, ...stored.uses.keys()])) {
-        if (typeof name !== "string") continue;
-        if (isLost(name)) lost.push(name);
-        await pause();
-      }
+      for await (const name of oneByOne(new Set([...texts.names, ...stored.uses.keys()])))
+        if (typeof name === "string" && isLost(name)) lost.push(name);
       return lost;
     },
-    isWritable() {
+    isSound() {
       try {
+        indexHeads(database);
+        readHeads(database);
         tryWriting(database);
-        return true;
+        return ![...stored.uses.keys()].some(isMissing);
       } catch (cause) {
         return !(inWords(cause, path) instanceof DamagedLibrary);
       }
     },
+    dropForgotten: () => drop(forgotten),
     keepCopy: target => copyLibrary(path, target, { withKeys: true }),
     settings: () => stored.library?.settings ?? null,
     text: name => use(() => (texts.names.has(name) ? texts.read(name) : null)),

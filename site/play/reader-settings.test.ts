@@ -31,7 +31,7 @@ const host = serveSite(
     dataFolder: folder,
     preferences: readerPreferences(folder),
     relay: createRelay(() => {}),
-    storedText: () => null,
+    storedMedia: () => undefined,
   },
   { id: "window", sessionInfo: {}, media: new Set() },
 );

@@ -12,6 +12,7 @@ import { noteRelease, publishEdition } from "../service/replica-studio-publish";
 import { nextVersion, portableWorld, readAsset } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig, newCard } from "../story/character-card";
+import { withEmbeddedMedia } from "../story/embedded-media";
 import { isSameJson } from "../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../story/package-world";
 import { MAX_CONFIG_LENGTH } from "../story/site-config-draft";
@@ -275,7 +276,7 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
       return isSaved ? "角色世界书已导出" : "";
     },
     async site() {
-      const text = JSON.stringify(cardConfig(draft), null, 2);
+      const text = JSON.stringify(await withEmbeddedMedia(cardConfig(draft)), null, 2);
       const isSaved = await ctx.api.saveText({ name: `${book.title}.json`, text, extensions: ["json"] });
       if (!isSaved) return "";
       return text.length > MAX_CONFIG_LENGTH

@@ -5,6 +5,7 @@ import type { PageContext } from "../kit/page-context";
 import { openingWidget, openSiteWidget } from "../kit/site-widget";
 import { ensureStudioDraft } from "../service/replica-studio-drafts";
 import { portableWorld } from "../story/author-model";
+import { withEmbeddedMedia } from "../story/embedded-media";
 import { fileName, startOf } from "../story/plain-text";
 import { importSiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/site-config-draft";
 import { exportSiteConfig } from "../story/site-config-export";
@@ -349,7 +350,8 @@ function tryWidget(ctx: PageContext, book: Book): void {
 }
 
 async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
-  const text = JSON.stringify(exportSiteConfig({ ...draft, book: await portableWorld(draft.book) }), null, 2);
+  const book = await withEmbeddedMedia(await portableWorld(draft.book));
+  const text = JSON.stringify(exportSiteConfig({ ...draft, book }), null, 2);
   if (text.length > MAX_CONFIG_LENGTH) {
     const note = html`<p>配置超过 32 MiB，导入时会被拒绝。可先移除较大的图片，或改为导出 .ltworld。</p>`;
     if ((await ask("导出网站配置", note, [cancel, ["export", "仍然导出"]])) !== "export") return;

@@ -21,6 +21,8 @@ export interface PageContext extends Notices {
    */
   save(changed?: object, ...members: string[]): Promise<void>;
   writes: Writes;
+  /** Characters of a text; of a stored medium those of its data address. */
+  lengthOf(text: string): number;
   go(key: PageKey): void;
   /** Opens conversational play or the studio in a window of its own. */
   openReplica(input: ReplicaInput): Promise<void>;

@@ -11,18 +11,20 @@ const addresses = new Map<string, string>();
  * address of its own: markup is built, read and compared at every draw, and a shelf of covers would be megabytes of it.
  */
 export function pictureAddress(address: string): string {
+  const known = addresses.get(address);
+  if (known) return known;
   const medium = address.length < LONGEST ? null : readDataAddress(address);
   if (!medium) return address;
-  const short = addresses.get(address) ?? shorten(medium) ?? address;
+  const short = shorten(medium) ?? address;
   addresses.set(address, short);
   return short;
 }
 
-/** Frees what was kept for long addresses that nothing shows any more. */
-export function releasePictures(gone: string[]): void {
-  for (const address of gone) {
+/** A picture that is stored goes on under the address that pages show: to load it once more could be seen. */
+export function renamePictures(paths: ReadonlyMap<string, string>): void {
+  for (const [address, path] of paths) {
     const short = addresses.get(address);
-    if (short) URL.revokeObjectURL(short);
+    if (short) addresses.set(path, short);
     addresses.delete(address);
   }
 }

@@ -1,4 +1,5 @@
 import { readDataAddress } from "../../contract/data-address";
+import { mediumType, nameOfStoredMedium } from "../../contract/guest";
 import type { Book, Character } from "../../contract/library";
 import { dayAndTime } from "./dates";
 import { openDialog, SENT, workInDialog } from "./dialogs";
@@ -25,10 +26,12 @@ export function button(
 /** The address itself when a page may show it, else the empty text. Web addresses never pass. */
 export function mediaUrl(value: unknown, kinds = "image"): string {
   if (typeof value !== "string") return "";
+  const [kind = ""] = mediumType(value)?.toLowerCase().split("/") ?? [];
+  const isOfKind = kinds.split("|").includes(kind);
+  if (nameOfStoredMedium(value)) return isOfKind ? value : "";
   if (/^(?:\.?\/)?assets\/[A-Za-z0-9_./-]+$/.test(value) && !value.includes("..")) return value;
-  const medium = readDataAddress(value);
-  const [kind = ""] = medium?.type.toLowerCase().split("/") ?? [];
-  return medium && kinds.split("|").includes(kind) && isShowable(value, medium.base64) ? value : "";
+  const medium = isOfKind && readDataAddress(value);
+  return medium && isShowable(value, medium.base64) ? value : "";
 }
 
 /** Decided once for each text: pages ask for the same pictures at every draw. */

@@ -1,6 +1,7 @@
 import type { Book } from "../../contract/library";
 import type { PageContext } from "../kit/page-context";
 import { portableWorld } from "../story/author-model";
+import { withEmbeddedMedia } from "../story/embedded-media";
 import { type ConflictClass, conflictOf } from "../story/package-world";
 
 export const findVersion = (books: Book[], { id, version }: Book): Book | undefined =>
@@ -12,7 +13,9 @@ export const findVersion = (books: Book[], { id, version }: Book): Book | undefi
  */
 export async function classify(books: Book[], world: Book): Promise<ConflictClass> {
   const same = findVersion(books, world);
-  return conflictOf(same ? [await portableWorld(same).catch(() => same)] : books, world);
+  if (!same) return conflictOf(books, world);
+  const own = await portableWorld(same).then(withEmbeddedMedia, () => same);
+  return conflictOf([own], await withEmbeddedMedia(world));
 }
 
 /**

@@ -1,3 +1,4 @@
+import { mediumType } from "../../contract/guest";
 import type {
   ExportFormat,
   OfficePost,
@@ -16,6 +17,7 @@ import { type Acts, fill, html, type Markup } from "../kit/markup";
 import { pictureAddress } from "../kit/picture-address";
 import { redraw } from "../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../kit/world-ui";
+import { withEmbeddedMedia } from "../story/embedded-media";
 import { sourceBlock } from "./office-desk";
 import { showDiff } from "./office-diff";
 import { citationsOf, documentMarkup } from "./office-document";
@@ -299,7 +301,11 @@ export function taskActs(page: OfficePage): Acts {
 
     "save-media": onTask(async (task, id) => {
       const { title, url, version } = mediaOf(task, id);
-      const file = await ask("exportMedia", { workspaceId: task.workspaceId, title, url });
+      const file = await ask("exportMedia", {
+        workspaceId: task.workspaceId,
+        title,
+        url: await withEmbeddedMedia(url),
+      });
       if (file) await keepExport(page, task, version, file);
     }),
   };
@@ -606,9 +612,10 @@ function mediaOf({ media = [] }: OfficeTask, id: string): TaskMedia {
 }
 
 function player({ url, title }: TaskMedia): Markup {
-  const picture = /^data:image\/(png|jpeg|webp|gif);/.test(url) && mediaUrl(url);
+  const type = mediumType(url) ?? "";
+  const picture = /^image\/(png|jpeg|webp|gif)$/.test(type) && mediaUrl(url);
   if (picture) return html`<img src="${pictureAddress(picture)}" alt="${title}">`;
-  const sound = /^data:audio\/(mpeg|wav|ogg|mp4);/.test(url) && mediaUrl(url, "audio");
-  if (sound) return html`<audio src="${sound}" controls></audio>`;
+  const sound = /^audio\/(mpeg|wav|ogg|mp4)$/.test(type) && mediaUrl(url, "audio");
+  if (sound) return html`<audio src="${pictureAddress(sound)}" controls></audio>`;
   throw new Error("素材无法预览。");
 }

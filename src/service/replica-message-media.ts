@@ -2,6 +2,7 @@ import type { MediaWish } from "../../contract/bridge";
 import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import { isBase64, readDataAddress } from "../../contract/data-address";
+import { mediumType, nameOfStoredMedium } from "../../contract/guest";
 import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
@@ -54,6 +55,8 @@ function cleanFile(kind: Kind, url: unknown): string {
 const isShort = (url: unknown): url is string => typeof url === "string" && url.length <= MOST_CHARACTERS;
 
 function typeOf(kind: Kind, url: unknown): string | undefined {
+  const stored = nameOfStoredMedium(textOf(url)) && mediumType(url);
+  if (stored) return formats[kind]?.includes(stored) ? stored : undefined;
   const file = readDataAddress(url);
   const isSound = file && formats[kind]?.includes(file.type) && file.base64.length % 4 === 0 && isBase64(file.base64);
   return isSound ? file.type : undefined;

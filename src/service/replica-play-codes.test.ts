@@ -15,14 +15,14 @@ const picture = (data = "AAAA") =>
 const played = (turns: (string | Partial<Turn>)[], changes: Partial<Save> = {}) =>
   smallSave(turns, { replicaOpening: "", ...changes });
 
-test("a code brings a conversation back into the same edition of its book", () => {
+test("a code brings a conversation back into the same edition of its book", async () => {
   const save = played(["雾", { text: "灯<b>", flags: { ticket: true }, replyMedia: [picture()] }], {
     identity: "阿澄",
     identityFields: [{ id: "name", label: "姓名", value: "阿澄" }],
     checkpoints: [{ id: "c", turnId: "turn-1", name: "灯下" }],
     replicaMemory: { summary: "1. 雾", world: "", summary_on: 1, world_on: 1, revision: 9 },
   });
-  const code = exportCode(save);
+  const code = await exportCode(save);
   expect(code).toMatch(/^[\w-]+$/);
   const copy = importCode(smallBook(), ` ${code.slice(0, 9)}\n${code.slice(9)}`);
   const { turns, identity, identityFields, checkpoints } = save;
@@ -38,8 +38,8 @@ test("a code brings a conversation back into the same edition of its book", () =
   expect(copy.id).not.toBe(save.id);
 });
 
-test("another edition gets the texts, from where it begins", () => {
-  const code = exportCode(played(["雾", "灯", { text: "", action: "等" }]));
+test("another edition gets the texts, from where it begins", async () => {
+  const code = await exportCode(played(["雾", "灯", { text: "", action: "等" }]));
   const copy = importCode(smallBook({ version: "2" }), code);
   expect(copy.turns.slice(1).map(({ action, text, kind, nodeId }) => [action, text, kind, nodeId])).toEqual([
     ["等待", "灯", "import", "quay"],
@@ -48,22 +48,23 @@ test("another edition gets the texts, from where it begins", () => {
   expect(copy.turns[2]?.createdAt).toBe("1970-01-01T00:00:00.000Z");
 });
 
-test("pictures stay behind when a code would be too long to come back", () => {
+test("pictures stay behind when a code would be too long to come back", async () => {
   const large = picture("A".repeat(8_000_000));
   const one = played(["雾", { text: "灯", replyMedia: [large] }]);
-  expect(importCode(smallBook(), exportCode(one)).turns[1]?.replyMedia).toHaveLength(1);
+  expect(importCode(smallBook(), await exportCode(one)).turns[1]?.replyMedia).toHaveLength(1);
   const many = played([
     "雾",
     { text: "灯", replyMedia: [large, large, large], replicaImages: [large.url, "/assets/a"] },
   ]);
-  const { code, without_media } = writeCode(many);
+  const { code, without_media } = await writeCode(many);
   expect(code.length).toBeLessThan(10_000);
-  expect([without_media, writeCode(one).without_media]).toEqual([true, undefined]);
+  expect([without_media, (await writeCode(one)).without_media]).toEqual([true, undefined]);
   expect(importCode(smallBook(), code).turns[1]).toMatchObject({ text: "灯", replicaImages: ["/assets/a"] });
-  expect(() => exportCode(played(["雾", "灯".repeat(4_000_000)]))).toThrow("这段会话太长");
+  await expect(exportCode(played(["雾", "灯".repeat(4_000_000)]))).rejects.toThrow("这段会话太长");
 });
 
 test("of what a code brings only well-formed members come in", () => {
+  const stored = `/assets/stored/${"a".repeat(64)}.png`;
   const turn = {
     id: "a",
     nodeId: "quay",
@@ -79,8 +80,8 @@ test("of what a code brings only well-formed members come in", () => {
     kind: "evil",
     replicaHits: "x",
     replicaInputs: { a: 1, b: "二" },
-    replicaImages: ["https://tide/a.png", 7],
-    replyMedia: [picture(), { ...picture(), url: "https://tide/a.png" }, null],
+    replicaImages: ["https://tide/a.png", 7, stored],
+    replyMedia: [picture(), { ...picture(), url: "https://tide/a.png" }, { ...picture(), url: stored }, null],
     relationshipTracking: "no",
     surprise: {},
   };
@@ -161,10 +162,11 @@ test.each(refusals)("refuses %s", (_name, code, message) =>
   expect(() => importCode(smallBook(), code)).toThrow(message),
 );
 
-test("a conversation without a message has no code", () => expect(() => exportCode(played([""]))).toThrow("会话为空"));
+test("a conversation without a message has no code", async () =>
+  await expect(exportCode(played([""]))).rejects.toThrow("会话为空"));
 
-test("the code holds the messages for older readers", () =>
-  expect(decode(exportCode(played(["雾", "灯"])))).toMatchObject({
+test("the code holds the messages for older readers", async () =>
+  expect(decode(await exportCode(played(["雾", "灯"])))).toMatchObject({
     app: "harbour",
     name: "第一次",
     msgs: [

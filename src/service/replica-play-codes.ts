@@ -1,8 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
 import { compactJson } from "../../contract/compact-json";
+import { mediumType } from "../../contract/guest";
 import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../../contract/library";
 import { type Fields, isFlagValue, isRecord, textOf } from "../../contract/loose-values";
 import type { ConversationCode, TranscriptPreview } from "../../contract/play";
+import { withEmbeddedMedia, withoutStoredMedia } from "../story/embedded-media";
 import { base64Decoder, encodeBase64 } from "../story/media-bytes";
 import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
@@ -23,18 +25,22 @@ import {
   webId,
 } from "./replica-play-data";
 import { freshSave, greetingsOf } from "./replica-play-saves";
+import type { ServiceContext } from "./service-request";
 
 const MOST_CHARACTERS = 24_000_000;
 const MOST_MESSAGES = 30_000;
 
 /** A conversation as a text that makes it again elsewhere. */
-export const exportCode = (save: Save): string => writeCode(save).code;
+export const exportCode = async (save: Save): Promise<string> => (await writeCode(save)).code;
+
+type Media = Pick<ServiceContext, "lengthOf" | "loadMedium">;
 
 /** Pictures and sounds stay behind when the text would be too long. */
-export function writeCode(save: Save): ConversationCode {
+export async function writeCode(save: Save, { lengthOf, loadMedium }: Media = {}): Promise<ConversationCode> {
   const msgs = messageRows(save).map(({ query, answer, created_at }) => ({ query, answer, created_at }));
   if (msgs.length === 0) throw new Error("会话为空");
-  const { version, identity, identityFields, checkpoints, replicaOpening, localCharacters, replicaMemory } = save;
+  const { version, identity, identityFields, checkpoints, replicaOpening, replicaMemory } = save;
+  const localCharacters = await withEmbeddedMedia(save.localCharacters, loadMedium);
   const encode = (turns: Turn[]): string | undefined => {
     const ltxy = {
       version,
@@ -48,13 +54,14 @@ export function writeCode(save: Save): ConversationCode {
     };
     const json = compactJson({ app: webId(save.book), name: save.name, msgs, ltxy });
     // No sign takes less than a byte, so the encoding is spared where it can't fit.
-    if (lengthOf(json.length) > MOST_CHARACTERS) return undefined;
+    if (codeLength(json.length) > MOST_CHARACTERS) return undefined;
     const bytes = new TextEncoder().encode(json);
-    if (lengthOf(bytes.length) > MOST_CHARACTERS) return undefined;
+    if (codeLength(bytes.length) > MOST_CHARACTERS) return undefined;
     return encodeBase64(bytes).replace(/=+$/, "").replaceAll("+", "-").replaceAll("/", "_");
   };
   // With many pictures the text would be larger than a text can be.
-  const whole = save.turns.reduce((sum, turn) => sum + mediaLength(turn), 0) < MOST_CHARACTERS && encode(save.turns);
+  const size = save.turns.flatMap(mediaOf).reduce((sum, url) => sum + (lengthOf?.(url) ?? url.length), 0);
+  const whole = size < MOST_CHARACTERS && encode(await withEmbeddedMedia(save.turns, loadMedium));
   if (whole) return { code: whole };
   const code = encode(save.turns.map(withoutMedia));
   if (!code) throw new Error("这段会话太长，存档码放不下。请从较早的回合建立分支，再导出那个分支。");
@@ -62,13 +69,15 @@ export function writeCode(save: Save): ConversationCode {
 }
 
 /** How many characters a code of so many bytes has. */
-const lengthOf = (bytes: number): number => Math.ceil((bytes * 4) / 3);
+const codeLength = (bytes: number): number => Math.ceil((bytes * 4) / 3);
 
-const mediaLength = ({ replyMedia = [], replicaImages = [] }: Turn): number =>
-  [...replyMedia.map(item => item.url), ...replicaImages].reduce((sum, url) => sum + url.length, 0);
+const mediaOf = ({ replyMedia = [], replicaImages = [] }: Turn): string[] => [
+  ...replyMedia.map(item => item.url),
+  ...replicaImages,
+];
 
 function withoutMedia({ replyMedia: _, replicaImages, ...turn }: Turn): Turn {
-  return { ...turn, ...(replicaImages && { replicaImages: replicaImages.filter(url => !url.startsWith("data:")) }) };
+  return { ...turn, ...(replicaImages && { replicaImages: replicaImages.filter(url => !mediumType(url)) }) };
 }
 
 /** Makes a new save of a code. The same edition of the book gets every turn as it was, another one their texts. */
@@ -94,7 +103,7 @@ function decode(code: string): Fields {
     while (text[end - 1] === "=") end--;
     const bytes = base64Decoder()(text.slice(0, end).padEnd(Math.ceil(end / 4) * 4, "="));
     const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
-    return isRecord(value) ? value : {};
+    return isRecord(value) ? withoutStoredMedia(value) : {};
   } catch (cause) {
     throw new Error("存档码无效", { cause });
   }

@@ -354,10 +354,10 @@ async function deleteConversation(asked: Asked): Promise<object> {
   return {};
 }
 
-function exportConversation(asked: Asked): ConversationCode | { text: string; name: string } {
+async function exportConversation(asked: Asked): Promise<ConversationCode | { text: string; name: string }> {
   publishedBook(asked);
   const save = needSave(asked);
-  if (asked.data.format !== "txt") return writeCode(save);
+  if (asked.data.format !== "txt") return writeCode(save, asked.ctx);
   return { text: formatConversationTxt(transcriptTurns(save)), name: save.name || save.book.title };
 }
 

@@ -63,8 +63,8 @@ test("the studio's first meeting and chapters open in the main window's editor",
     await expect(service.ask(line, body, options)).rejects.toThrow(message);
 });
 
-const cover = `data:image/webp;base64,${"A".repeat(8000)}`;
 const name = "f".repeat(64);
+const cover = `/assets/stored/${name}.webp`;
 
 function connect(service = testService()) {
   const listeners: { request?: (asked: ReplicaRequest) => void; cancel?: (id: string) => void } = {};
@@ -75,12 +75,8 @@ function connect(service = testService()) {
     onReplicaClosed: () => {},
     replicaReply: async (reply: ReplicaReply) => void replies.push(reply),
   } as unknown as DesktopBridge;
-  const texts = {
-    nameOf: (text: string) => (text === cover ? name : undefined),
-    textOf: () => undefined,
-  };
   const refresh = vi.fn();
-  const tell = connectReplica(service.ctx as unknown as PageContext, native, refresh, texts);
+  const tell = connectReplica(service.ctx as unknown as PageContext, native, refresh, async value => value);
   const ask = async (req: Partial<ReplicaRequest["req"]>, sessionInfo: ReplicaRequest["sessionInfo"] = {}) => {
     const id = String(replies.length);
     listeners.request?.({
@@ -95,16 +91,13 @@ function connect(service = testService()) {
   return { ask, listeners, replies, refresh, tell };
 }
 
-test("a stored picture crosses as a path and comes back as itself", async () => {
+test("a guest may load the stored pictures that it is told of", async () => {
   const service = testService({ books: [smallBook({ cover })] });
   const { ask } = connect(service);
-  const path = `/assets/stored/${name}.webp`;
   const opened = await ask({ path: "/my/apps/harbour" });
-  expect(opened).toMatchObject({ data: { app: { cover: path } }, media: [name] });
-  await ask({ method: "PUT", path: "/my/apps/harbour", body: { name: "潮声", cover: path } });
+  expect(opened).toMatchObject({ data: { app: { cover } }, media: [name] });
+  await ask({ method: "PUT", path: "/my/apps/harbour", body: { name: "潮声", cover } });
   expect(service.db.drafts[0]?.book).toMatchObject({ title: "潮声", cover });
-  const unknown = await ask({ method: "PUT", path: "/my/apps/harbour", body: { cover: path.replace("ff", "ee") } });
-  expect(unknown?.error).toContain("已经不在资料库中");
 });
 
 test("the main window is drawn anew once for all that a guest writes in one go", async () => {

@@ -1,5 +1,5 @@
 import type { DesktopBridge, ReplicaRequest } from "../../contract/bridge";
-import type { Appearance } from "../../contract/guest";
+import { type Appearance, nameOfStoredMedium, storedMediaIn } from "../../contract/guest";
 import type { Settings } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { isRecord, isWhole } from "../../contract/loose-values";
@@ -7,7 +7,6 @@ import { failureText, showFailure } from "../kit/failures";
 import type { PageContext } from "../kit/page-context";
 import { isCharacterCard } from "../story/book-kind";
 import { encounterDraft } from "./encounter-template";
-import { createGuestMedia, type GuestMedia, type StoredTexts } from "./guest-media";
 import { playRequest } from "./replica-play";
 import { appView } from "./replica-play-data";
 import type { PlayContext } from "./replica-play-saves";
@@ -25,7 +24,6 @@ import {
 
 interface GuestLink {
   session: GuestSession;
-  media: GuestMedia;
   /** Requests that may change something. Their page hears of it from the answer. */
   writing: number;
 }
@@ -47,7 +45,8 @@ export function connectReplica(
   ctx: PageContext,
   native: Native,
   refresh: () => void,
-  texts: StoredTexts,
+  /** Puts paths in place of the data addresses that the library has. */
+  recognise: <T>(value: T) => Promise<T>,
 ): (told: Told[]) => void {
   const guests = new Map<string, GuestLink>();
   const running = new Map<string, AbortController>();
@@ -67,7 +66,7 @@ export function connectReplica(
   function linkOf({ windowId, sessionInfo }: ReplicaRequest): GuestLink {
     const known = guests.get(windowId);
     if (known) return known;
-    const link = { session: { ...sessionInfo }, media: createGuestMedia(texts), writing: 0 };
+    const link = { session: { ...sessionInfo }, writing: 0 };
     guests.set(windowId, link);
     return link;
   }
@@ -75,7 +74,7 @@ export function connectReplica(
   async function answer(asked: ReplicaRequest): Promise<void> {
     const { id, req } = asked;
     const link = linkOf(asked);
-    const { session, media } = link;
+    const { session } = link;
     const isWriting = req.method !== "GET";
     if (isWriting) link.writing++;
     const handle = new AbortController();
@@ -91,15 +90,12 @@ export function connectReplica(
         method: req.method,
         path: req.path,
         query: req.query as Record<string, string>,
-        body: media.receive(req.body),
+        body: await recognise(req.body),
         signal: handle.signal,
-        onEvent(event) {
-          const { value, media: names } = media.send(event);
-          void reply({ event: value, media: names });
-        },
+        onEvent: event => void reply({ event, media: mediaIn(event) }),
       };
-      const { value, media: names } = media.send(await dispatch(ctx, request, session));
-      await reply({ data: value, media: names });
+      const data = await dispatch(ctx, request, session);
+      await reply({ data, media: mediaIn(data) });
     } catch (error) {
       const status = error instanceof ServiceRefusal ? error.status : 400;
       await reply({ error: sentenceOf(error), status });
@@ -132,6 +128,9 @@ export function connectReplica(
     }
   };
 }
+
+/** Names of the stored media that a guest window may load from now on. */
+const mediaIn = (value: unknown): string[] => Array.from(storedMediaIn(value), path => nameOfStoredMedium(path) ?? "");
 
 /** A play page shows the saves of its book, the studio all works, and both the models. */
 function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestSession, { kind, id }: Told): boolean {

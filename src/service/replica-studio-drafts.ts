@@ -1,7 +1,6 @@
 import { cloneTree, isSameTree } from "../../contract/clone-tree";
-import { idOfRoute } from "../../contract/guest";
+import { idOfRoute, mediumType } from "../../contract/guest";
 import type { Book, Draft, StudioRecord } from "../../contract/library";
-import { isLongText, replaceTexts } from "../../contract/long-texts";
 import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-values";
 import type { StudioConfig } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
@@ -183,7 +182,7 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
   if (Array.isArray(body.tags)) book.tags = tagsIn(body.tags);
 
-  checkConfig(withoutMediaOf(previous.config, config));
+  checkConfig(config);
   const keys = Object.keys({ ...previous.config, ...config });
   const changed = new Set(keys.filter(key => !isSameTree(config[key], previous.config[key])));
   applyConfig(book, config, changed, previous.config);
@@ -225,16 +224,6 @@ function checkConfig(config: Fields): void {
   if (errors.length > 0) throw new Error(errors.join("\n"));
 }
 
-/** Looking through megabytes takes a while, and what stood there before needs no second look. */
-function withoutMediaOf(known: StudioConfig, config: StudioConfig): StudioConfig {
-  const media = new Set<string>();
-  replaceTexts(known, text => {
-    if (isLongText(text)) media.add(text);
-    return text;
-  });
-  return replaceTexts(config, text => (media.has(text) ? "" : text));
-}
-
 function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
   if (typeof cover !== "string") throw new Error("封面地址有误。");
   const address = libraryPath(cover);
@@ -243,7 +232,7 @@ function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
   if (book.motionCover) return;
   book.cover = isImageReference(address) ? address : "";
   if (book.cover || !address) return;
-  if (address.startsWith("data:")) throw new Error("封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。");
+  if (mediumType(address)) throw new Error("封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。");
   config.source_cover = startOf(address, 4000);
 }
 

@@ -1,17 +1,19 @@
 import { isBase64, readDataAddress } from "../../contract/data-address";
+import { nameOfStoredMedium } from "../../contract/guest";
 import type { Book, Settings } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
 import type { LibraryImage, PlayDay, StudioVoice, UploadAnswer } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
-import type { PageContext } from "../kit/page-context";
 import { systemVoices } from "../kit/system-voices";
 import { isImageReference } from "../story/author-model";
+import { withEmbeddedMedia } from "../story/embedded-media";
 import { uid } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { latestBooks } from "../story/world-engine";
 import { webPath } from "./replica-studio-views";
+import type { ServiceContext } from "./service-request";
 
-type Context = Pick<PageContext, "db" | "writes">;
+type Context = Pick<ServiceContext, "db" | "writes" | "loadMedium">;
 
 /** A picture that the author has brought in, as the settings keep it, newest first. */
 interface Upload {
@@ -97,9 +99,14 @@ async function hide(settings: Settings, writes: Context["writes"], name: string,
 }
 
 /** Takes a file in as a data address. Pictures stay in the library, so that other works can use them too. */
-export async function upload({ db, writes }: Context, body: Fields, mustBeImage: boolean): Promise<UploadAnswer> {
+export async function upload(
+  { db, writes, loadMedium }: Context,
+  body: Fields,
+  mustBeImage: boolean,
+): Promise<UploadAnswer> {
   const file = isRecord(body.file) ? body.file : {};
-  const medium = readDataAddress(body.data_url || file.data);
+  const given = textOf(body.data_url || file.data);
+  const medium = readDataAddress(await withEmbeddedMedia(given, loadMedium));
   if (mustBeImage && !medium?.type.startsWith("image/")) throw new Error("请选择图片文件。");
   if (!medium || !uploadTypes.test(medium.type))
     throw new Error("请选择 PNG、JPEG、WebP、GIF、MP3、MP4 或 WebM 文件。");
@@ -108,24 +115,23 @@ export async function upload({ db, writes }: Context, body: Fields, mustBeImage:
   const size = (base64.length * 3) / 4 - (/=*$/.exec(base64.slice(-2))?.[0].length ?? 0);
   if (size > limits[kind]) throw new Error(`素材大小超过 ${limits[kind] / MIB} MiB。`);
   if (base64.length % 4 !== 0 || !isBase64(base64)) throw new Error("文件内容不完整，请重新选择。");
-  const url = `data:${properTypes.get(type) ?? type};base64,${base64}`;
+  const url = nameOfStoredMedium(given) ? given : `data:${properTypes.get(type) ?? type};base64,${base64}`;
+  if (kind !== "image") return { url, kind };
 
-  if (kind === "image") {
-    const name = startOf(textOf(body.name) || textOf(file.name) || "导入图片", 250);
-    const image: Upload = {
-      id: uid("upload"),
-      kind,
-      url,
-      prompt: name,
-      size: `${Math.ceil(size / 1024)} KiB`,
-      created_at: unixNow(),
-    };
-    await writes.turn(async writes => {
-      const uploads = uploadsIn(db.settings);
-      if (!uploads.some(one => one.url === url)) await writes.setSetting(UPLOADS, [image, ...uploads]);
-    });
-  }
-  return { url, kind };
+  const image: Upload = {
+    id: uid("upload"),
+    kind,
+    url,
+    prompt: startOf(textOf(body.name) || textOf(file.name) || "导入图片", 250),
+    size: `${Math.ceil(size / 1024)} KiB`,
+    created_at: unixNow(),
+  };
+  await writes.turn(async writes => {
+    const uploads = uploadsIn(db.settings);
+    if (!uploads.some(one => one.url === url)) await writes.setSetting(UPLOADS, [image, ...uploads]);
+  });
+  // Once it is stored, its path stands there.
+  return { url: image.url, kind };
 }
 
 const STATISTIC_MS = 14 * 86_400_000;

@@ -154,7 +154,7 @@ async function worldPackage(ctx: ServiceContext, id: string): Promise<WorldPacka
   if (!edition) throw new Error("请先把这部作品发布到本机，再分享可游玩的世界书。");
   const isNamed = !siteConfig(edition)?.source_is_anonymous;
   const author = edition.author || (isNamed && ctx.authorName) || "";
-  const text = await packWorld(await portableWorld({ ...edition, author }, ctx.loadMedium));
+  const text = await packWorld(await portableWorld({ ...edition, author }, ctx.loadMedium), ctx.loadMedium);
   const name = fileName(`${edition.title}-v${edition.version}`);
   return { name: `${startOf(name, 120)}.ltworld`, text };
 }

@@ -4,12 +4,14 @@ import { type Fields, isRecord } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../../contract/novel";
 import { html, trusted } from "../kit/markup";
-import type { PageApi, PageContext } from "../kit/page-context";
+import type { PageApi } from "../kit/page-context";
 import { takeStates } from "../kit/reply-text";
 import { isCharacterCard } from "../story/book-kind";
+import { withEmbeddedMedia } from "../story/embedded-media";
 import { markupText } from "../story/markup-text";
 import { validAssetURL } from "../story/package-world";
 import { endOf, fileName, startOf } from "../story/plain-text";
+import type { ServiceContext } from "./service-request";
 
 /** A stored novel, with the pictures that it had when it was saved. */
 interface Manuscript extends Novel {
@@ -34,7 +36,7 @@ interface Illustration {
 /** By turn id. */
 type Illustrations = Map<string, Illustration[]>;
 
-type Context = Pick<PageContext, "db" | "writes"> & { api: Pick<PageApi, "chat" | "saveText"> };
+type Context = Pick<ServiceContext, "db" | "writes" | "loadMedium"> & { api: Pick<PageApi, "chat" | "saveText"> };
 
 interface Sources {
   ctx: Context;
@@ -391,13 +393,14 @@ function commit({ db, writes }: Context, novel: Manuscript): Promise<number> {
 
 /** Writes the novel to a file of the user's choice. False when the user chose none. */
 async function exportManuscript(
-  { api }: Context,
+  { api, loadMedium }: Context,
   novel: Novel,
   images: Illustrations,
   format: unknown,
 ): Promise<boolean> {
   if (format !== "txt" && format !== "html") throw new Error("不支持的小说格式。");
-  const text = format === "txt" ? novelText(novel) : novelPage(novel, images);
+  const text =
+    format === "txt" ? novelText(novel) : novelPage(novel, new Map(await withEmbeddedMedia([...images], loadMedium)));
   const path = await api.saveText({ name: `${nameOf(novel)}.${format}`, text, extensions: [format] });
   return path !== null;
 }

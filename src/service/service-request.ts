@@ -1,23 +1,25 @@
 import type { StreamEvent } from "../../contract/guest";
 import type { PageApi, PageContext } from "../kit/page-context";
-import type { MediaLoader } from "../story/author-model";
+import type { MediaLoader } from "../story/embedded-media";
 import type { StoryRequest } from "../story/site-story";
 
 /** What the local service needs of the main window. A test makes its own. */
 export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast" | "openChapterEditor"> & {
   api: Pick<PageApi, "chat" | "generateMessageMedia" | "saveText">;
+  /** See the page's context. */
+  lengthOf?(text: string): number;
   /** Tags that an author can always choose, beside the fixed ones and those of the library's own works. */
   knownTags?: readonly string[];
   /** Players are somebody else than the author, whose world book they don't get to read. */
   hidesLore?: boolean;
   /** What readers call the author, who hasn't signed their works by hand. */
   authorName?: string;
-  /** Reads the pictures that books name by their paths, where those don't lie beside the page. */
+  /** Reads the media that records name by their paths, where those don't lie beside the page. */
   loadMedium?: MediaLoader;
   startRegexWorker?: StoryRequest["startRegexWorker"];
 };
 
-/** A request of a guest page. Pictures that crossed as paths are data addresses again. */
+/** A request of a guest page. */
 export interface ServiceRequest {
   method: string;
   /** Percent-decoded, without the leading "/api". */

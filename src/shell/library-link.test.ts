@@ -3,7 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "../../contract/bridge";
+import { nameOfStoredMedium } from "../../contract/guest";
 import type { Book, Library, Save, Turn } from "../../contract/library";
+import { replaceTexts } from "../../contract/long-texts";
 import { type LibraryStore, openLibrary } from "../../desktop/library/storage";
 import { smallLibrary } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
@@ -31,8 +33,8 @@ afterEach(() => {
 /** The real store behind messages that are copied on the way, as between page and host. */
 const host = (): Pick<DesktopBridge, "load" | "save"> => ({
   load: async () => {
-    const stored = await store.load();
-    const answer = { db: stored?.library ?? null, texts: stored?.texts, revision: stored?.revision };
+    const { library: db = null, ...stored } = store.load() ?? {};
+    const answer = { db, ...stored };
     return { ...JSON.parse(JSON.stringify(answer)), path: "", version: "" };
   },
   save: async (...args) => {
@@ -41,6 +43,9 @@ const host = (): Pick<DesktopBridge, "load" | "save"> => ({
     return store.saveChange(library, common);
   },
 });
+
+/** With the pictures themselves in place of their paths. */
+const whole = <T>(library: T): T => replaceTexts(library, text => store.text(nameOfStoredMedium(text) ?? "") ?? text);
 
 const picture = (sign: string) => `data:image/png;base64,${sign.repeat(8000)}`;
 
@@ -75,12 +80,12 @@ test("whatever pages change in place, the host stores the library as it is, and 
     sent = [];
     edit();
     await link.save(library);
-    expect(store.get(), what).toEqual(library);
+    expect(store.get(), what).toEqual(whole(library));
     expect(sent.join().length, what).toBeLessThan(10_000);
   }
   store.close();
   store = openLibrary(folder);
-  expect(store.get()).toEqual(library);
+  expect(store.get()).toEqual(whole(library));
 });
 
 test("when another library has taken the place of the known one, everything is sent once more", async () => {
@@ -89,7 +94,7 @@ test("when another library has taken the place of the known one, everything is s
   store.save({ ...newLibrary(), books: [] });
   library.saves.pop();
   await link.save(library);
-  expect(store.get()).toEqual(library);
+  expect(store.get()).toEqual(whole(library));
 });
 
 test("after a refused save the next one still sends what was refused", async () => {
@@ -102,7 +107,7 @@ test("after a refused save the next one still sends what was refused", async () 
   await expect(link.save(library)).rejects.toThrow("游玩存档");
   save.name = name;
   await link.save(library);
-  expect(store.get()).toEqual(library);
+  expect(store.get()).toEqual(whole(library));
 });
 
 test("who names what has changed saves that alone, and the rest goes with the next save of everything", async () => {
@@ -111,7 +116,7 @@ test("who names what has changed saves that alone, and the rest goes with the ne
   const [first, second] = library.saves;
   if (!first || !second) throw new Error("The library has no saves.");
   const stored = () => store.get()?.saves.slice(0, 2);
-  const before = structuredClone(library.saves.slice(0, 2));
+  const before = structuredClone(whole(library.saves.slice(0, 2)));
 
   Object.assign(first, { name: "新的名字", input: "往前走" });
   Object.assign(second, { input: "往后退" });
@@ -125,7 +130,7 @@ test("who names what has changed saves that alone, and the rest goes with the ne
       [library.settings, null],
     ]),
   );
-  expect(stored()).toEqual([first, before[1]]);
+  expect(stored()).toEqual([whole(first), before[1]]);
   expect(store.settings()).toEqual(library.settings);
 
   // In a list that has changed as well, a save's place no longer tells which one it is.
@@ -133,7 +138,7 @@ test("who names what has changed saves that alone, and the rest goes with the ne
   library.saves.unshift(added);
   added.turns.push({ ...structuredClone(added.turns[0] as Turn), id: "next" });
   await link.save(library, new Map([[added.turns, null]]));
-  expect(store.get()).toEqual(library);
+  expect(store.get()).toEqual(whole(library));
 });
 
 test("a list's length stands for what came and went, also among versions that share an id", async () => {
@@ -151,12 +156,12 @@ test("a list's length stands for what came and went, also among versions that sh
   for (const [list, edit] of edits) {
     edit();
     await link.save(library, new Map([[list, new Set(["length"])]]));
-    expect(store.get()).toEqual(library);
+    expect(store.get()).toEqual(whole(library));
   }
   // Whoever changes an element names it.
   Object.assign(saves[0] ?? {}, { input: "往前走" });
   await link.save(library, new Map([[saves, new Set(["length"])]]));
-  expect(store.get()).not.toEqual(library);
+  expect(store.get()).not.toEqual(whole(library));
 });
 
 test("what a writer forgot to name is found a little later, and saved", async () => {
@@ -184,29 +189,33 @@ test("what a writer forgot to name is found a little later, and saved", async ()
     edit();
     settings.lastPage = what;
     await queue.save(settings, "lastPage");
-    expect(store.get(), what).not.toEqual(library);
+    expect(store.get(), what).not.toEqual(whole(library));
     await vi.advanceTimersByTimeAsync(6000);
-    expect(store.get(), what).toEqual(library);
+    expect(store.get(), what).toEqual(whole(library));
   }
   await vi.advanceTimersByTimeAsync(20_000);
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });
 
-test("pictures that nothing holds any more are given back", async () => {
-  const released: string[] = [];
-  link = createLibraryLink(host(), texts => released.push(...texts));
+test("a stored picture is a path, which brings it back also when nothing has held it meanwhile", async () => {
+  const renamed = vi.fn();
+  link = createLibraryLink(host(), renamed);
   const library = newLibrary();
-  await link.save(library);
   const [book] = library.books;
-  library.books.shift();
+  const cover = book?.cover ?? "";
   await link.save(library);
-  expect(released).toEqual([]);
+  expect(renamed.mock.lastCall?.[0].get(cover)).toBe(book?.cover);
+  expect([book?.cover, link.lengthOf(book?.cover ?? "")]).toEqual([
+    expect.stringMatching(/^\/assets\/stored\/[0-9a-f]{64}\.png$/),
+    cover.length,
+  ]);
+  expect(await link.recognise({ cover })).toEqual({ cover: book?.cover });
+  await expect(link.recognise([`/assets/stored/${"0".repeat(64)}.png`])).rejects.toThrow("已经不在资料库中");
+  library.books.shift();
   library.saves = library.saves.filter(save => save.bookId !== book?.id);
   await link.save(library);
-  expect(released).toEqual([book?.cover]);
-  expect(link.nameOf(book?.cover ?? "")).toBeUndefined();
   library.books.push(book as Book);
   await link.save(library);
-  expect(store.get()).toEqual(library);
+  expect(store.get()?.books.at(-1)?.cover).toBe(cover);
 });

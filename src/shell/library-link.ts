@@ -1,8 +1,10 @@
 import type { DesktopBridge, LoadedLibrary } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
+import { MEDIUM_IS_GONE, mediumType, nameOfStoredMedium, storedMediaIn, storedMediumPath } from "../../contract/guest";
 import type { Library } from "../../contract/library";
 import { changed, changeOf, OUT_OF_STEP, recordsIn, type Told } from "../../contract/library-changes";
-import { foldTexts, MISSING_TEXT, unfoldTexts } from "../../contract/long-texts";
+import { changeTexts, foldTexts, isLongText, MISSING_TEXT, replaceTexts, unfoldTexts } from "../../contract/long-texts";
+import { sha256 } from "../story/media-bytes";
 
 export interface LibraryLink {
   load(): Promise<LoadedLibrary>;
@@ -13,9 +15,10 @@ export interface LibraryLink {
    * parts, which are empty where nothing differs, others may work on the library.
    */
   unsaved(library: Library): Iterable<UnsavedPart>;
-  /** The lasting name of a long text that the host has stored. */
-  nameOf(text: string): string | undefined;
-  textOf(name: string): string | undefined;
+  /** Characters of a text; of a stored medium those of its data address. */
+  lengthOf(text: string): number;
+  /** A copy with paths in place of the data addresses that are stored already. Fails for a path without a medium. */
+  recognise<T>(value: T): Promise<T>;
 }
 
 /**
@@ -31,65 +34,78 @@ interface Common {
   revision: string;
   /** A copy, because pages change the library in place. It shares the texts. */
   library: Library | null;
-  /** Lasting names of the long texts that the host has. */
-  names: Map<string, string>;
 }
 
-/** Loads and saves the library so that only what has changed crosses to the host, and each picture once. */
+/**
+ * Loads and saves the library so that only what has changed crosses to the host. In the library stand paths of pictures
+ * and sounds. A new one is a data address until it is stored, and its path takes the place then.
+ */
 export function createLibraryLink(
   desktop: Pick<DesktopBridge, "load" | "save">,
-  /** Gets the pictures that nothing in the library holds any more. */
-  release: (texts: string[]) => void = () => {},
+  /** Gets the paths that data addresses have become. */
+  rename: (paths: ReadonlyMap<string, string>) => void = () => {},
   /** Hears what each save was about. */
   tell: (told: Told[]) => void = () => {},
 ): LibraryLink {
-  let common: Common = { revision: "", library: null, names: new Map() };
+  let common: Common = { revision: "", library: null };
+  /** The paths of all media that the host has, with the lengths of their data addresses. */
+  const media = new Map<string, number>();
   /** The last save failed. The host may have stored it all the same, and what it held may have been taken back since. */
   let isUnsure = false;
 
   async function send(library: Library, touched?: Touched): Promise<void> {
-    const { names } = common;
     // The copy is what the host will have, whatever pages do meanwhile.
     const now = (touched && onlyTouched(common.library, library, touched)) ?? library;
     const change = cloneTree(changeOf(common.library, now)) ?? (isUnsure ? { members: [] } : null);
     if (!change) return;
     isUnsure = true;
     const fresh = new Map<string, string>();
-    const folded = foldTexts(change, text => {
-      const name = names.get(text) ?? fresh.get(text) ?? `new-${fresh.size}`;
-      if (!names.has(text)) fresh.set(text, name);
+    const nameOf = (text: string) => {
+      if (media.has(text)) return nameOfStoredMedium(text);
+      const name = fresh.get(text) ?? `new-${fresh.size}`;
+      fresh.set(text, name);
       return name;
-    });
+    };
+    const folded = foldTexts(change, nameOf, text => media.has(text) || isLongText(text));
     const texts = Object.fromEntries([...fresh].map(([text, name]) => [name, text]));
     const saved = await desktop.save(folded, { revision: common.revision, texts });
     isUnsure = false;
+    const paths = new Map<string, string>();
+    for (const [text, name] of fresh) {
+      const path = storedMediumPath(saved.names[name] ?? "", mediumType(text) ?? "");
+      if (!path) continue;
+      paths.set(text, path);
+      media.set(path, text.length);
+    }
+    if (paths.size > 0) {
+      const putPath = (text: string) => paths.get(text) ?? text;
+      for (const part of touched && now !== library ? touched.keys() : [library]) changeTexts(part, putPath);
+      changeTexts(change, putPath);
+      rename(paths);
+    }
     const old = common.library;
     const stored = changed(old, change) as Library;
-    common = { revision: saved.revision, library: stored, names };
-    for (const [text, name] of fresh) names.set(text, saved.names[name] ?? "");
-    if (saved.gone.length > 0) forget(new Set(saved.gone));
+    common = { revision: saved.revision, library: stored };
     const told = old ? recordsIn(old, stored) : [];
     if (told.length > 0) tell(told);
   }
 
-  function forget(gone: ReadonlySet<string>): void {
-    const texts = [...common.names].filter(([, name]) => gone.has(name)).map(([text]) => text);
-    for (const text of texts) common.names.delete(text);
-    release(texts);
-  }
-
   return {
     async load() {
-      const { texts = {}, revision = "", ...answer } = await desktop.load();
-      const names = new Map(Object.entries(texts).map(([name, text]) => [text, name]));
+      const { media: stored = {}, revision = "", ...answer } = await desktop.load();
       const { db } = answer;
+      const paths = new Map<string | undefined, string>();
+      for (const [path, length] of Object.entries(stored)) {
+        media.set(path, length);
+        paths.set(nameOfStoredMedium(path), path);
+      }
       if (db)
         unfoldTexts(db, name => {
-          const text = texts[name];
-          if (text === undefined) throw new Error(MISSING_TEXT);
-          return text;
+          const path = paths.get(name);
+          if (!path) throw new Error(MISSING_TEXT);
+          return path;
         });
-      common = { revision, library: cloneTree(db), names };
+      common = { revision, library: cloneTree(db) };
       return answer;
     },
     async save(library, touched) {
@@ -98,13 +114,26 @@ export function createLibraryLink(
       } catch (error) {
         if (![MISSING_TEXT, OUT_OF_STEP].some(message => String(error).includes(message))) throw error;
         // Another library took the place of the one that we knew: send everything once more.
-        common = { revision: "", library: null, names: new Map() };
+        common = { revision: "", library: null };
         await send(library);
       }
     },
     unsaved: library => unsavedParts(library, () => common.library),
-    nameOf: text => common.names.get(text),
-    textOf: name => [...common.names].find(entry => entry[1] === name)?.[0],
+    lengthOf: text => media.get(text) ?? text.length,
+    async recognise(value) {
+      for (const path of storedMediaIn(value)) if (!media.has(path)) throw new Error(MEDIUM_IS_GONE);
+      const texts = new Set<string>();
+      replaceTexts(value, text => {
+        if (isLongText(text)) texts.add(text);
+        return text;
+      });
+      const paths = new Map<string, string>();
+      for (const text of texts) {
+        const path = storedMediumPath(await sha256(new TextEncoder().encode(text)), mediumType(text) ?? "");
+        if (path && media.has(path)) paths.set(text, path);
+      }
+      return replaceTexts(value, text => paths.get(text) ?? text);
+    },
   };
 }
 

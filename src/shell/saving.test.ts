@@ -3,7 +3,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { nameOfStoredMedium } from "../../contract/guest";
 import type { Bond, Book, Draft, Library, Save } from "../../contract/library";
+import { replaceTexts } from "../../contract/long-texts";
 import { type LibraryStore, openLibrary } from "../../desktop/library/storage";
 import { openBondCard } from "../bonds/card-studio";
 import type { PageContext } from "../kit/page-context";
@@ -50,7 +52,7 @@ async function openPage(roll: (limit: number) => number, way: () => Way) {
   const copied = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
   const link = createLibraryLink({
     async load() {
-      const { library, ...stored } = (await store.load()) ?? { library: null };
+      const { library, ...stored } = store.load() ?? { library: null };
       return { db: copied(library), ...stored, path: "", version: "" };
     },
     async save(...message) {
@@ -70,7 +72,13 @@ async function openPage(roll: (limit: number) => number, way: () => Way) {
     () => {},
   );
   const root = document.createElement("div");
-  Object.assign(ctx, { save: queue.save, writes: createWrites(service.db, queue.save), root, icon: () => "" });
+  Object.assign(ctx, {
+    save: queue.save,
+    writes: createWrites(service.db, queue.save),
+    root,
+    icon: () => "",
+    lengthOf: link.lengthOf,
+  });
   return { ...(ctx as PageContext), ask };
 }
 
@@ -192,7 +200,9 @@ test.each(seeds)(
     };
     let page = await openPage(roll, way);
     const stored = () => ({ ...store.get() });
-    const now = (): Library => JSON.parse(JSON.stringify(page.db));
+    /** With the pictures themselves in place of their paths. */
+    const now = (): Library =>
+      replaceTexts(JSON.parse(JSON.stringify(page.db)), text => store.text(nameOfStoredMedium(text) ?? "") ?? text);
     officeStore(page.db);
     await page.save();
     for (let round = 0; round < 60; round++) {

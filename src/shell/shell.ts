@@ -10,7 +10,7 @@ import { icon } from "../kit/icons";
 import { element, esc, fill, html } from "../kit/markup";
 import { onceAFrame } from "../kit/once-a-frame";
 import type { PageContext, PageKey, SettingsTab } from "../kit/page-context";
-import { releasePictures } from "../kit/picture-address";
+import { renamePictures } from "../kit/picture-address";
 import { showWhenTypeset } from "../kit/typefaces";
 import { dropBrokenPictures } from "../kit/world-ui";
 import { localize } from "../languages/localize";
@@ -81,6 +81,7 @@ async function start(parts: ShellParts): Promise<void> {
     api: { ...desktop, chat: models.chat, generateMessageMedia: models.generateMessageMedia },
     save: queue.save,
     writes,
+    lengthOf: link.lengthOf,
     go: navigate,
     openReplica,
     icon,
@@ -187,7 +188,7 @@ const firstPicture = () =>
 
 /** The library of this window, and the one queue that saves it. */
 async function openLibrary({ desktop, seedBooks }: ShellParts, tell: (told: Told[]) => void) {
-  const link = createLibraryLink(desktop, releasePictures, tell);
+  const link = createLibraryLink(desktop, renamePictures, tell);
   const { db: stored, initialCatalog, ...info } = await link.load();
   const db = stored ?? firstLibrary(seedBooks, initialCatalog);
   db.settings = { ...structuredClone(defaults), ...db.settings, appVersion: info.version } as Settings;

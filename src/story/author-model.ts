@@ -1,9 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
-import { readDataAddress } from "../../contract/data-address";
+import { mediumType, nameOfStoredMedium } from "../../contract/guest";
 import type { Asset, Book, Draft, Flags } from "../../contract/library";
 import { type Fields, isKey, isRecord, textOf } from "../../contract/loose-values";
 import { mediaPath, mediaTypes } from "../../contract/media-path";
-import { encodeBase64, sha256 } from "./media-bytes";
+import { addressOf, type MediaLoader, readMedium } from "./embedded-media";
+import { sha256 } from "./media-bytes";
 import { mimeTypes, publicWorld, safeImage, uid, validAssetURL } from "./package-world";
 
 const builtInCovers = new Set(["./assets/mist-harbor.webp", "./assets/observatory.webp", "./assets/dunes.webp"]);
@@ -82,8 +83,6 @@ export async function readAsset(file: Pick<File, "name" | "type" | "size" | "arr
   return { id: uid("asset"), name: file.name || "素材", type, data };
 }
 
-const addressOf = (type: string, bytes: Uint8Array): string => `data:${type};base64,${encodeBase64(bytes)}`;
-
 const extensionOf = (path: string): string | undefined => mediaPath.exec(path)?.[2];
 
 /** Whether the path names a picture that comes with the application. */
@@ -100,7 +99,7 @@ const artNames: Record<ArtKey, string> = { sceneArt: "场景背景", sceneArtMob
 /** Lets a book show a medium, which becomes one of its assets. An address that it can't carry with it is left out. */
 export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
   const data = libraryPath(textOf(url));
-  const type = readDataAddress(data)?.type ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
+  const type = mediumType(data) ?? (isBundledVideo(data) ? "video/mp4" : "image/webp");
   const isVideo = isBundledVideo(data) || (/^video\/(?:mp4|webm)$/.test(type) && validAssetURL(data, type));
   if (key === "motionCover" ? !isVideo : !isImageReference(data)) {
     delete book[key];
@@ -114,9 +113,6 @@ export function updateMedia(book: Book, key: ArtKey, url: unknown): void {
   }
   book[key] = asset.id;
 }
-
-/** Reads a medium that comes with the application or the site, as `fetch` does. */
-export type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "arrayBuffer">>;
 
 /** The public world with every medium that comes with the application or the site embedded, ready to leave it. */
 export async function portableWorld(source: Book, load: MediaLoader = path => fetch(path)): Promise<Book> {
@@ -146,16 +142,14 @@ export async function portableWorld(source: Book, load: MediaLoader = path => fe
 
 /** The form in which the library names a medium that comes with the application. */
 export function libraryPath(reference: string): string {
+  if (nameOfStoredMedium(reference)) return reference;
   if (reference.startsWith("/assets/site-media/")) return reference.slice(1);
   return reference.startsWith("/assets/") ? `.${reference}` : reference;
 }
 
 async function readBundled(path: string, load: MediaLoader): Promise<string> {
-  const content = await load(path)
-    .then(response => (response.ok ? response.arrayBuffer() : null))
-    .catch(() => null);
-  if (!content) throw new Error("缺少内置作品素材。");
-  const bytes = new Uint8Array(content);
+  const bytes = await readMedium(path, load);
+  if (!bytes) throw new Error("缺少内置作品素材。");
   const [, hash, extension = "webp"] = mediaPath.exec(path) ?? [];
   if (hash && (await sha256(bytes)) !== hash) throw new Error("内置作品素材校验失败。");
   return addressOf(mediaTypes[extension] ?? "", bytes);

@@ -1,10 +1,12 @@
+import { withoutStoredMedia } from "./embedded-media";
+
 const MAX_DEPTH = 100;
 const MAX_VALUES = 2_000_000;
 
 /** What a file of somebody else's holds. Fails when it is no JSON, or none that a page can read. */
 export function parseJsonFile(text: string): unknown {
   if (!isReadableJson(text)) throw new SyntaxError("Too many values, or too deep ones.");
-  return JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text);
+  return withoutStoredMedia(JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text));
 }
 
 /**

@@ -1,5 +1,6 @@
 import { compactJson } from "../../contract/compact-json";
 import { isBase64, readDataAddress } from "../../contract/data-address";
+import { mediumType, nameOfStoredMedium } from "../../contract/guest";
 import type { Book } from "../../contract/library";
 import {
   type Fields,
@@ -14,6 +15,7 @@ import {
 } from "../../contract/loose-values";
 import { pictureTypes } from "../../contract/media-path";
 import { checkRules, publicRules } from "./author-rules";
+import { type MediaLoader, withEmbeddedMedia, withoutStoredMedia } from "./embedded-media";
 import { isReadableJson } from "./json-file";
 import { base64Decoder, createPause, sha256 } from "./media-bytes";
 import { checksum, isSameJson, sizeOf, writePieces } from "./media-json";
@@ -42,8 +44,8 @@ export const mimeTypes = [
 ];
 
 /** The text of a world-book file. */
-export async function packWorld(book: object): Promise<string> {
-  const world = publicWorld(book);
+export async function packWorld(book: object, load?: MediaLoader): Promise<string> {
+  const world = await withEmbeddedMedia(publicWorld(book), load);
   requireValid(world);
   const file = {
     format: FORMAT,
@@ -72,10 +74,11 @@ export async function unpackWorld(text: unknown, appVersion = CURRENT_APP_VERSIO
     throw new Error("此世界书需要更新版本的软件。");
   if (!isRecord(world) || (await checksum(world)) !== file.sha256) throw new Error("作品校验失败，文件可能已损坏。");
   await pause();
-  requireValid(world);
-  if (formatVersion === FILE_VERSION && compactJson(await mediaManifest(world)) !== compactJson(media))
+  const read = withoutStoredMedia(world);
+  requireValid(read);
+  if (formatVersion === FILE_VERSION && compactJson(await mediaManifest(read)) !== compactJson(media))
     throw new Error("媒体清单或素材校验值不匹配。");
-  return publicWorld(world);
+  return publicWorld(read);
 }
 
 function requireValid(world: unknown): asserts world is Book {
@@ -389,9 +392,10 @@ export async function mediaManifest(book: Book): Promise<MediaRow[]> {
   return rows;
 }
 
-/** Whether the text is a data address of that type with well-formed base64 in it. */
+/** Whether the text is a stored medium of that type, or a data address with well-formed base64 in it. */
 export function validAssetURL(data: unknown, type: unknown): data is string {
   if (typeof data !== "string" || data.length > MAX_ADDRESS_LENGTH) return false;
+  if (nameOfStoredMedium(data)) return mediumType(data) === type;
   const medium = readDataAddress(data);
   return (
     !!medium &&

@@ -34,6 +34,16 @@ test("a configuration with numbers where texts belong makes a draft that the lib
   ]);
 });
 
+test("a configuration can't name pictures of this library", () => {
+  const path = `/assets/stored/${"a".repeat(64)}.png`;
+  const file = { name: path, cover: path, char_avatar: path, config: { bg_image: path, cg_images: [{ image: path }] } };
+  const drafts = [
+    importSiteConfig(JSON.stringify(file)),
+    importCardConfig(JSON.stringify({ ...file, char_card: true })),
+  ];
+  expect(JSON.stringify(drafts)).not.toContain("/assets/stored/");
+});
+
 test.each([
   ["{", "请输入有效的网站配置 JSON。"],
   ["[]", "请选择网站创作页导出的作品配置，需包含 config 对象。"],

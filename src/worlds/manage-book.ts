@@ -1,5 +1,5 @@
+import { mediumType } from "../../contract/guest";
 import type { Book } from "../../contract/library";
-import { isLongText } from "../../contract/long-texts";
 import { asDanger } from "../kit/dialogs";
 import { html, runActs } from "../kit/markup";
 import type { PageContext } from "../kit/page-context";
@@ -13,7 +13,7 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   const versions = db.books.filter(one => one.id === book.id);
   const saveCount = db.saves.filter(save => save.bookId === book.id).length;
   const marks = prefs(ctx, book.id);
-  const size = sizeOf(versions) / 1024;
+  const size = sizeOf(ctx, versions) / 1024;
   const box = dialog(
     "管理作品",
     html`
@@ -46,11 +46,11 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
 }
 
 /** Bytes of the JSON text. Pictures and sounds only tell their length: writing them out can take seconds. */
-function sizeOf(books: Book[]): number {
+function sizeOf({ lengthOf }: PageContext, books: Book[]): number {
   let media = 0;
   const rest = JSON.stringify(books, (_name, value) => {
-    if (typeof value !== "string" || !isLongText(value)) return value;
-    media += value.length;
+    if (typeof value !== "string" || !mediumType(value)) return value;
+    media += lengthOf(value);
     return "";
   });
   return media + new TextEncoder().encode(rest).length;

@@ -1,6 +1,6 @@
-import { readDataAddress } from "../../contract/data-address";
-import { nameOfStoredMedium, storedMediumPath } from "../../contract/guest";
-import { isLongText, replaceTexts } from "../../contract/long-texts";
+import { readDataAddress } from "../contract/data-address";
+import { nameOfStoredMedium, storedMediumPath } from "../contract/guest";
+import { isLongText, replaceTexts } from "../contract/long-texts";
 
 /** The long texts that the host has stored, each by its lasting name. */
 export interface StoredTexts {
