@@ -11,29 +11,14 @@ import { createSaveQueue } from "../src/shell/save-queue";
 import { smallLibrary } from "../src/story/fixtures";
 import { seedBooks } from "../src/story/seed";
 import { startSave } from "../src/story/world-engine";
-import { drive, newProfile } from "../tests/harness";
+import { newProfile } from "../tests/harness";
 import { type Figure, median, timeMs } from "./figure";
+import { benchPictures } from "./pictures";
 
-const PICTURES = 8;
-const PICTURE_BYTES = 5_000_000;
 const ROUNDS = 15;
 
-/** Loading a library with many pictures, and what one more turn or setting costs page and host beside a long history. */
-export async function benchLargeLibrary(): Promise<Figure[]> {
-  const profile = newProfile();
-  const store = openLibrary(profile);
-  store.save(illustratedLibrary());
-  store.close();
-  const driven = await drive({ profile });
-  const load = await driven.page.evaluate(async () => {
-    const started = performance.now();
-    await desktop.load();
-    return performance.now() - started;
-  });
-  const bare = timeWrite(profile, Buffer.alloc(PICTURES * PICTURE_BYTES));
-  await driven.remove();
-  return [{ name: "load a library with 40 MB of pictures", unit: "ms", ours: load, bare }, ...(await benchSaves())];
-}
+/** A start with many pictures, and what one more turn or setting costs page and host beside a long history. */
+export const benchLargeLibrary = async (): Promise<Figure[]> => [...(await benchPictures()), ...(await benchSaves())];
 
 async function benchSaves(): Promise<Figure[]> {
   const profile = newProfile();
@@ -71,7 +56,7 @@ export async function openPage(store: LibraryStore) {
   let host = 0;
   const link = createLibraryLink({
     async load() {
-      const { library = null, ...stored } = (await store.load()) ?? {};
+      const { library = null, ...stored } = store.load() ?? {};
       return { db: JSON.parse(JSON.stringify(library)), ...stored, path: "", version: "" };
     },
     async save(...args) {
@@ -104,17 +89,6 @@ export async function openPage(store: LibraryStore) {
       return { page: median(times.map(time => time.page)), host: median(times.map(time => time.host)) };
     },
   };
-}
-
-function illustratedLibrary(): Library {
-  const book: Book = cloneTree(seedBooks[0] as Book);
-  book.assets = Array.from({ length: PICTURES }, (_, at) => ({
-    id: `asset-${at}`,
-    name: `${at}.png`,
-    type: "image/png",
-    data: `data:image/png;base64,${Buffer.alloc(PICTURE_BYTES * 0.75, at + 1).toString("base64")}`,
-  }));
-  return libraryOf(Array.from({ length: 15 }, (_, at) => playedSave(book, at, 100)));
 }
 
 /**

@@ -86,8 +86,12 @@ async function emptyBrowser(): Promise<Measured> {
   return measured;
 }
 
-/** Megabytes of the processes whose command line names the folder, and of their children; shared pages count by share. */
-export function memoryOf(folder: string): number {
+/** Megabytes; shared pages count by share. */
+export const memoryOf = (folder: string): number =>
+  familyOf(folder).reduce((total, pid) => total + shareOf(pid), 0) / 1024;
+
+/** The processes whose command line names the folder, and their children. */
+export function familyOf(folder: string): string[] {
   const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" })
     .split("\n")
     .map(row => /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(row) ?? []);
@@ -96,10 +100,11 @@ export function memoryOf(folder: string): number {
     size = family.size;
     for (const [, pid, parent] of rows) if (family.has(parent)) family.add(pid);
   }
-  return [...family].reduce((total, pid) => total + shareOf(String(pid)), 0) / 1024;
+  return [...family].map(String);
 }
 
-function shareOf(pid: string): number {
+/** Kilobytes. */
+export function shareOf(pid: string): number {
   try {
     return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))?.[1] ?? 0);
   } catch {
