@@ -34,17 +34,6 @@ vi.stubGlobal("localStorage", { getItem: () => null });
 vi.stubGlobal("fetch", (path: string, init: RequestInit = {}) =>
   path.startsWith("/") ? homes[home](path, init) : fetchOutside(path, init),
 );
-vi.stubGlobal(
-  "FileReader",
-  class {
-    result = "";
-    onload = () => {};
-    async readAsDataURL(file: Blob) {
-      this.result = `data:${file.type};base64,${Buffer.from(await file.arrayBuffer()).toString("base64")}`;
-      this.onload();
-    }
-  },
-);
 // They ask the service through what is put in place above.
 const { siteApi, streamPost } = await import("../site/requests/site-api");
 const { importStudioConfig } = await import("../site/studio/catalogue-works");

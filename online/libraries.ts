@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { MediaWish, ModelChunk } from "../contract/bridge";
-import type { StreamEvent } from "../contract/guest";
+import { nameOfStoredMedium, type StreamEvent } from "../contract/guest";
 import type { Draft, Library, ModelConnection, Save, Settings } from "../contract/library";
 import { validate } from "../contract/library-check";
 import { type Fields, textOf } from "../contract/loose-values";
@@ -20,6 +20,7 @@ import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import { type Call, notFound } from "./call";
 import { genres } from "./content/world";
 import { type ModelCall, noteModelCall } from "./ledger";
+import { checkMedia, keepMedia } from "./media";
 import { connectionOf, connectionsFor, gatewayOf, keyOf, type StoredConfiguration } from "./models";
 import type { User } from "./people";
 import { handIn, revisionOf } from "./reviews";
@@ -77,7 +78,7 @@ function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
   return {
     kind,
     db,
-    writes: createWrites(db, saveOf(db)),
+    writes: createWrites(db, saveOf(site, db)),
     gateway: createModelGateway({ settings: () => db.settings, keyOf: async id => keyOf(site, user, id) }),
     models: newModels(),
     sessions: new Map(),
@@ -95,7 +96,12 @@ function handInNewest(site: Site, user: User, db: Library): void {
 }
 
 /** Nothing is written anywhere; a change that would harm the library is refused as on the desktop. */
-const saveOf = (db: Library) => async () => validate(db);
+const saveOf =
+  ({ media }: Site, db: Library) =>
+  async (changed: object = db) => {
+    validate(db);
+    keepMedia(media, changed);
+  };
 
 /** What stands on a reader's shelf. Authors also have there what still waits for its review. */
 function shelfOf({ worlds, revisions }: Site, user: User): Library["books"] {
@@ -170,22 +176,15 @@ export async function handOn(
   { holding, session, bookId }: Place,
   { onEvent = () => {}, signal = new AbortController().signal, ...calls }: Asking = {},
 ): Promise<unknown> {
-  const media = site.guestMedia;
-  const request = {
-    method,
-    path,
-    query,
-    body: media.receive(body),
-    signal,
-    onEvent: (event: StreamEvent) => onEvent(media.send(event).value),
-  };
+  checkMedia(site.media, body);
+  const request = { method, path, query, body, signal, onEvent };
   let file: ExportedNovel["file"];
   const saveText: Asking["saveText"] = async ({ name, text }) => {
     file = { name, text };
     return name;
   };
   const ctx = contextOf(site, user, holding, bookId, { ...calls, saveText });
-  const answer = media.send(await dispatch(ctx, request, session)).value;
+  const answer = await dispatch(ctx, request, session);
   return file ? { ...(answer as object), file } : answer;
 }
 
@@ -198,7 +197,7 @@ export function contextOf(
 ): ServiceContext {
   const { db, writes, gateway, models } = holding;
   const maker = own ? gatewayOf(site, user, connectionOf(own)) : gateway;
-  const save = saveOf(db);
+  const save = saveOf(site, db);
   const findConnection = (id: unknown) => db.settings.connections.find(one => one.id === id);
 
   /** Model calls of one purpose, each noted with what it has used. */
@@ -259,6 +258,7 @@ export function contextOf(
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
     authorName: user.name,
+    lengthOf: text => site.media.textOf(nameOfStoredMedium(text) ?? "")?.length ?? text.length,
     loadMedium: site.loadMedium,
     startRegexWorker: site.startRegexWorker,
     api: {

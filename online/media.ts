@@ -1,14 +1,15 @@
 import { createHash } from "node:crypto";
 import { readDataAddress } from "../contract/data-address";
-import { storedMediumPath } from "../contract/guest";
+import { MEDIUM_IS_GONE, nameOfStoredMedium, storedMediaIn, storedMediumPath } from "../contract/guest";
+import { changeTexts } from "../contract/long-texts";
 import type { UploadAnswer } from "../contract/studio";
 import { ServiceRefusal } from "../src/service/service-request";
-import type { StoredTexts } from "./guest-media";
 
 /** Every picture, sound and video that pages load by its address. Whoever knows the name may see it. */
-export interface Media extends StoredTexts {
+export interface Media {
   /** Keeps a medium under the SHA-256 of its data address. */
   nameOf(text: string): string;
+  textOf(name: string): string | undefined;
 }
 
 export function createMedia(): Media {
@@ -68,6 +69,19 @@ export function addressOf(media: Media, dataUrl: string): string {
   const type = readDataAddress(dataUrl)?.type ?? "";
   const name = media.nameOf(dataUrl);
   return storedMediumPath(name, type) ?? `/assets/stored/${name}.${type === "image/svg+xml" ? "svg" : "bin"}`;
+}
+
+/** Puts the paths of media in place of their data addresses, in the record itself. */
+export const keepMedia = (media: Media, record: object): object =>
+  changeTexts(record, text => {
+    const type = text.startsWith("data:") && readDataAddress(text)?.type;
+    return (type && storedMediumPath("", type) && addressOf(media, text)) || text;
+  });
+
+/** Refuses paths under which nothing is kept. */
+export function checkMedia(media: Media, sent: unknown): void {
+  for (const path of storedMediaIn(sent))
+    if (!media.textOf(nameOfStoredMedium(path) ?? "")) throw new Error(MEDIUM_IS_GONE);
 }
 
 /** A picture that somebody has uploaded here, and nothing else that a page could be made to load. */

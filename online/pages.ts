@@ -122,14 +122,15 @@ export function createPages(
 }
 
 /** A picture that its reader has placed in a reply or behind the story. Who knows the message's id may see it. */
-function sceneImage({ libraries }: Site, query: URLSearchParams): SchemeReply {
+function sceneImage({ libraries, media }: Site, query: URLSearchParams): SchemeReply {
   for (const { db } of libraries.values()) {
     const saves = [...db.saves, ...db.drafts.flatMap(draft => draft.replicaPreviewSaves ?? [])];
     const turn = findMessage(saves, query.get("message"))?.turn;
     const picture = turn?.replyMedia?.find(
       item => item.kind === "image" && item.id === query.get("item") && (item.illustration || item.backdrop),
     );
-    const medium = picture && !turn?.replicaHideAnswer ? mediumReply(picture.url) : undefined;
+    const name = !turn?.replicaHideAnswer && nameOfStoredMedium(picture?.url ?? "");
+    const medium = name && mediumReply(media.textOf(name) ?? "");
     if (medium) return cached(medium, `private, max-age=${DAY_S}`);
   }
   return notThere();

@@ -172,7 +172,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
   if (!book || (world && !suits(world, user))) throw notFound();
   const { creator: _, creator_name: _name, author_name: _author, jacket: _jacket, ...app } = appView(book);
   const config = forReaders(configView(book));
-  const answer: SiteWorldAnswer = {
+  return {
     app: {
       ...app,
       ...coversOf(book),
@@ -195,8 +195,7 @@ async function openWorld(call: Call, fields: Fields): Promise<unknown> {
     },
     cfg: config,
     config,
-  };
-  return site.guestMedia.send(answer).value;
+  } satisfies SiteWorldAnswer;
 }
 
 const modsOf = (world: World | undefined) =>

@@ -61,7 +61,7 @@ function inspect({ site }: UserCall, { id }: Fields): InspectedWork {
   const { app, config } = studioDraftView({ db: { books: [book], saves: [] } }, shelfEntry(book));
   const world = site.worlds.get(book.id);
   const { status, author_name } = entryOf(site, revision);
-  const settings = site.guestMedia.send({ ...config }).value;
+  const settings = { ...config };
   return {
     app: {
       name: app.name,

@@ -33,7 +33,7 @@
 //     bills.ts       propsOf, changeProps: what is in somebody's bag
 //     play.ts        paid(call, fields, place): lets the local service answer, and books what its models have cost
 //     libraries.ts   libraryOf: a reader's shelf and own works; contextOf: a model outside any conversation
-//     media.ts       readUpload(data address), addressOf(media, data address); media in answers go through `guestMedia`
+//     media.ts       readUpload(data address), addressOf(media, data address); libraries hold such addresses
 //     notices.ts     notify(site.notices, to, kind, …)
 //     growth.ts      experience, `privilegesOf` a level, and `today()`
 //     reviews.ts     handIn, decide: the way of a world onto everybody's shelf

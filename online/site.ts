@@ -17,7 +17,6 @@ import { tickets } from "./content/tickets";
 import { weekly } from "./content/weekly";
 import type { StoredComment } from "./explore";
 import { createPosts, type Post } from "./forum";
-import { createGuestMedia, type GuestMedia } from "./guest-media";
 import { createLedger, type Ledger } from "./ledger";
 import type { Libraries } from "./libraries";
 import { createMedia, type Media } from "./media";
@@ -53,8 +52,6 @@ export interface Site {
   tickets: StoredTicket[];
 
   media: Media;
-  /** Puts paths in place of the pictures and sounds of an answer, and these back into what a page sends. */
-  guestMedia: GuestMedia;
   /** Reads what everybody can see at a path of the site. */
   loadMedium?: MediaLoader;
 
@@ -146,7 +143,6 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     })),
 
     media,
-    guestMedia: createGuestMedia(media, text => text.startsWith("data:")),
 
     startRegexWorker: createRuleThreads(),
 

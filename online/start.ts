@@ -65,7 +65,7 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
     return compressAnswer(await api(request), request);
   }, port);
   // A world that goes home to a bookshelf has a picture in place of a moving cover.
-  site.loadMedium = path => fetch(new URL(path.replace(/\.webm$/, ".webp"), server.address));
+  site.loadMedium = path => fetch(new URL(path.replace(/\.webm$/, ".webp"), server.address).href);
   const guest = visitor(server.address, "");
   return {
     address: server.address,

@@ -286,7 +286,7 @@ export function worldSummary(site: Site, world: World, viewer?: User): WorldSumm
     name,
     summary,
     tags,
-    ...site.guestMedia.send(coversOf(world.book)).value,
+    ...coversOf(world.book),
     is_anonymous: world.is_anonymous,
     ...authorOf(site, world, viewer),
     play_count: world.plays.ever,

@@ -14,7 +14,9 @@ export const findVersion = (books: Book[], { id, version }: Book): Book | undefi
 export async function classify(books: Book[], world: Book): Promise<ConflictClass> {
   const same = findVersion(books, world);
   if (!same) return conflictOf(books, world);
-  const own = await portableWorld(same).then(withEmbeddedMedia, () => same);
+  const own = await portableWorld(same)
+    .then(world => withEmbeddedMedia(world))
+    .catch(() => same);
   return conflictOf([own], await withEmbeddedMedia(world));
 }
 
