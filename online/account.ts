@@ -2,17 +2,20 @@ import { type Fields, isRecord, isWhole, textOf } from "../contract/loose-values
 import type { DaySpending, Person, Profile, Prop, UserSettings } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Table, UserCall } from "./call";
+import type { CheckinRecords } from "./checkin";
 import { isBlank } from "./fields";
 import { dayOf, privilegesOf } from "./growth";
 import { pointsOf } from "./ledger";
+import type { LibraryRecords } from "./libraries";
 import { medalsOf, worksOf } from "./medals";
 import { isPicture } from "./media";
 import { findTyped, personView, refuseBanned, type User } from "./people";
-import { giveRealName } from "./real-names";
-import type { Site } from "./site";
+import { giveRealName, type RealNameRecords } from "./real-names";
+
+type Records = CheckinRecords & LibraryRecords & RealNameRecords;
 
 /** A reader's own records and preferences. */
-export const account: Table = {
+export const account: Table<Records> = {
   users: {
     "GET /user/profile": ({ site, user }) => ({ profile: profileOf(site, user) }),
     "PUT /user/profile": (call, fields) => {
@@ -44,7 +47,7 @@ export const account: Table = {
 
 // who somebody is
 
-function profileOf(site: Site, user: User): Profile {
+function profileOf(site: Records, user: User): Profile {
   const realName = site.realNames.given.get(user.id);
   return {
     id: user.id,
@@ -65,7 +68,7 @@ function profileOf(site: Site, user: User): Profile {
 }
 
 /** What isn't sent stays as it is. Either everything is taken over or nothing. */
-function changeProfile({ site, user }: UserCall, fields: Fields): void {
+function changeProfile({ site, user }: UserCall<Records>, fields: Fields): void {
   const { name, bio, avatar, gender, is_minor } = fields;
   Object.assign(user, {
     ...(name !== undefined && { name: readName(name) }),
@@ -93,7 +96,7 @@ function readSignature(user: User, value: unknown): string {
 }
 
 /** Everybody sees it, so it is a picture that lies here. */
-function readAvatar({ media }: Site, user: User, value: unknown): string {
+function readAvatar({ media }: Records, user: User, value: unknown): string {
   const avatar = textOf(value);
   if (avatar === user.avatar) return avatar;
   if (avatar && !isPicture(media, avatar)) throw new Error("请上传一张图片作为头像。");
@@ -101,7 +104,7 @@ function readAvatar({ media }: Site, user: User, value: unknown): string {
 }
 
 /** Preferences are merged key by key: a page may send only those that it knows. */
-function changeSettings({ user }: UserCall, fields: Fields): UserSettings {
+function changeSettings({ user }: UserCall<Records>, fields: Fields): UserSettings {
   const { settings } = user;
   const { font_size, gender_pref, accept_dm, hide_anonymous, prefs, blocked_notify_types: blocked } = fields;
   const flags = Object.entries(isRecord(prefs) ? prefs : {}).flatMap(([key, value]) =>
@@ -120,20 +123,20 @@ function changeSettings({ user }: UserCall, fields: Fields): UserSettings {
 
 // whom they know
 
-const peopleIn = ({ people }: Site, ids: Set<string>): Person[] =>
+const peopleIn = ({ people }: Records, ids: Set<string>): Person[] =>
   [...ids].flatMap(id => people.users.get(id) ?? []).map(personView);
 
-const fansOf = ({ people }: Site, user: User): User[] =>
+const fansOf = ({ people }: Records, user: User): User[] =>
   [...people.users.values()].filter(one => one.following.has(user.id));
 
 // what they have
 
-const bagOf = ({ props }: Site, user: User): Prop[] =>
+const bagOf = ({ props }: Records, user: User): Prop[] =>
   [...(props.get(user.id) ?? [])].flatMap(([prop_key, quantity]) => (quantity > 0 ? [{ prop_key, quantity }] : []));
 
 const SHOWN_DAYS = 14;
 
-function spendingOf({ ledger }: Site, user: User): DaySpending[] {
+function spendingOf({ ledger }: Records, user: User): DaySpending[] {
   const spent = new Map<string, number>();
   for (const { created_at, delta, source } of pointsOf(ledger, user))
     if (source === "chat_cost") spent.set(dayOf(created_at), (spent.get(dayOf(created_at)) ?? 0) - delta);

@@ -11,18 +11,20 @@ import { ServiceRefusal } from "../src/service/service-request";
 import { notFound, type Table, type UserCall } from "./call";
 import { voices } from "./content/voices";
 import { pageOf, readWords } from "./fields";
+import type { WordRecords } from "./forced-words";
 import { bookPoints } from "./ledger";
-import { libraryOf } from "./libraries";
+import { type LibraryRecords, libraryOf } from "./libraries";
 import { addressOf } from "./media";
 import { notify } from "./notices";
 import { ban, findPerson, isBanned, levelOf, type User } from "./people";
-import { decideRealName, realNameCases } from "./real-names";
+import { decideRealName, type RealNameRecords, realNameCases } from "./real-names";
 import { seaSound } from "./sea-sound";
-import type { Site } from "./site";
-import { lookOf, saveLook } from "./site-look";
+import { type LookRecords, lookOf, saveLook } from "./site-look";
+
+type Records = LookRecords & LibraryRecords & RealNameRecords & WordRecords;
 
 /** What the site's keepers do with accounts, with what readers write to them, and with what everybody sees. */
-export const administration: Table = {
+export const administration: Table<Records> = {
   administrators: {
     "GET /admin/stats": ({ site }) => statsOf(site),
 
@@ -76,7 +78,7 @@ export const administration: Table = {
   },
 };
 
-function statsOf(site: Site): SiteStats {
+function statsOf(site: Records): SiteStats {
   const { people, revisions, worlds } = site;
   const turns = [...people.users.values()].flatMap(user =>
     libraryOf(site, user, "shelf").db.saves.map(save => save.turns.filter(turn => turn.action).length),
@@ -108,7 +110,7 @@ const userEntry = (user: User): KeptUser => ({
 const MOST_POINTS = 100_000_000;
 
 /** Either everybody gets them or nobody. */
-function givePoints({ site, user }: UserCall, { user_ids, points }: Fields): { granted: number } {
+function givePoints({ site, user }: UserCall<Records>, { user_ids, points }: Fields): { granted: number } {
   const given = Number(points);
   if (!isWhole(given, -MOST_POINTS, MOST_POINTS) || given === 0) throw new Error("请输入非 0 的整数积分");
   if (!Array.isArray(user_ids) || user_ids.length === 0) throw new Error("请先勾选要发放的用户");
@@ -132,7 +134,7 @@ const banLabels: Record<BanDays, string> = {
   0: "永久封禁",
 };
 
-function voicesOf({ people, media, startedAt }: Site): KeptVoice[] {
+function voicesOf({ people, media, startedAt }: Records): KeptVoice[] {
   return voices.map(({ by = "", kind, prompt = "", isCharged = false, hoursAgo, isSilent }, place) => ({
     voice_id: `${kind === "clone" ? "vc" : "vd"}-${String(place + 1).padStart(4, "0")}`,
     user_name: people.users.get(by)?.name ?? "",
@@ -147,7 +149,7 @@ function voicesOf({ people, media, startedAt }: Site): KeptVoice[] {
 // what readers write
 
 /** An empty reply leaves the earlier one as it is. `seen` is the reply that stood there when this one was written. */
-function answerTicket({ site, user }: UserCall, fields: Fields): void {
+function answerTicket({ site, user }: UserCall<Records>, fields: Fields): void {
   const ticket = site.tickets.find(one => one.id === fields.id);
   if (!ticket) throw notFound();
   if (ticket.status === "closed") throw new ServiceRefusal("这项内容已经处理过了。", 409);

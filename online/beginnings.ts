@@ -9,12 +9,13 @@ import { latestTurn } from "../src/story/world-scene";
 import { characters } from "./content/characters";
 import { type ConversationContent, conversations } from "./content/conversations";
 import type { User } from "./people";
-import type { Site } from "./site";
-import type { World } from "./worlds";
+import type { World, WorldRecords } from "./worlds";
+
+type Records = WorldRecords & { startedAt: number };
 
 /** What lies in somebody's libraries at the start. It is made when the library is opened, with the same ids each time. */
 
-export function earlierSaves({ worlds, startedAt }: Site, user: User): Save[] {
+export function earlierSaves({ worlds, startedAt }: Records, user: User): Save[] {
   const talks = characters.flatMap(({ id, talks = [] }) =>
     talks.map(talk => ({ ...talk, reader: "reader", world: id })),
   );
@@ -75,7 +76,7 @@ function playedSave(
 }
 
 /** The worlds of an author, as if the studio had made and published them. */
-export function earlierWorks({ worlds }: Site, user: User): Pick<Library, "books" | "drafts"> {
+export function earlierWorks({ worlds }: Records, user: User): Pick<Library, "books" | "drafts"> {
   const own = [...worlds.values()].filter(world => world.author_id === user.id && world.kind === "world");
   return {
     books: own.map(({ book }) => structuredClone(book)),

@@ -1,11 +1,19 @@
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { today } from "./growth";
-import { bookPoints, type ModelCall, needPoints } from "./ledger";
+import { bookPoints, type LedgerRecords, type ModelCall, needPoints } from "./ledger";
 import type { CallPurpose } from "./libraries";
-import type { StoredModel } from "./models";
-import { levelOf, type User } from "./people";
-import type { Site } from "./site";
+import type { ModelRecords, StoredModel } from "./models";
+import { levelOf, type OpenBill, type User } from "./people";
+
+export interface BillRecords extends LedgerRecords, ModelRecords {
+  /** By message id. */
+  replies: Map<string, ReplyCost>;
+  /** By user. */
+  freeReplies: Map<string, FreeReplies>;
+  /** What is in somebody's bag, by user and prop. Draws of the wheel are tickets in it. */
+  props: Map<string, Map<string, number>>;
+}
 
 /** What a reply has cost its reader, in whole points. */
 export interface ReplyCost {
@@ -33,12 +41,16 @@ export interface FreeReplies {
   worlds: Map<string, number>;
 }
 
-export function freeRepliesUsed(site: Site, user: User, appId: string): { used_app: number; used_total: number } {
+export function freeRepliesUsed(
+  site: BillRecords,
+  user: User,
+  appId: string,
+): { used_app: number; used_total: number } {
   const { worlds } = freeRepliesOf(site, user.id);
   return { used_app: worlds.get(appId) ?? 0, used_total: [...worlds.values()].reduce((sum, one) => sum + one, 0) };
 }
 
-function freeRepliesOf({ freeReplies }: Site, userId: string): FreeReplies {
+function freeRepliesOf({ freeReplies }: BillRecords, userId: string): FreeReplies {
   const known = freeReplies.get(userId);
   if (known?.day === today()) return known;
   const fresh = { day: today(), worlds: new Map<string, number>() };
@@ -46,19 +58,13 @@ function freeRepliesOf({ freeReplies }: Site, userId: string): FreeReplies {
   return fresh;
 }
 
-export function countFree(site: Site, userId: string, appId: string, count = 1): void {
+export function countFree(site: BillRecords, userId: string, appId: string, count = 1): void {
   const { worlds } = freeRepliesOf(site, userId);
   worlds.set(appId, (worlds.get(appId) ?? 0) + count);
 }
 
 /** What becomes of the cost of one request. */
-export interface Bill {
-  /** "own" is a model that the reader has brought along, or none at all. */
-  pays: "points" | "card" | "free" | "own";
-  /** The world, character or work; empty where there is none. */
-  appId: string;
-  /** Points that can't be spent on anything else until the request has ended. */
-  promised: number;
+export interface Bill extends OpenBill {
   calls: { call: ModelCall; purpose: CallPurpose; input: number; output: number }[];
 }
 
@@ -78,7 +84,7 @@ interface Wish {
  * Refuses who can't pay for a reply before anything is written. What will pay for it is set aside until the bill is closed:
  * of ten requests at once, only those are taken that are covered together.
  */
-export function openBill(site: Site, user: User, { appId, model, refreshMode, isOwn, hasWorkflow }: Wish): Bill {
+export function openBill(site: BillRecords, user: User, { appId, model, refreshMode, isOwn, hasWorkflow }: Wish): Bill {
   const isByCard = refreshMode === "card";
   if (!isOwn && isByCard && !isCovered(site, user, "card", appId)) throw new ServiceRefusal("刷新卡不足。", 400);
   const isFree = refreshMode !== "points" && isCovered(site, user, "free", appId);
@@ -98,7 +104,7 @@ export function promise(user: User, bill: Bill, cost: number): void {
 }
 
 /** What a text will cost nobody knows before: as much as the last ones in the same place, and not less than a short one. */
-export function likelyCost({ models, ledger }: Site, { id }: User, appId: string, wanted?: unknown): number {
+export function likelyCost({ models, ledger }: BillRecords, { id }: User, appId: string, wanted?: unknown): number {
   const writers = models.filter(one => one.unit === "tokens" && one.is_enabled);
   const isWanted = (one: StoredModel) => one.id === wanted || one.model === wanted;
   const model = writers.find(isWanted) ?? writers.find(one => one.is_recommend) ?? writers[0];
@@ -111,7 +117,7 @@ export function likelyCost({ models, ledger }: Site, { id }: User, appId: string
 const SHORT_TEXT = 1000;
 
 /** Whether one more reply can be had without points, beside those that are being written. */
-function isCovered(site: Site, user: User, pays: "card" | "free", appId: string): boolean {
+function isCovered(site: BillRecords, user: User, pays: "card" | "free", appId: string): boolean {
   const open = [...user.bills].filter(bill => bill.pays === pays);
   if (pays === "card") return levelOf(user) >= REFRESHES_FREELY || propsOf(site, user, "refresh_card") > open.length;
   const { used_app, used_total } = freeRepliesUsed(site, user, appId);
@@ -120,7 +126,7 @@ function isCovered(site: Site, user: User, pays: "card" | "free", appId: string)
 }
 
 /** Notes what a model call costs. What keeps the memory costs the reader nothing. */
-export function noteCall(site: Site, bill: Bill, call: ModelCall, purpose: CallPurpose): void {
+export function noteCall(site: BillRecords, bill: Bill, call: ModelCall, purpose: CallPurpose): void {
   const model = site.models.find(one => one.model === call.model && one.provider === call.provider);
   if (!model || purpose === "memory") return;
   const [input, output] =
@@ -129,7 +135,7 @@ export function noteCall(site: Site, bill: Bill, call: ModelCall, purpose: CallP
 }
 
 /** Books what a request has cost, once what it made is stored. */
-export function settle(site: Site, user: User, { pays, calls, appId }: Bill, hasWorkflow = false): ReplyCost {
+export function settle(site: BillRecords, user: User, { pays, calls, appId }: Bill, hasWorkflow = false): ReplyCost {
   const steps = hasWorkflow ? calls.filter(one => one.purpose === "step") : [];
   const main = calls.filter(one => !steps.includes(one));
   const sum = (rows: Bill["calls"], side: "input" | "output") =>
@@ -157,9 +163,9 @@ export function settle(site: Site, user: User, { pays, calls, appId }: Bill, has
 }
 
 /** Things in the bag, by the names that pages know: refresh_card, retroactive_sign, lottery_ticket, rebate_card. */
-export const propsOf = ({ props }: Site, { id }: User, key: string): number => props.get(id)?.get(key) ?? 0;
+export const propsOf = ({ props }: BillRecords, { id }: User, key: string): number => props.get(id)?.get(key) ?? 0;
 
-export function changeProps(site: Site, user: User, key: string, change: number): void {
+export function changeProps(site: BillRecords, user: User, key: string, change: number): void {
   const bag = site.props.get(user.id) ?? new Map<string, number>();
   bag.set(key, propsOf(site, user, key) + change);
   site.props.set(user.id, bag);

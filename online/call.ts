@@ -3,11 +3,10 @@ import type { Fields } from "../contract/loose-values";
 import type { SchemeReply } from "../desktop/platform/types";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { User } from "./people";
-import type { Site } from "./site";
 
-/** A request, as the functions of a table get it. */
-export interface Call {
-  site: Site;
+/** A request, as the functions of a table get it. They name the records that they work on. */
+export interface Call<Records> {
+  site: Records;
   /** Absent for a guest. */
   user?: User;
   method: string;
@@ -22,21 +21,21 @@ export interface Call {
   left: AbortSignal;
 }
 
-export interface UserCall extends Call {
+export interface UserCall<Records> extends Call<Records> {
   user: User;
 }
 
-export type Answer<Who extends Call> = (call: Who, fields: Fields) => unknown;
+export type Answer<Who> = (call: Who, fields: Fields) => unknown;
 /** "METHOD /path" to what answers it. A segment with a colon stands for any, and is handed over under its name. */
-type Routes<Who extends Call> = Record<string, Answer<Who>>;
+type Routes<Who> = Record<string, Answer<Who>>;
 
-export interface Table {
-  everybody?: Routes<Call>;
+export interface Table<Records> {
+  everybody?: Routes<Call<Records>>;
   /** Guests are refused. */
-  users?: Routes<UserCall>;
-  administrators?: Routes<UserCall>;
+  users?: Routes<UserCall<Records>>;
+  administrators?: Routes<UserCall<Records>>;
   /** What lies outside "/api", by how its path begins. Such an address is asked without a token; nothing is a 404. */
-  files?: Record<string, (site: Site, url: URL) => SchemeReply | undefined>;
+  files?: Record<string, (site: Records, url: URL) => SchemeReply | undefined>;
 }
 
 export const notFound = (): ServiceRefusal => new ServiceRefusal("没有找到这项内容，它可能已被删除。", 404);

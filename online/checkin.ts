@@ -2,16 +2,21 @@ import { randomInt, randomUUID } from "node:crypto";
 import { type Fields, textOf } from "../contract/loose-values";
 import { type Checkin, type CheckinCalendar, type Draw, type PointsEntry, stardustPrices } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
-import { changeProps, propsOf } from "./bills";
+import { type BillRecords, changeProps, propsOf } from "./bills";
 import type { Table, UserCall } from "./call";
 import { type AccountContent, accounts, type Gift, prizes } from "./content/account";
 import { dayOf, today } from "./growth";
 import { bookPoints } from "./ledger";
-import { refuseBanned, type User } from "./people";
-import type { Site } from "./site";
+import { type PeopleRecords, refuseBanned, type User } from "./people";
+
+export interface CheckinRecords extends PeopleRecords, BillRecords {
+  startedAt: number;
+  /** The days on which somebody has checked in, by user. */
+  checkins: Map<string, Set<string>>;
+}
 
 /** Coming every day, the wheel that one may then turn, and the shop for stardust. */
-export const checkin: Table = {
+export const checkin: Table<CheckinRecords> = {
   users: {
     "GET /user/checkin/calendar": readCalendar,
     "POST /user/checkin": checkIn,
@@ -31,7 +36,7 @@ const POINTS = 20;
 /** As much again for every seventh day in a row. */
 const WEEK = 7;
 
-const daysOf = ({ checkins }: Site, { id }: User): Set<string> => checkins.get(id) ?? new Set();
+const daysOf = ({ checkins }: CheckinRecords, { id }: User): Set<string> => checkins.get(id) ?? new Set();
 
 /** How many days in a row end with this one. */
 function streakUntil(days: Set<string>, time: number): number {
@@ -45,12 +50,12 @@ function streakOf(days: Set<string>): number {
   return streakUntil(days, days.has(today()) ? now : now - DAY_SECONDS);
 }
 
-export function longestStreak(site: Site, user: User): number {
+export function longestStreak(site: CheckinRecords, user: User): number {
   const days = daysOf(site, user);
   return Math.max(0, ...[...days].map(day => streakUntil(days, Date.parse(day) / 1000)));
 }
 
-function readCalendar({ site, user }: UserCall, fields: Fields): CheckinCalendar {
+function readCalendar({ site, user }: UserCall<CheckinRecords>, fields: Fields): CheckinCalendar {
   const days = daysOf(site, user);
   const month = /^\d{4}-\d{2}$/.exec(textOf(fields.month))?.[0] ?? today().slice(0, 7);
   return {
@@ -61,7 +66,7 @@ function readCalendar({ site, user }: UserCall, fields: Fields): CheckinCalendar
   };
 }
 
-function checkIn({ site, user }: UserCall): Checkin {
+function checkIn({ site, user }: UserCall<CheckinRecords>): Checkin {
   refuseBanned(user);
   const days = daysOf(site, user);
   if (days.has(today())) throw new ServiceRefusal("今天已经签到过了。", 400);
@@ -76,7 +81,7 @@ function checkIn({ site, user }: UserCall): Checkin {
 
 const pointsFor = (consecutive: number): number => (consecutive % WEEK === 0 ? 2 * POINTS : POINTS);
 
-function draw({ site, user }: UserCall): Draw {
+function draw({ site, user }: UserCall<CheckinRecords>): Draw {
   refuseBanned(user);
   if (propsOf(site, user, TICKET) < 1) throw new ServiceRefusal("今天没有抽奖机会了。", 400);
   changeProps(site, user, TICKET, -1);
@@ -92,7 +97,7 @@ function drawn(): (typeof prizes)[number] {
   return found;
 }
 
-function give(site: Site, user: User, { points = 0, stardust = 0, shells = 0, prop }: Gift): void {
+function give(site: CheckinRecords, user: User, { points = 0, stardust = 0, shells = 0, prop }: Gift): void {
   bookPoints(site.ledger, user, points, "lottery");
   user.stardust += stardust;
   user.shells += shells;
@@ -101,7 +106,7 @@ function give(site: Site, user: User, { points = 0, stardust = 0, shells = 0, pr
 
 const costs = new Map<string, number>(Object.entries(stardustPrices));
 
-function exchange({ site, user }: UserCall, { item }: Fields): void {
+function exchange({ site, user }: UserCall<CheckinRecords>, { item }: Fields): void {
   refuseBanned(user);
   const prop = textOf(item);
   const cost = costs.get(prop);
@@ -114,7 +119,7 @@ function exchange({ site, user }: UserCall, { item }: Fields): void {
 // before the start
 
 /** What readers did before the service has started: their check-ins, and the points that came and went. */
-export function addEarlierRecords(site: Site): void {
+export function addEarlierRecords(site: CheckinRecords): void {
   for (const content of accounts) {
     const user = site.people.users.get(content.reader);
     if (!user) continue;

@@ -1,6 +1,6 @@
 import { type SpeakerContent, speakers } from "./content/rooms";
-import type { Room, Spoken } from "./rooms";
-import type { Site } from "./site";
+import type { PeopleRecords } from "./people";
+import type { Room, Spoken } from "./room-records";
 
 /** So long two readers who have written to each other are still talking. */
 const TALK_SECONDS = 120;
@@ -11,7 +11,11 @@ const FORGOTTEN_AFTER = 30;
  * What somebody of the site's own people says to a message, as soon as they have typed it. They speak for nobody who
  * signs in, and only when they hear a keyword while two readers talk with each other.
  */
-export function answerTo({ people }: Site, room: Room, { user_id, content, created_at }: Spoken): Spoken | undefined {
+export function answerTo(
+  { people }: PeopleRecords,
+  room: Room,
+  { user_id, content, created_at }: Spoken,
+): Spoken | undefined {
   const latest = room.messages.slice(-FORGOTTEN_AFTER);
   const lastSaid = ({ by }: SpeakerContent) => latest.findLastIndex(one => one.user_id === by);
   const here = speakers

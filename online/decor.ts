@@ -3,13 +3,16 @@ import { memberLevelTitles, nameEffects } from "../contract/member-titles";
 import type { Decor, Milestone, Ornament, Referral } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Table, UserCall } from "./call";
+import type { CheckinRecords } from "./checkin";
 import { FOR_AN_INVITED_FRIEND, tierOf } from "./growth";
+import type { LibraryRecords } from "./libraries";
 import { invitedBy, medalWall, wearMedal } from "./medals";
 import { refuseBanned, type User } from "./people";
-import type { Site } from "./site";
+
+type Records = CheckinRecords & LibraryRecords;
 
 /** What readers wear on the site, and what it takes: their level, the friends they have invited, what they have done. */
-export const decor: Table = {
+export const decor: Table<Records> = {
   users: {
     "GET /user/decor": ({ user }): Decor => ({
       titles,
@@ -49,7 +52,7 @@ const kinds = [
   { name: "name_effect", worn: "name_effect", offered: nameEffects },
 ] as const;
 
-function putOn({ site, user }: UserCall, fields: Fields): Record<string, string> {
+function putOn({ site, user }: UserCall<Records>, fields: Fields): Record<string, string> {
   refuseBanned(user);
   const kind = kinds.find(({ name }) => Object.hasOwn(fields, name));
   const wanted = kind?.offered.find(({ key }) => key === fields[kind.name]);
@@ -61,7 +64,7 @@ function putOn({ site, user }: UserCall, fields: Fields): Record<string, string>
   return { [kind.name]: wanted.key };
 }
 
-function referralOf(site: Site, user: User): Referral {
+function referralOf(site: Records, user: User): Referral {
   const invited = invitedBy(site, user);
   const qualified = invited.filter(one => one.has_played).length;
   return {

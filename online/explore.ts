@@ -7,11 +7,10 @@ import { ServiceRefusal } from "../src/service/service-request";
 import { type Call, notFound, type Table, type UserCall } from "./call";
 import { genres } from "./content/world";
 import { pageOf, readWords } from "./fields";
-import { refuseForcedWords } from "./forced-words";
-import { handOn, libraryOf, studioOf } from "./libraries";
+import { refuseForcedWords, type WordRecords } from "./forced-words";
+import { handOn, type LibraryRecords, libraryOf, studioOf } from "./libraries";
 import { notify } from "./notices";
 import { findPerson, refuseBanned, type User } from "./people";
-import type { Site } from "./site";
 import {
   favouritesOf,
   findWorld,
@@ -19,14 +18,20 @@ import {
   likesOf,
   newWorld,
   type Span,
+  type StoredComment,
   suits,
   toggle,
   type World,
   worldSummary,
 } from "./worlds";
 
+export interface ExploreRecords extends LibraryRecords, WordRecords {
+  /** When somebody has chosen a world or character, by user and world. */
+  experiences: Map<string, Map<string, number>>;
+}
+
 /** Finding a world, and what stands on its title page. */
-export const explore: Table = {
+export const explore: Table<ExploreRecords> = {
   everybody: {
     "GET /explore/search": search,
     "GET /explore/similar-apps": ({ site, user }, { app_id }) => {
@@ -68,10 +73,10 @@ export const explore: Table = {
 
 // lists of worlds
 
-const visibleWorlds = ({ worlds }: Site, viewer?: User): World[] =>
+const visibleWorlds = ({ worlds }: ExploreRecords, viewer?: User): World[] =>
   [...worlds.values()].filter(world => world.kind === "world" && isListed(world, viewer));
 
-function search({ site, user }: Call, fields: Fields): { apps: WorldSummary[]; total: number } {
+function search({ site, user }: Call<ExploreRecords>, fields: Fields): { apps: WorldSummary[]; total: number } {
   const words = textOf(fields.keywords).trim().toLowerCase().split(/\s+/);
   const tags = textOf(fields.tag_ids).split(",").filter(Boolean);
   const found = ranked(site, textOf(fields.ranking), user)
@@ -87,7 +92,7 @@ function search({ site, user }: Call, fields: Fields): { apps: WorldSummary[]; t
 }
 
 /** Who remembers a world by its former title finds it under that too. */
-function entriesOf(site: Site, world: World, user?: User): WorldSummary[] {
+function entriesOf(site: ExploreRecords, world: World, user?: User): WorldSummary[] {
   const entry = worldSummary(site, world, user);
   return world.former_title ? [entry, { ...entry, name: world.former_title }] : [entry];
 }
@@ -99,7 +104,7 @@ const spanOf = new Map<string, Span>([
   ["overall", "ever"],
 ]);
 
-function ranked(site: Site, ranking: string, user?: User): World[] {
+function ranked(site: ExploreRecords, ranking: string, user?: User): World[] {
   const worlds = visibleWorlds(site, user);
   const span = spanOf.get(ranking);
   if (span) return sorted(worlds, world => world.plays[span]);
@@ -132,7 +137,7 @@ const sorted = (worlds: World[], worth: (world: World) => number): World[] =>
 const genresOf = ({ book }: World): string[] => (book.tags ?? []).filter(tag => genres.some(genre => genre === tag));
 
 /** Worlds and characters with saves of the reader, the latest first. A save outlives its world. */
-function playedWorlds(site: Site, user: User): { world: World; at: number; detail: string }[] {
+function playedWorlds(site: ExploreRecords, user: User): { world: World; at: number; detail: string }[] {
   const latest = new Map<string, { world: World; at: number; detail: string }>();
   for (const save of libraryOf(site, user, "shelf").db.saves) {
     const at = Date.parse(save.updatedAt) / 1000;
@@ -145,7 +150,7 @@ function playedWorlds(site: Site, user: User): { world: World; at: number; detai
 
 const MOST_SIMILAR = 6;
 
-function similarTo(site: Site, world: World, viewer?: User): World[] {
+function similarTo(site: ExploreRecords, world: World, viewer?: User): World[] {
   const tags = new Set(world.book.tags);
   const shared = (one: World) => (one.book.tags ?? []).filter(tag => tags.has(tag)).length;
   const others = visibleWorlds(site, viewer).filter(one => one !== world && shared(one) > 0);
@@ -153,7 +158,7 @@ function similarTo(site: Site, world: World, viewer?: User): World[] {
 }
 
 /** What the reader has written in or chosen, the latest first. */
-function recentExperiences(site: Site, user: User): Experience[] {
+function recentExperiences(site: ExploreRecords, user: User): Experience[] {
   const recent = new Map(playedWorlds(site, user).map(one => [one.world.id, one]));
   for (const [id, at] of site.experiences.get(user.id) ?? []) {
     const known = recent.get(id);
@@ -174,21 +179,9 @@ function recentExperiences(site: Site, user: User): Experience[] {
 
 // comments
 
-export interface StoredComment {
-  id: string;
-  app_id: string;
-  user_id: string;
-  content: string;
-  rating: number;
-  is_anonymous: boolean;
-  created_at: number;
-  /** The comment that it answers. */
-  parent_id?: string;
-}
-
 const MOST_COMMENTS = 100;
 
-function commentsOn(site: Site, appId: string, viewer?: User): WorldComment[] {
+function commentsOn(site: ExploreRecords, appId: string, viewer?: User): WorldComment[] {
   const view = (comment: StoredComment): CommentReply => {
     const isOwn = comment.user_id === viewer?.id;
     const name = site.people.users.get(comment.user_id)?.name;
@@ -216,7 +209,7 @@ function commentsOn(site: Site, appId: string, viewer?: User): WorldComment[] {
     }));
 }
 
-function addComment({ site, user }: UserCall, fields: Fields): void {
+function addComment({ site, user }: UserCall<ExploreRecords>, fields: Fields): void {
   refuseBanned(user);
   const content = readWords(fields.content);
   refuseForcedWords(site, user, content);
@@ -243,7 +236,7 @@ function addComment({ site, user }: UserCall, fields: Fields): void {
   else notify(site.notices, site.people.users.get(world.author_id), "comment", told);
 }
 
-function deleteComment({ site, user }: UserCall, { id }: Fields): void {
+function deleteComment({ site, user }: UserCall<ExploreRecords>, { id }: Fields): void {
   const comment = site.comments.find(one => one.id === id);
   if (!comment || (comment.user_id !== user.id && !user.is_admin)) throw notFound();
   site.comments = site.comments.filter(one => one !== comment && one.parent_id !== comment.id);

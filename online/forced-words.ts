@@ -2,10 +2,15 @@ import { textOf } from "../contract/loose-values";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { User } from "./people";
-import type { Site } from "./site";
+
+export interface WordRecords {
+  forcedWords: string[];
+  /** Confirmed ones. */
+  violations: { user_id: string; at: number }[];
+}
 
 /** Refuses what holds a word that nobody may send, in any conversation, room or post. */
-export function refuseForcedWords({ forcedWords, violations }: Site, user: User, ...texts: unknown[]): void {
+export function refuseForcedWords({ forcedWords, violations }: WordRecords, user: User, ...texts: unknown[]): void {
   const written = texts.map(textOf).join("\n").toLowerCase();
   if (!forcedWords.some(word => written.includes(word.toLowerCase()))) return;
   violations.push({ user_id: user.id, at: unixNow() });

@@ -6,14 +6,17 @@ import { ServiceRefusal } from "../src/service/service-request";
 import { type Call, notFound, type Table, type UserCall } from "./call";
 import { posts as content, type Section, sections } from "./content/posts";
 import { pageOf, readWords } from "./fields";
-import { refuseForcedWords } from "./forced-words";
+import { refuseForcedWords, type WordRecords } from "./forced-words";
 import { dayOf, privilegesOf, today } from "./growth";
-import { notify } from "./notices";
-import { refuseBanned, type User } from "./people";
-import type { Site } from "./site";
+import { type NoticeRecords, notify } from "./notices";
+import { type PeopleRecords, refuseBanned, type User } from "./people";
+
+export interface ForumRecords extends PeopleRecords, NoticeRecords, WordRecords {
+  posts: Post[];
+}
 
 /** What readers write for everybody, and what others say to it. */
-export const forum: Table = {
+export const forum: Table<ForumRecords> = {
   everybody: {
     "GET /forum/sections": ({ site }) => ({
       items: sections.map(name => ({
@@ -80,7 +83,7 @@ const idOf = (section: Section): string => `section-${sections.indexOf(section) 
 const MOST_POSTS = 100;
 
 /** What is highlighted stands above all others. */
-function listPosts({ site }: Call, fields: Fields): { items: ForumPost[] } {
+function listPosts({ site }: Call<ForumRecords>, fields: Fields): { items: ForumPost[] } {
   const wanted = textOf(fields.section_id);
   const worth = ({ likes, comments, created_at }: Post) =>
     fields.type === "popular" ? likes + comments.length : created_at;
@@ -90,7 +93,7 @@ function listPosts({ site }: Call, fields: Fields): { items: ForumPost[] } {
   return { items: pageOf(found, fields, MOST_POSTS).map(post => postView(site, post)) };
 }
 
-function postView({ people }: Site, post: Post): ForumPost {
+function postView({ people }: ForumRecords, post: Post): ForumPost {
   const author = people.users.get(post.author_id);
   return {
     id: post.id,
@@ -105,13 +108,13 @@ function postView({ people }: Site, post: Post): ForumPost {
   };
 }
 
-export function findPost({ posts }: Pick<Site, "posts">, id: unknown): Post {
+export function findPost({ posts }: ForumRecords, id: unknown): Post {
   const post = posts.find(one => one.id === id);
   if (!post) throw notFound();
   return post;
 }
 
-function openPost({ site }: Call, { id }: Fields): OpenedPost {
+function openPost({ site }: Call<ForumRecords>, { id }: Fields): OpenedPost {
   const post = findPost(site, id);
   const { content, author_id, revision, comments } = post;
   const opened = {
@@ -128,7 +131,7 @@ function openPost({ site }: Call, { id }: Fields): OpenedPost {
 
 const readTitle = (value: unknown): string => readWords(value, 100);
 
-function addPost({ site, user }: UserCall, fields: Fields): { id: string } {
+function addPost({ site, user }: UserCall<ForumRecords>, fields: Fields): { id: string } {
   refuseBanned(user);
   const section = sections.find(one => idOf(one) === fields.section_id);
   if (!section) throw notFound();
@@ -151,7 +154,7 @@ function addPost({ site, user }: UserCall, fields: Fields): { id: string } {
   return { id: post.id };
 }
 
-function refuseTooMany({ posts }: Site, user: User): void {
+function refuseTooMany({ posts }: ForumRecords, user: User): void {
   const { dailyPostLimit, postIntervalSec } = privilegesOf(user);
   const own = posts.filter(post => post.author_id === user.id);
   if (own.filter(post => dayOf(post.created_at) === today()).length >= dailyPostLimit)
@@ -160,7 +163,7 @@ function refuseTooMany({ posts }: Site, user: User): void {
     throw new ServiceRefusal("发帖太快了，请稍后再试。", 400);
 }
 
-function editPost({ site, user }: UserCall, fields: Fields): void {
+function editPost({ site, user }: UserCall<ForumRecords>, fields: Fields): void {
   refuseBanned(user);
   const post = findPost(site, fields.id);
   if (post.author_id !== user.id) throw new ServiceRefusal("只能编辑自己的帖子。", 403);
@@ -172,7 +175,7 @@ function editPost({ site, user }: UserCall, fields: Fields): void {
   Object.assign(post, written, { revision: post.revision + 1 });
 }
 
-function addComment({ site, user }: UserCall, fields: Fields): void {
+function addComment({ site, user }: UserCall<ForumRecords>, fields: Fields): void {
   refuseBanned(user);
   const post = findPost(site, fields.id);
   const content = readWords(fields.content);

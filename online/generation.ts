@@ -4,7 +4,6 @@ import { type Fields, isRecord, isRecords, numberOf, textOf } from "../contract/
 import { unixNow } from "../contract/unix-time";
 import {
   type Capabilities,
-  type Chapter,
   type GeneratedContent,
   type GenerationAction,
   type GenerationJob,
@@ -20,51 +19,21 @@ import { polishPieces } from "../src/service/save-novel";
 import { ServiceRefusal } from "../src/service/service-request";
 import { endOf, jsonIn, startOf } from "../src/story/plain-text";
 import { notFound } from "./call";
-import { refuseForcedWords } from "./forced-words";
+import { refuseForcedWords, type WordRecords } from "./forced-words";
 import { bookPoints, spendPoints } from "./ledger";
-import { contextOf, libraryOf } from "./libraries";
-import { offeredModels, type StoredModel } from "./models";
+import { contextOf, type LibraryRecords, libraryOf } from "./libraries";
+import { offeredModels } from "./models";
 import { refuseBanned, type User } from "./people";
-import type { Site } from "./site";
 import { openMedia } from "./work-media";
-import { findWork, refuseOldVersion, type StoredWork } from "./work-records";
+import type { Order, StoredJob } from "./work-records";
+import { findWork, refuseOldVersion, type StoredWork, type WorkRecords } from "./work-records";
+
+type Records = WorkRecords & LibraryRecords & WordRecords;
 
 /**
  * What models do for authors: they plan, outline, draft and polish. First comes a quote, then a job, and its result
  * changes nothing until the author applies it.
  */
-
-/** By id. */
-export type Quotes = Map<string, StoredQuote>;
-
-interface StoredQuote extends Quote {
-  user_id: string;
-  until: number;
-  order: Order;
-  /** Of the job that was started on it. However often it is started, it is done and paid once. */
-  job_id?: string;
-}
-
-/** What a model will be asked. It holds the work as it was then. */
-interface Order {
-  work_id: string;
-  version: number;
-  action: GenerationAction;
-  index: number;
-  prompt: string;
-  model: StoredModel;
-  /** One after another. */
-  questions: ModelMessage[][];
-  chapters: Chapter[];
-}
-
-export interface StoredJob extends GenerationJob {
-  user_id: string;
-  index: number;
-  prompt: string;
-  cost: number;
-  stop: AbortController;
-}
 
 /** How long a job waits and works at least, so that its author sees what happens. */
 export const jobPace = { queuedMs: 1000, runningMs: 3000 };
@@ -73,7 +42,7 @@ const QUOTE_SECONDS = 600;
 
 const longestAnswers: Record<GenerationAction, number> = { plan: 3000, outline: 3000, draft: 8000, polish: 10_000 };
 
-export function capabilitiesFor(site: Site, user: User): Capabilities {
+export function capabilitiesFor(site: Records, user: User): Capabilities {
   const models = offeredModels(site);
   return {
     text: models.length > 0,
@@ -89,7 +58,7 @@ export function capabilitiesFor(site: Site, user: User): Capabilities {
 
 // quotes
 
-export function makeQuote(site: Site, work: StoredWork, fields: Fields): Quote {
+export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quote {
   refuseOldVersion(work, fields.version);
   const action = generationActions.find(one => one === fields.action);
   if (work.kind !== "novel" || !action) throw new Error("这项生成暂时无法使用。");
@@ -168,17 +137,17 @@ function questionsFor(work: StoredWork, action: GenerationAction, index: number,
 const viewOf = ({ user_id: _, index: __, prompt: ___, cost: ____, stop: _____, ...job }: StoredJob): GenerationJob =>
   job;
 
-export const jobsOf = (site: Site, user: User, workId: string): GenerationJob[] =>
+export const jobsOf = (site: Records, user: User, workId: string): GenerationJob[] =>
   site.works.jobs.filter(job => job.user_id === user.id && job.work_id === workId).map(viewOf);
 
-function findJob({ works }: Site, user: User, id: string): StoredJob {
+function findJob({ works }: Records, user: User, id: string): StoredJob {
   const job = works.jobs.find(one => one.id === id && one.user_id === user.id);
   if (!job) throw notFound();
   return job;
 }
 
 /** The points are taken at once. Who doesn't get a result gets them back. */
-export function startJob(site: Site, user: User, quoteId: string): GenerationJob {
+export function startJob(site: Records, user: User, quoteId: string): GenerationJob {
   refuseBanned(user);
   const quote = site.works.quotes.get(quoteId);
   if (quote?.user_id !== user.id) throw notFound();
@@ -210,7 +179,7 @@ export function startJob(site: Site, user: User, quoteId: string): GenerationJob
 }
 
 /** It goes on whether or not its author's page is open. */
-async function work(site: Site, user: User, job: StoredJob, order: Order): Promise<void> {
+async function work(site: Records, user: User, job: StoredJob, order: Order): Promise<void> {
   const { signal } = job.stop;
   try {
     await pause(jobPace.queuedMs, signal);
@@ -235,7 +204,7 @@ const pause = (ms: number, signal: AbortSignal): Promise<void> =>
     });
   });
 
-async function write(site: Site, user: User, job: StoredJob, order: Order): Promise<GeneratedContent> {
+async function write(site: Records, user: User, job: StoredJob, order: Order): Promise<GeneratedContent> {
   const { action, index, model, questions, chapters } = order;
   const written: string[] = [];
   let last: { points_cost: number } | undefined;
@@ -301,7 +270,7 @@ function readPlan(answer: string): ProductionPlan {
   return { summary: textOf(summary).trim(), steps: read };
 }
 
-export function cancelJob(site: Site, user: User, id: string): GenerationJob {
+export function cancelJob(site: Records, user: User, id: string): GenerationJob {
   const job = findJob(site, user, id);
   if (job.status === "queued" || job.status === "running") {
     job.status = "cancelled";
@@ -316,7 +285,7 @@ export function cancelJob(site: Site, user: User, id: string): GenerationJob {
  * stays with it, since it has been paid.
  */
 export function applyJob(
-  site: Site,
+  site: Records,
   user: User,
   id: string,
   version: number,

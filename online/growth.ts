@@ -1,11 +1,11 @@
 import { boostOfLevel, tierOfLevel } from "../contract/member-levels";
 import { levelProgress } from "../contract/member-titles";
 import type { Privileges } from "../contract/online";
-import { bookPoints } from "./ledger";
-import { notify } from "./notices";
-import { levelOf, type User } from "./people";
-import type { Site } from "./site";
-import type { World } from "./worlds";
+import { bookPoints, type LedgerRecords } from "./ledger";
+import { type NoticeRecords, notify } from "./notices";
+import { levelOf, type PeopleRecords, type User } from "./people";
+
+type Records = PeopleRecords & NoticeRecords & LedgerRecords;
 
 /** What readers and authors do on the site gives them experience. */
 
@@ -54,8 +54,14 @@ export function noteVisit(user: User): void {
   grow(user, FOR_A_VISIT);
 }
 
+interface PlayedWorld {
+  id: string;
+  author_id: string;
+  plays: { ever: number };
+}
+
 /** Somebody has begun to play a world. */
-export function notePlayed(site: Site, user: User, world: World): void {
+export function notePlayed(site: Records, user: User, world: PlayedWorld): void {
   noteVisit(user);
   const { worlds } = user.today;
   if (!worlds.has(world.id) && worlds.size < MOST_WORLDS_A_DAY) grow(user, FOR_A_WORLD);
@@ -76,7 +82,7 @@ export function notePlayed(site: Site, user: User, world: World): void {
 const WELCOME_POINTS = 1000;
 
 /** What everybody gets who registers. */
-export function welcome(site: Site, user: User): void {
+export function welcome(site: Records, user: User): void {
   bookPoints(site.ledger, user, WELCOME_POINTS, "register_gift");
   noteVisit(user);
 }

@@ -4,6 +4,10 @@ import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { User } from "./people";
 
+export interface LedgerRecords {
+  ledger: Ledger;
+}
+
 /** One call of a model. What readers pay and what the usage board shows come from the same list. */
 export interface ModelCall {
   id: string;

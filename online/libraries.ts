@@ -15,16 +15,25 @@ import { replicaDraft } from "../src/service/replica-studio-drafts";
 import { whenPublished } from "../src/service/replica-studio-publish";
 import type { GuestSession, ServiceContext } from "../src/service/service-request";
 import { createModelCalls, type KnownModels, newModels } from "../src/shell/model-calls";
+import type { MediaLoader } from "../src/story/embedded-media";
 import { latestBooks } from "../src/story/world-engine";
 import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import { type Call, notFound } from "./call";
 import { genres } from "./content/world";
-import { type ModelCall, noteModelCall } from "./ledger";
+import { type LedgerRecords, type ModelCall, noteModelCall } from "./ledger";
 import { checkMedia, keepMedia } from "./media";
-import { connectionOf, connectionsFor, gatewayOf, keyOf, type StoredConfiguration } from "./models";
+import { connectionOf, connectionsFor, gatewayOf, keyOf, type ModelRecords, type StoredConfiguration } from "./models";
 import type { User } from "./people";
-import { handIn, revisionOf } from "./reviews";
-import type { Site } from "./site";
+import { handIn, type ReviewRecords, revisionOf } from "./reviews";
+
+export interface LibraryRecords extends ReviewRecords, ModelRecords, LedgerRecords {
+  startedAt: number;
+  libraries: Libraries;
+  /** Reads what everybody can see at a path of the site. */
+  loadMedium?: MediaLoader;
+  /** A thread in which authors' replacement rules run. */
+  startRegexWorker: ServiceContext["startRegexWorker"];
+}
 
 /**
  * Each reader has two libraries, with which the application's own local service works as it does on the desktop: the
@@ -43,7 +52,7 @@ export interface Holding {
 /** By kind and user. */
 export type Libraries = Map<string, Holding>;
 
-export function libraryOf(site: Site, user: User, kind: Holding["kind"]): Holding {
+export function libraryOf(site: LibraryRecords, user: User, kind: Holding["kind"]): Holding {
   const key = `${kind}:${user.id}`;
   const holding = site.libraries.get(key) ?? openLibrary(site, user, kind);
   site.libraries.set(key, holding);
@@ -53,7 +62,7 @@ export function libraryOf(site: Site, user: User, kind: Holding["kind"]): Holdin
   return holding;
 }
 
-function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
+function openLibrary(site: LibraryRecords, user: User, kind: Holding["kind"]): Holding {
   const settings: Settings = {
     connections: [],
     routes: {},
@@ -86,7 +95,7 @@ function openLibrary(site: Site, user: User, kind: Holding["kind"]): Holding {
 }
 
 /** What an author has published since the last time. A booked edition comes when its time has come. */
-function handInNewest(site: Site, user: User, db: Library): void {
+function handInNewest(site: LibraryRecords, user: User, db: Library): void {
   for (const book of latestBooks(db.books)) {
     const last = revisionOf(site, book.id);
     const draft = replicaDraft({ db }, book.id);
@@ -97,14 +106,14 @@ function handInNewest(site: Site, user: User, db: Library): void {
 
 /** Nothing is written anywhere; a change that would harm the library is refused as on the desktop. */
 const saveOf =
-  ({ media }: Site, db: Library) =>
+  ({ media }: LibraryRecords, db: Library) =>
   async (changed: object = db) => {
     validate(db);
     keepMedia(media, changed);
   };
 
 /** What stands on a reader's shelf. Authors also have there what still waits for its review. */
-function shelfOf({ worlds, revisions }: Site, user: User): Library["books"] {
+function shelfOf({ worlds, revisions }: LibraryRecords, user: User): Library["books"] {
   const waiting = revisions
     .filter(one => one.author_id === user.id && one.status === "pending")
     .map(one => one.world.book);
@@ -120,7 +129,7 @@ export interface Place {
 }
 
 /** A request names its world, else its conversation, else a message, whose id begins with its conversation's. */
-export function placeOf(site: Site, user: User, fields: Fields): Place {
+export function placeOf(site: LibraryRecords, user: User, fields: Fields): Place {
   const named = textOf(fields.app_id) || textOf(fields.expected_app_id);
   const conversation = fields.conversation_id;
   const message = fields.message_id ?? fields.id;
@@ -143,7 +152,7 @@ export function placeOf(site: Site, user: User, fields: Fields): Place {
 }
 
 /** Where an author writes. */
-export function studioOf(site: Site, user: User): Place {
+export function studioOf(site: LibraryRecords, user: User): Place {
   const holding = libraryOf(site, user, "works");
   return { holding, session: {}, bookId: "" };
 }
@@ -172,7 +181,7 @@ export interface Asking {
 
 /** Lets the application's local service answer a request. */
 export async function handOn(
-  { site, user, method, path, query, body }: Call & { user: User },
+  { site, user, method, path, query, body }: Call<LibraryRecords> & { user: User },
   { holding, session, bookId }: Place,
   { onEvent = () => {}, signal = new AbortController().signal, ...calls }: Asking = {},
 ): Promise<unknown> {
@@ -189,7 +198,7 @@ export async function handOn(
 }
 
 export function contextOf(
-  site: Site,
+  site: LibraryRecords,
   user: User,
   holding: Holding,
   bookId: string,

@@ -2,13 +2,14 @@ import type { Fields } from "../contract/loose-values";
 import type { Medal, MedalWall } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { UserCall } from "./call";
-import { longestStreak } from "./checkin";
+import { type CheckinRecords, longestStreak } from "./checkin";
 import { type Measure, type MedalContent, medals } from "./content/medals";
-import { libraryOf } from "./libraries";
+import { type LibraryRecords, libraryOf } from "./libraries";
 import { levelOf, refuseBanned, type User } from "./people";
-import type { Site } from "./site";
 
-const measures: Record<Measure, (site: Site, user: User) => number> = {
+type Records = CheckinRecords & LibraryRecords;
+
+const measures: Record<Measure, (site: Records, user: User) => number> = {
   days: (_site, user) => (Date.now() / 1000 - user.created_at) / 86_400,
   streak: (site, user) => longestStreak(site, user),
   level: (_site, user) => levelOf(user),
@@ -22,7 +23,7 @@ const measures: Record<Measure, (site: Site, user: User) => number> = {
   playsOfWorks: (site, user) => worksOf(site, user).reduce((sum, world) => sum + world.plays.ever, 0),
 };
 
-function turnsByWorld(site: Site, user: User): Map<string, number> {
+function turnsByWorld(site: Records, user: User): Map<string, number> {
   const turns = new Map<string, number>();
   for (const save of libraryOf(site, user, "shelf").db.saves) {
     const played = save.turns.filter(turn => turn.action).length;
@@ -31,14 +32,14 @@ function turnsByWorld(site: Site, user: User): Map<string, number> {
   return turns;
 }
 
-export const worksOf = ({ worlds }: Site, user: User) =>
+export const worksOf = ({ worlds }: Records, user: User) =>
   [...worlds.values()].filter(world => world.author_id === user.id);
 
-export const invitedBy = ({ people }: Site, user: User): User[] =>
+export const invitedBy = ({ people }: Records, user: User): User[] =>
   [...people.users.values()].filter(one => one.invited_by === user.id);
 
 /** Once earned, a medal stays. */
-function earned(site: Site, user: User): { medal: MedalContent; worn: boolean }[] {
+function earned(site: Records, user: User): { medal: MedalContent; worn: boolean }[] {
   return medals.flatMap(medal => {
     const [measure, atLeast] = medal.needs;
     if (!user.medals.has(medal.key) && measures[measure](site, user) >= atLeast) user.medals.set(medal.key, false);
@@ -47,7 +48,7 @@ function earned(site: Site, user: User): { medal: MedalContent; worn: boolean }[
   });
 }
 
-export const medalsOf = (site: Site, user: User): Medal[] =>
+export const medalsOf = (site: Records, user: User): Medal[] =>
   earned(site, user).map(({ medal: { key, name, desc, metal }, worn }) => ({
     medal_key: key,
     name,
@@ -56,13 +57,13 @@ export const medalsOf = (site: Site, user: User): Medal[] =>
     worn,
   }));
 
-export const medalWall = ({ site, user }: UserCall): MedalWall => ({
+export const medalWall = ({ site, user }: UserCall<Records>): MedalWall => ({
   all: medals.map(({ key, name, desc }) => ({ key, name, desc })),
   medals: earned(site, user).map(({ medal, worn }) => ({ medal_key: medal.key, worn })),
 });
 
 /** Puts a medal on, or takes it off again. */
-export function wearMedal({ site, user }: UserCall, { medal_key }: Fields): void {
+export function wearMedal({ site, user }: UserCall<Records>, { medal_key }: Fields): void {
   refuseBanned(user);
   const found = earned(site, user).find(({ medal }) => medal.key === medal_key);
   if (!found) throw new ServiceRefusal("还没有获得这枚勋章。", 400);

@@ -5,6 +5,10 @@ import { changeTexts } from "../contract/long-texts";
 import type { UploadAnswer } from "../contract/studio";
 import { ServiceRefusal } from "../src/service/service-request";
 
+export interface MediaRecords {
+  media: Media;
+}
+
 /** Every picture, sound and video that pages load by its address. Whoever knows the name may see it. */
 export interface Media {
   /** Keeps a medium under the SHA-256 of its data address. */

@@ -5,12 +5,18 @@ import { normaliseBaseUrl } from "../contract/model-address";
 import { ServiceRefusal } from "../src/service/service-request";
 import { notFound, type Table, type UserCall } from "./call";
 import { readWords } from "./fields";
-import type { ModelService, StoredModel } from "./models";
+import type { ModelRecords, ModelService, StoredModel } from "./models";
 import { kindOf, readModels } from "./own-models";
-import type { Site } from "./site";
+
+export interface ModelKeepingRecords extends ModelRecords {
+  /** Where a model is asked that was added by its name alone. */
+  modelService: ModelService;
+  /** Services whose models an administrator has looked at, by the id of that look. */
+  scans: Map<string, ModelService>;
+}
 
 /** The models that the site offers, and what they cost. */
-export const modelKeeping: Table = {
+export const modelKeeping: Table<ModelKeepingRecords> = {
   administrators: {
     "GET /admin/models": ({ site }) => ({ models: site.models.map(modelView) }),
     "POST /admin/models": ({ site }, fields) => {
@@ -37,7 +43,7 @@ export const modelKeeping: Table = {
 
 const modelView = ({ service: _, ...model }: StoredModel): KeptModel => model;
 
-function findModel({ models }: Site, id: unknown): StoredModel {
+function findModel({ models }: ModelKeepingRecords, id: unknown): StoredModel {
   const model = models.find(one => one.id === id);
   if (!model) throw notFound();
   return model;
@@ -51,9 +57,13 @@ function readPrice(value: unknown): number {
 }
 
 /** A connection is found by its model's name, so no two have the same. */
-const isKnown = ({ models }: Site, model: string): boolean => models.some(one => one.model === model);
+const isKnown = ({ models }: ModelKeepingRecords, model: string): boolean => models.some(one => one.model === model);
 
-function addModel(site: Site, fields: Pick<StoredModel, "model" | "label" | "price">, service: ModelService): void {
+function addModel(
+  site: ModelKeepingRecords,
+  fields: Pick<StoredModel, "model" | "label" | "price">,
+  service: ModelService,
+): void {
   site.models.push({
     id: randomUUID(),
     ...fields,
@@ -67,7 +77,7 @@ function addModel(site: Site, fields: Pick<StoredModel, "model" | "label" | "pri
 }
 
 /** Asks the address that was typed, and no other. Its key stays here. */
-async function scan({ site }: UserCall, { base_url, api_key }: Fields) {
+async function scan({ site }: UserCall<ModelKeepingRecords>, { base_url, api_key }: Fields) {
   const baseUrl = normaliseBaseUrl(textOf(base_url).trim());
   const key = textOf(api_key).trim();
   const models = await readModels({ base_url: baseUrl, api_key: key });
@@ -91,7 +101,7 @@ function serviceName(baseUrl: string): string {
   return knownServices.find(([host]) => host.test(hostname))?.[1] ?? hostname;
 }
 
-function addFound({ site }: UserCall, { models, price }: Fields): { added: number } {
+function addFound({ site }: UserCall<ModelKeepingRecords>, { models, price }: Fields): { added: number } {
   const each = readPrice(price);
   if (!isRecords(models)) throw new Error("请先勾选要添加的模型");
   const chosen = models.map(found => {

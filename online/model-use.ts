@@ -4,19 +4,23 @@ import type { Table, UserCall } from "./call";
 import { calls as content } from "./content/calls";
 import { models } from "./content/models";
 import { pageOf } from "./fields";
-import type { ModelCall } from "./ledger";
-import { unitOf } from "./models";
-import type { Site } from "./site";
+import type { LedgerRecords, ModelCall } from "./ledger";
+import { type ModelRecords, unitOf } from "./models";
+import type { PeopleRecords } from "./people";
+import type { WorkRecords } from "./work-records";
+import type { WorldRecords } from "./worlds";
+
+type Records = ModelRecords & LedgerRecords & PeopleRecords & WorldRecords & WorkRecords;
 
 /** What the site's models were asked, and what that cost. */
-export const modelUse: Table = { administrators: { "GET /admin/api-stats": use } };
+export const modelUse: Table<Records> = { administrators: { "GET /admin/api-stats": use } };
 
 const DAY_SECONDS = 86_400;
 const CALLS_PAGE = 20;
 
 const kinds: Record<ModelCall["kind"], string> = { text: "文本", speech: "语音", image: "生图", transcription: "听写" };
 
-function use({ site }: UserCall, { page }: Fields): ModelUse {
+function use({ site }: UserCall<Records>, { page }: Fields): ModelUse {
   const { calls } = site.ledger;
   const now = new Date();
   const since = (seconds: number) => calls.filter(({ created_at }) => created_at >= seconds);
@@ -75,10 +79,10 @@ function grouped<Key>(calls: ModelCall[], keyOf: (call: ModelCall) => Key): [Key
 }
 
 /** What an author hasn't published is known by its id alone. */
-const nameOf = ({ worlds, works }: Site, id: string): string =>
+const nameOf = ({ worlds, works }: Records, id: string): string =>
   worlds.get(id)?.book.title ?? [...works.revisions.values()].find(one => one.work_id === id)?.title ?? "";
 
-const entryOf = (site: Site, call: ModelCall): CallEntry => ({
+const entryOf = (site: Records, call: ModelCall): CallEntry => ({
   id: call.id,
   created_at: call.created_at,
   user_name: site.people.users.get(call.user_id)?.name ?? "",

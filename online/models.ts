@@ -5,7 +5,12 @@ import { createModelGateway, type ModelGateway } from "../desktop/models";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { ModelContent } from "./content/models";
 import type { User } from "./people";
-import type { Site } from "./site";
+
+export interface ModelRecords {
+  models: StoredModel[];
+  /** Readers' own models, by user. */
+  configurations: Map<string, StoredConfiguration[]>;
+}
 
 /** A model of the site, as the console keeps it. */
 export interface StoredModel {
@@ -61,7 +66,7 @@ export const createModels = (content: ModelContent[], service: ModelService): St
 const writes = ({ unit, is_enabled }: StoredModel): boolean => unit === "tokens" && is_enabled;
 
 /** What readers can choose from, the recommended ones first. */
-export const offeredModels = ({ models }: Site): SiteModel[] =>
+export const offeredModels = ({ models }: ModelRecords): SiteModel[] =>
   textModels(models).map(({ id, label, model, provider, price, is_recommend }) => ({
     id,
     label,
@@ -74,14 +79,14 @@ export const offeredModels = ({ models }: Site): SiteModel[] =>
 const textModels = (models: StoredModel[]): StoredModel[] =>
   models.filter(writes).sort((a, b) => Number(b.is_recommend) - Number(a.is_recommend));
 
-export const configurationsOf = ({ configurations }: Site, user?: User): StoredConfiguration[] =>
+export const configurationsOf = ({ configurations }: ModelRecords, user?: User): StoredConfiguration[] =>
   (user && configurations.get(user.id)) ?? [];
 
 /**
  * The connections of a reader's libraries. The site's stand before the reader's own: where a model is chosen by its name,
  * the first one counts, and nobody's own may take the place of the site's.
  */
-export function connectionsFor(site: Site, user?: User): Pick<Settings, "connections" | "mediaModels"> {
+export function connectionsFor(site: ModelRecords, user?: User): Pick<Settings, "connections" | "mediaModels"> {
   const own = configurationsOf(site, user).filter(one => one.type === "text");
   const speaking = site.models.filter(one => !writes(one) && one.is_enabled);
   const first = (provider: string) => {
@@ -115,7 +120,7 @@ export const connectionOf = ({ id, name, model, base_url }: StoredConfiguration)
 });
 
 /** Speaks to one model alone, which paints, speaks or listens. */
-export function gatewayOf(site: Site, user: User, connection: ModelConnection): ModelGateway {
+export function gatewayOf(site: ModelRecords, user: User, connection: ModelConnection): ModelGateway {
   const binding = { connectionId: connection.id, model: connection.model };
   return createModelGateway({
     settings: () => ({
@@ -127,7 +132,7 @@ export function gatewayOf(site: Site, user: User, connection: ModelConnection): 
 }
 
 /** Empty for a service that needs none. */
-export const keyOf = (site: Site, user: User | undefined, connectionId: string): string =>
+export const keyOf = (site: ModelRecords, user: User | undefined, connectionId: string): string =>
   site.models.find(one => one.id === connectionId)?.service.key ??
   configurationsOf(site, user).find(one => one.id === connectionId)?.api_key ??
   "";
@@ -137,7 +142,7 @@ export const keyOf = (site: Site, user: User | undefined, connectionId: string):
  * its place. Of the site's, what speaks or paints isn't paid by its words, so it writes none.
  */
 export function checkChoice(
-  site: Site,
+  site: ModelRecords,
   user: User,
   { provider, byok_id, model }: Record<string, unknown>,
   type: StoredConfiguration["type"] = "text",
@@ -151,7 +156,7 @@ export function checkChoice(
 }
 
 /** What the site's first models for it ask. */
-export function mediaPrices(site: Site): MediaPrices {
+export function mediaPrices(site: ModelRecords): MediaPrices {
   const priceOf = (provider: string) =>
     site.models.find(one => one.provider === provider && one.is_enabled)?.price ?? 0;
   return { text: offeredModels(site)[0]?.price ?? 0, image: priceOf("image"), audio: priceOf("tts") };

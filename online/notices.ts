@@ -3,6 +3,10 @@ import type { Notice, NoticeKind } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import type { User } from "./people";
 
+export interface NoticeRecords {
+  notices: Notices;
+}
+
 /** By user, newest first. */
 export type Notices = Map<string, Notice[]>;
 

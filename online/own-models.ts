@@ -7,10 +7,10 @@ import { serviceError } from "../desktop/refusals";
 import { exchange, readJson, send, valueAt } from "../desktop/service-call";
 import { failureText } from "../src/kit/failures";
 import { notFound, type Table, type UserCall } from "./call";
-import { configurationsOf, type StoredConfiguration } from "./models";
+import { configurationsOf, type ModelRecords, type StoredConfiguration } from "./models";
 
 /** Models that readers bring along. What is asked of one goes to the address that was typed, and nowhere else. */
-export const ownModels: Table = {
+export const ownModels: Table<ModelRecords> = {
   everybody: {
     "GET /user/byok": ({ site, user }) => {
       const items = configurationsOf(site, user).map(configurationView);
@@ -48,7 +48,7 @@ const masked = (key: string): string => (key.length < 12 ? key && "…" : `${key
 
 const kinds = ["text", "image", "tts"] as const;
 
-function addConfiguration({ site, user }: UserCall, fields: Fields): void {
+function addConfiguration({ site, user }: UserCall<ModelRecords>, fields: Fields): void {
   const model = textOf(fields.model).trim();
   if (!model) throw new Error("请填写模型名称。");
   const configuration: StoredConfiguration = {
@@ -62,7 +62,7 @@ function addConfiguration({ site, user }: UserCall, fields: Fields): void {
   site.configurations.set(user.id, [...configurationsOf(site, user), configuration]);
 }
 
-function findConfiguration({ site, user }: UserCall, { id }: Fields): StoredConfiguration {
+function findConfiguration({ site, user }: UserCall<ModelRecords>, { id }: Fields): StoredConfiguration {
   const found = configurationsOf(site, user).find(one => one.id === id);
   if (!found) throw notFound();
   return found;
@@ -71,7 +71,7 @@ function findConfiguration({ site, user }: UserCall, { id }: Fields): StoredConf
 const PATIENCE_MS = 30_000;
 
 /** That a model doesn't answer is what the reader wanted to know, and no refusal. */
-async function testModel(call: UserCall, fields: Fields): Promise<ModelHealth> {
+async function testModel(call: UserCall<ModelRecords>, fields: Fields): Promise<ModelHealth> {
   const own = findConfiguration(call, fields);
   const startedAt = performance.now();
   const hint = await (own.type === "text" ? hearModel(own) : findInList(own)).then(

@@ -50,7 +50,7 @@ interface Folders {
 export function createPages(
   site: Site,
   folders: Folders,
-  tables: Table[],
+  tables: Table<Site>[],
 ): (request: SchemeRequest) => Promise<SchemeReply> {
   const others = tables.flatMap(table => Object.entries(table.files ?? {}));
   const frames = createFrames(1024);

@@ -6,14 +6,17 @@ import { levelOfExp } from "../contract/member-levels";
 import type { Person, SiteUser, UserSettings } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
-import type { Bill } from "./bills";
 import type { PersonContent } from "./content/people";
+
+export interface PeopleRecords {
+  people: People;
+}
 
 /** Somebody with an account. The level follows from the experience. */
 export interface User extends Omit<SiteUser, "level"> {
   email: string;
   /** What is being made for them by models. */
-  bills: Set<Bill>;
+  bills: Set<OpenBill>;
   /** Without one nobody can sign in. */
   password?: Password;
   bio: string;
@@ -34,6 +37,16 @@ export interface User extends Omit<SiteUser, "level"> {
   following: Set<string>;
   friends: Set<string>;
   blocked: Set<string>;
+}
+
+/** What will pay for something that a model is making. */
+export interface OpenBill {
+  /** "own" is a model that the reader has brought along, or none at all. */
+  pays: "points" | "card" | "free" | "own";
+  /** The world, character or work; empty where there is none. */
+  appId: string;
+  /** Points that can't be spent on anything else until the request has ended. */
+  promised: number;
 }
 
 interface Password {

@@ -9,6 +9,7 @@ import { localAction } from "../src/service/replica-play-saves";
 import { siteConfig } from "../src/story/site-story";
 import {
   type Bill,
+  type BillRecords,
   closeBill,
   FREE_IN_ALL,
   FREE_IN_WORLD,
@@ -23,16 +24,17 @@ import {
 } from "./bills";
 import { type Call, notFound, type Table, type UserCall } from "./call";
 import { readWords } from "./fields";
-import { refuseForcedWords } from "./forced-words";
+import { refuseForcedWords, type WordRecords } from "./forced-words";
 import { notePlayed } from "./growth";
-import { type Asking, handOn, libraryOf, type Place, placeOf } from "./libraries";
+import { type Asking, handOn, type LibraryRecords, libraryOf, type Place, placeOf } from "./libraries";
 import { checkChoice, configurationsOf, mediaPrices, offeredModels, type StoredConfiguration } from "./models";
 import { levelOf, refuseAtNight, refuseBanned, type User } from "./people";
-import type { Site } from "./site";
 import { authorOf, countPlay, coversOf, favouritesOf, ratingOf, suits, type World } from "./worlds";
 
+type Records = LibraryRecords & BillRecords & WordRecords;
+
 /** Conversations, with worlds and with characters. The application's own local service holds and writes them. */
-export const play: Table = {
+export const play: Table<Records> = {
   everybody: {
     "GET /apps/:id": openWorld,
     "GET /apps/mods": ({ site }, { app_id }) => ({ items: modsOf(site.worlds.get(textOf(app_id))) }),
@@ -87,7 +89,7 @@ export const play: Table = {
   },
 };
 
-function pass(call: UserCall, fields: Fields): Promise<unknown> {
+function pass(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   return handOn(call, placeOf(call.site, call.user, fields));
 }
 
@@ -99,13 +101,13 @@ function refuseInvitation(): never {
  * What a model does beside the conversation is paid as it is used. A picture and a sound are stored with their reply,
  * whether or not somebody still waits for them; a text that nobody waits for is given up.
  */
-async function write(call: UserCall, fields: Fields, type?: StoredConfiguration["type"]): Promise<unknown> {
+async function write(call: UserCall<Records>, fields: Fields, type?: StoredConfiguration["type"]): Promise<unknown> {
   return paid(call, fields, placeOf(call.site, call.user, fields), type ? { type } : { signal: call.left });
 }
 
 /** Once the signal is aborted nothing is written any more, and nothing paid. */
 export async function paid(
-  call: UserCall,
+  call: UserCall<Records>,
   fields: Fields,
   place: Place,
   { type, signal }: { type?: StoredConfiguration["type"]; signal?: AbortSignal },
@@ -135,7 +137,7 @@ export async function paid(
   }
 }
 
-function priceOf(site: Site, wish: MediaWish): number {
+function priceOf(site: Records, wish: MediaWish): number {
   const { image, audio } = mediaPrices(site);
   return wish.kind === "image" ? image : audio * speechUnits(wish.text);
 }
@@ -159,7 +161,7 @@ function forReaders(config: PlayConfig): PlayConfig {
   return Object.fromEntries(Object.entries(config).filter(([name]) => !hidden.has(name))) as PlayConfig;
 }
 
-async function openWorld(call: Call, fields: Fields): Promise<unknown> {
+async function openWorld(call: Call<Records>, fields: Fields): Promise<unknown> {
   const { site, user } = call;
   if (fields.preview === "draft" && user)
     return handOn({ ...call, user }, placeOf(site, user, { ...fields, app_id: fields.id }));
@@ -203,7 +205,7 @@ const modsOf = (world: World | undefined) =>
     .filter(mod => mod.is_public)
     .map(({ id, name, content, css }) => ({ id, name, content, css, is_public: 1 }));
 
-function freeReplies({ site, user }: Call, { app_id }: Fields) {
+function freeReplies({ site, user }: Call<Records>, { app_id }: Fields) {
   return {
     level: user ? levelOf(user) : 1,
     per_app: FREE_IN_WORLD,
@@ -215,7 +217,7 @@ function freeReplies({ site, user }: Call, { app_id }: Fields) {
 }
 
 /** The same rating as the one that comes with a comment. */
-function rateWorld({ site, user }: UserCall, { app_id, rating }: Fields) {
+function rateWorld({ site, user }: UserCall<Records>, { app_id, rating }: Fields) {
   refuseBanned(user);
   const world = site.worlds.get(textOf(app_id));
   const given = Number(rating);
@@ -228,7 +230,7 @@ function rateWorld({ site, user }: UserCall, { app_id, rating }: Fields) {
 
 // conversations
 
-async function reply(call: UserCall, fields: Fields): Promise<unknown> {
+async function reply(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const { site, user } = call;
   refuseBanned(user);
   refuseAtNight(user);
@@ -282,7 +284,7 @@ function hasPaidSteps({ holding, bookId }: Place): boolean {
 }
 
 /** A world counts as played with the first reply of a conversation. */
-function notePlay(site: Site, user: User, { holding, bookId }: Place, messageId: string): void {
+function notePlay(site: Records, user: User, { holding, bookId }: Place, messageId: string): void {
   const world = holding.kind === "shelf" ? site.worlds.get(bookId) : undefined;
   if (!world || findMessage(holding.db.saves, messageId)?.index !== 1) return;
   countPlay(world);
@@ -300,18 +302,18 @@ const costView = (cost: ReplyCost | undefined) =>
   };
 
 /** The request names nothing but its task. */
-function stopReply({ site, user }: UserCall, { task_id }: Fields): void {
+function stopReply({ site, user }: UserCall<Records>, { task_id }: Fields): void {
   for (const kind of ["shelf", "works"] as const)
     for (const { playTasks } of libraryOf(site, user, kind).sessions.values()) playTasks?.get(textOf(task_id))?.abort();
 }
 
-async function readMessages(call: UserCall, fields: Fields): Promise<unknown> {
+async function readMessages(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const answer = (await pass(call, fields)) as MessagesAnswer;
   return { ...answer, items: answer.items.map(row => ({ ...row, ...costView(call.site.replies.get(row.id)) })) };
 }
 
 /** An action in other words is played again, and paid like any other. Whoever stops it keeps the story as it was. */
-async function editMessage(call: UserCall, fields: Fields): Promise<unknown> {
+async function editMessage(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const { site, user, left: signal } = call;
   refuseBanned(user);
   refuseForcedWords(site, user, fields.content);

@@ -2,13 +2,16 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { PublicProfile, WorldSummary } from "../contract/online";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Table, UserCall } from "./call";
+import type { CheckinRecords } from "./checkin";
+import type { LibraryRecords } from "./libraries";
 import { medalsOf, worksOf } from "./medals";
 import { findPerson, levelOf, personView, refuseBanned, type User } from "./people";
-import type { Site } from "./site";
 import { isListed, type World, worldSummary } from "./worlds";
 
+type Records = CheckinRecords & LibraryRecords;
+
 /** Whom readers find, whom they know, and what they see of each other. */
-export const profiles: Table = {
+export const profiles: Table<Records> = {
   users: {
     "GET /user/search": ({ site, user }, { keywords }) => ({ items: search(site, user, textOf(keywords)) }),
     "GET /user/friends": ({ site, user }) => ({
@@ -35,7 +38,7 @@ export const profiles: Table = {
 
 const MOST_FOUND = 20;
 
-function search({ people }: Site, user: User, keywords: string) {
+function search({ people }: Records, user: User, keywords: string) {
   const words = keywords.trim().toLowerCase();
   if (!words) return [];
   const found = [...people.users.values()].filter(one => one !== user && one.name.toLowerCase().includes(words));
@@ -43,7 +46,7 @@ function search({ people }: Site, user: User, keywords: string) {
 }
 
 /** What is anonymous stands on nobody's profile. */
-function profileOf({ site, user }: UserCall, { id }: Fields): PublicProfile {
+function profileOf({ site, user }: UserCall<Records>, { id }: Fields): PublicProfile {
   const person = findPerson(site.people, id);
   const works = worksOf(site, person).filter(world => !world.is_anonymous);
   return {
@@ -66,7 +69,11 @@ function profileOf({ site, user }: UserCall, { id }: Fields): PublicProfile {
   };
 }
 
-function markedBy({ site, user }: UserCall, id: unknown, mark: "likes" | "favourites"): { apps: WorldSummary[] } {
+function markedBy(
+  { site, user }: UserCall<Records>,
+  id: unknown,
+  mark: "likes" | "favourites",
+): { apps: WorldSummary[] } {
   const person = findPerson(site.people, id);
   return {
     apps: summaries(
@@ -77,7 +84,7 @@ function markedBy({ site, user }: UserCall, id: unknown, mark: "likes" | "favour
   };
 }
 
-const summaries = (site: Site, worlds: World[], viewer: User): WorldSummary[] =>
+const summaries = (site: Records, worlds: World[], viewer: User): WorldSummary[] =>
   worlds
     .filter(world => isListed(world, viewer))
     .sort((a, b) => b.published_at - a.published_at)

@@ -4,9 +4,12 @@ import { type Fields, textOf } from "../contract/loose-values";
 import { ServiceRefusal } from "../src/service/service-request";
 import { notFound } from "./call";
 import { realNames } from "./content/real-names";
-import { notify } from "./notices";
-import type { User } from "./people";
-import type { Site } from "./site";
+import { type NoticeRecords, notify } from "./notices";
+import type { PeopleRecords, User } from "./people";
+
+export interface RealNameRecords extends PeopleRecords, NoticeRecords {
+  realNames: RealNames;
+}
 
 /** Who somebody says they are, for the site's keepers to confirm. */
 export interface RealName {
@@ -47,7 +50,7 @@ export function giveRealName({ key, given }: RealNames, user: Pick<User, "id">, 
 }
 
 /** Those who wait come first. */
-export const realNameCases = ({ realNames, people }: Site): RealNameCase[] =>
+export const realNameCases = ({ realNames, people }: RealNameRecords): RealNameCase[] =>
   [...realNames.given]
     .flatMap(([id, { real_name, masked_id, is_verified }]) => {
       const user = people.users.get(id);
@@ -55,7 +58,11 @@ export const realNameCases = ({ realNames, people }: Site): RealNameCase[] =>
     })
     .sort((a, b) => Number(a.real_verified) - Number(b.real_verified));
 
-export function decideRealName({ realNames: { given }, people, notices }: Site, userId: string, action: unknown): void {
+export function decideRealName(
+  { realNames: { given }, people, notices }: RealNameRecords,
+  userId: string,
+  action: unknown,
+): void {
   const known = given.get(userId);
   if (!known) throw notFound();
   if (known.is_verified) throw new ServiceRefusal("这项内容已经处理过了。", 409);

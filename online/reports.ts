@@ -6,18 +6,25 @@ import { unixNow } from "../contract/unix-time";
 import { messageRows } from "../src/service/replica-play-data";
 import { ServiceRefusal } from "../src/service/service-request";
 import { earlierArchives } from "./beginnings";
+import type { BillRecords } from "./bills";
 import { notFound, type Table, type UserCall } from "./call";
 import { reports as content } from "./content/reports";
 import { violations } from "./content/violations";
 import { pageOf, readWords } from "./fields";
-import { findPost } from "./forum";
-import { libraryOf } from "./libraries";
+import { type ForumRecords, findPost } from "./forum";
+import { type LibraryRecords, libraryOf } from "./libraries";
 import { ban, findPerson, isBanned, refuseBanned } from "./people";
-import type { Site } from "./site";
 import { findWorld } from "./worlds";
 
+export interface ReportRecords extends LibraryRecords, ForumRecords, BillRecords {
+  /** Newest first. */
+  reports: Report[];
+  /** Ids of archives that nobody may use. */
+  sealedArchives: Set<string>;
+}
+
 /** What readers report, and what becomes of it. */
-export const reports: Table = {
+export const reports: Table<ReportRecords> = {
   users: { "POST /reports": addReport },
   administrators: {
     "GET /admin/reports": listReports,
@@ -48,7 +55,7 @@ interface Target {
 
 // what readers say
 
-const readTarget: Partial<Record<ReportKind, (site: Site, id: unknown) => Target>> = {
+const readTarget: Partial<Record<ReportKind, (site: ReportRecords, id: unknown) => Target>> = {
   app(site, id) {
     const { author_id, book } = findWorld(site, id);
     return { author_id, title: book.title };
@@ -59,7 +66,7 @@ const readTarget: Partial<Record<ReportKind, (site: Site, id: unknown) => Target
   },
 };
 
-function addReport({ site, user }: UserCall, fields: Fields): void {
+function addReport({ site, user }: UserCall<ReportRecords>, fields: Fields): void {
   refuseBanned(user);
   const kind = (["app", "forum"] as const).find(one => one === fields.target_type);
   const target = kind && readTarget[kind]?.(site, fields.target_id);
@@ -82,7 +89,7 @@ function addReport({ site, user }: UserCall, fields: Fields): void {
 const REPORTS_PAGE = 20;
 
 /** Those about one thing stand together, or a page would cut them apart. */
-function listReports({ site }: UserCall, fields: Fields) {
+function listReports({ site }: UserCall<ReportRecords>, fields: Fields) {
   const isPending = ({ status }: Report) => status === "pending";
   const wanted = fields.status !== "processed";
   const groups = new Map<string, Report[]>();
@@ -100,7 +107,7 @@ function listReports({ site }: UserCall, fields: Fields) {
   };
 }
 
-function entryOf(site: Site, { by, target, ...report }: Report): ReportEntry {
+function entryOf(site: ReportRecords, { by, target, ...report }: Report): ReportEntry {
   const violations_7d = violationsOf(site, target.author_id).length;
   return {
     ...report,
@@ -113,14 +120,17 @@ function entryOf(site: Site, { by, target, ...report }: Report): ReportEntry {
   };
 }
 
-function findReport(site: Site, id: unknown): Report {
+function findReport(site: ReportRecords, id: unknown): Report {
   const report = site.reports.find(one => one.id === id);
   if (!report) throw notFound();
   return report;
 }
 
 /** Without an action, this report alone is done with. A decision settles all that wait for it. */
-function decideReport({ site, user }: UserCall, { report_id, action }: Fields): { deleted?: boolean } | undefined {
+function decideReport(
+  { site, user }: UserCall<ReportRecords>,
+  { report_id, action }: Fields,
+): { deleted?: boolean } | undefined {
   const report = findReport(site, report_id);
   if (report.status !== "pending") throw new ServiceRefusal("这项内容已经处理过了。", 409);
   if (!action) {
@@ -156,13 +166,13 @@ function decideReport({ site, user }: UserCall, { report_id, action }: Fields): 
 
 // archives
 
-function archivesOf(site: Site, ownerId: string): ArchiveItem[][] {
+function archivesOf(site: ReportRecords, ownerId: string): ArchiveItem[][] {
   const owner = site.people.users.get(ownerId);
   const records = owner && libraryOf(site, owner, "shelf").db.settings.replicaPlayRecords;
   return Object.values(records ?? {}).map(({ archives }) => archives);
 }
 
-function removeArchive(site: Site, ownerId: string, id: string): boolean {
+function removeArchive(site: ReportRecords, ownerId: string, id: string): boolean {
   for (const archives of archivesOf(site, ownerId)) {
     const place = archives.findIndex(one => one.id === id);
     if (place >= 0) return archives.splice(place, 1).length > 0;
@@ -170,7 +180,7 @@ function removeArchive(site: Site, ownerId: string, id: string): boolean {
   return false;
 }
 
-function archiveView(site: Site, { target_type, target_id, target }: Report): ReportedArchive {
+function archiveView(site: ReportRecords, { target_type, target_id, target }: Report): ReportedArchive {
   const archive = archivesOf(site, target.author_id)
     .flat()
     .find(one => one.id === target_id);
@@ -182,7 +192,7 @@ function archiveView(site: Site, { target_type, target_id, target }: Report): Re
   };
 }
 
-const messagesOf = (site: Site, save: Save): ReportedArchive["messages"] =>
+const messagesOf = (site: ReportRecords, save: Save): ReportedArchive["messages"] =>
   save.turns.flatMap((_turn, place) => {
     const rows = messageRows(save, place, place + 1);
     const [row] = rows;
@@ -202,15 +212,15 @@ const messagesOf = (site: Site, save: Save): ReportedArchive["messages"] =>
 const BAN_LINE = 10;
 const WEEK_SECONDS = 7 * 86_400;
 
-function noteViolation({ violations }: Site, userId: string): void {
+function noteViolation({ violations }: ReportRecords, userId: string): void {
   violations.push({ user_id: userId, at: unixNow() });
 }
 
-const violationsOf = ({ violations }: Site, userId: string) =>
+const violationsOf = ({ violations }: ReportRecords, userId: string) =>
   violations.filter(({ user_id, at }) => user_id === userId && at > Date.now() / 1000 - WEEK_SECONDS);
 
 /** Those at the line who aren't banned yet, the worst first. */
-function violatorsOf(site: Site): Violator[] {
+function violatorsOf(site: ReportRecords): Violator[] {
   return [...site.people.users.values()]
     .filter(user => !isBanned(user))
     .map(user => ({ user, found: violationsOf(site, user.id) }))
@@ -227,7 +237,7 @@ function violatorsOf(site: Site): Violator[] {
 // what stood there from the beginning
 
 /** A mistake in the content is told at start, not when somebody opens that report. */
-export function createReports(site: Site): Report[] {
+export function createReports(site: ReportRecords): Report[] {
   const find: Record<ReportKind, (named: string) => { id: string; target: Target } | undefined> = {
     app: id => ({ id, target: { author_id: findWorld(site, id).author_id, title: findWorld(site, id).book.title } }),
     forum(title) {
@@ -264,7 +274,7 @@ export function createReports(site: Site): Report[] {
     .sort((a, b) => b.created_at - a.created_at);
 }
 
-export const earlierViolations = (startedAt: number): Site["violations"] =>
+export const earlierViolations = (startedAt: number): ReportRecords["violations"] =>
   violations.flatMap(({ by, times, hoursAgo }) =>
     // Some hours apart, and all within the week.
     Array.from({ length: times }, (_, place) => ({

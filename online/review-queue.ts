@@ -4,12 +4,11 @@ import { shelfEntry } from "../src/service/replica-studio-drafts";
 import { studioDraftView } from "../src/service/replica-studio-views";
 import { notFound, type Table, type UserCall } from "./call";
 import { pageOf, readWords } from "./fields";
-import { decide, type Revision } from "./reviews";
-import type { Site } from "./site";
+import { decide, type ReviewRecords, type Revision } from "./reviews";
 import { likesOf } from "./worlds";
 
 /** Worlds that wait for a decision, and those that can be taken down. */
-export const reviewQueue: Table = {
+export const reviewQueue: Table<ReviewRecords> = {
   administrators: {
     "GET /admin/review": ({ site }, { keywords, page }) => {
       const words = textOf(keywords).trim().toLowerCase();
@@ -35,7 +34,7 @@ export const reviewQueue: Table = {
 };
 
 /** One for each world: the edition that waits, or the one that readers have. Who waits longest comes first. */
-function queueOf({ revisions, worlds }: Site): Revision[] {
+function queueOf({ revisions, worlds }: ReviewRecords): Revision[] {
   const waiting = revisions.filter(one => one.status === "pending");
   const names = new Set(waiting.map(one => one.world.id));
   const published = revisions.filter(
@@ -44,7 +43,7 @@ function queueOf({ revisions, worlds }: Site): Revision[] {
   return [...waiting.toReversed(), ...published];
 }
 
-const entryOf = ({ people }: Site, { id, author_id, status, world }: Revision): ReviewEntry => ({
+const entryOf = ({ people }: ReviewRecords, { id, author_id, status, world }: Revision): ReviewEntry => ({
   id: world.id,
   name: world.book.title,
   status: status === "pending" ? "pending" : "published",
@@ -54,7 +53,7 @@ const entryOf = ({ people }: Site, { id, author_id, status, world }: Revision): 
 });
 
 /** The work as the studio shows it to its author. */
-function inspect({ site }: UserCall, { id }: Fields): InspectedWork {
+function inspect({ site }: UserCall<ReviewRecords>, { id }: Fields): InspectedWork {
   const revision = queueOf(site).find(one => one.world.id === id);
   if (!revision) throw notFound();
   const { book } = revision.world;

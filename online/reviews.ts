@@ -4,10 +4,14 @@ import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { notFound } from "./call";
 import { submissions } from "./content/submissions";
-import { notify } from "./notices";
+import { type NoticeRecords, notify } from "./notices";
 import type { User } from "./people";
-import type { Site } from "./site";
-import { newWorld, type World, type Worlds, worldOf } from "./worlds";
+import { newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
+
+export interface ReviewRecords extends WorldRecords, NoticeRecords {
+  /** Newest first. */
+  revisions: Revision[];
+}
 
 /** An edition that an author has published. Others see it once it has been approved. */
 export interface Revision {
@@ -23,7 +27,7 @@ export interface Revision {
 }
 
 /** Takes an edition into the queue. It takes the place of an earlier one that still waits. */
-export function handIn({ revisions }: Site, author: User, book: Book, version: number): Revision {
+export function handIn({ revisions }: ReviewRecords, author: User, book: Book, version: number): Revision {
   const now = unixNow();
   const revision: Revision = {
     id: randomUUID(),
@@ -41,7 +45,7 @@ export function handIn({ revisions }: Site, author: User, book: Book, version: n
 }
 
 /** The latest revision of a work. */
-export const revisionOf = ({ revisions }: Site, bookId: string): Revision | undefined =>
+export const revisionOf = ({ revisions }: ReviewRecords, bookId: string): Revision | undefined =>
   revisions.find(one => one.world.id === bookId);
 
 /**
@@ -49,7 +53,7 @@ export const revisionOf = ({ revisions }: Site, bookId: string): Revision | unde
  * it published `mayTakeDown`, and nobody who still took it for waiting.
  */
 export function decide(
-  site: Site,
+  site: ReviewRecords,
   revisionId: string,
   { isApproved, note, mayTakeDown = false }: { isApproved: boolean; note: string; mayTakeDown?: boolean },
 ): Revision {
@@ -109,7 +113,7 @@ const firstRevision = (world: World, status: Revision["status"]): Revision => ({
 });
 
 /** Takes a work out of the queue and from everybody's shelf. Saves hold their own copy. */
-export function withdrawWorld(site: Site, bookId: string): void {
+export function withdrawWorld(site: ReviewRecords, bookId: string): void {
   site.worlds.delete(bookId);
   site.revisions = site.revisions.filter(one => one.world.id !== bookId);
 }

@@ -9,10 +9,10 @@ import { readWords } from "./fields";
 import { refuseForcedWords } from "./forced-words";
 import { isPicture } from "./media";
 import { findTyped, refuseAtNight, refuseBanned, type User } from "./people";
-import type { Site } from "./site";
+import type { Room, RoomRecords, Spoken } from "./room-records";
 
 /** Where readers talk with each other: rooms for everybody, and those of two. */
-export const rooms: Table = {
+export const rooms: Table<RoomRecords> = {
   users: {
     "GET /rooms": ({ site, user }) => roomsOf(site, user),
     "GET /rooms/messages": ({ site, user }, { room_id, after_id }) => ({
@@ -25,23 +25,6 @@ export const rooms: Table = {
     },
   },
 };
-
-export interface Room {
-  id: string;
-  /** Empty where two talk. */
-  name: string;
-  /** Only they come in here. Absent, everybody does. */
-  two?: [string, string];
-  /** How much was said before what is kept. */
-  earlier: number;
-  /** Oldest first. */
-  messages: StoredMessage[];
-  /** Somebody is about to say it, at its time. */
-  awaited?: Spoken;
-}
-
-export type Spoken = Omit<RoomMessage, "id" | "user_name">;
-type StoredMessage = Spoken & { id: number };
 
 /** Nobody speaks on the minute. */
 const A_MINUTE = 67;
@@ -62,7 +45,7 @@ export function createRooms(startedAt: number): Room[] {
   }));
 }
 
-function roomsOf(site: Site, user: User): RoomLists {
+function roomsOf(site: RoomRecords, user: User): RoomLists {
   const own = site.rooms.filter(room => room.two?.includes(user.id));
   const latest = ({ messages }: Room) => messages.at(-1)?.id ?? 0;
   return {
@@ -78,13 +61,13 @@ function roomsOf(site: Site, user: User): RoomLists {
   };
 }
 
-function findRoom(site: Site, user: User, id: unknown): Room {
+function findRoom(site: RoomRecords, user: User, id: unknown): Room {
   const room = site.rooms.find(one => one.id === id);
   if (!room || (room.two && !room.two.includes(user.id))) throw notFound();
   return room;
 }
 
-function roomOfTwo(site: Site, user: User, target: User): Room {
+function roomOfTwo(site: RoomRecords, user: User, target: User): Room {
   if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
   refuseUnwanted(user, target);
   const known = site.rooms.find(({ two }) => two?.includes(user.id) && two.includes(target.id));
@@ -108,7 +91,7 @@ function refuseUnwanted(user: User, target: User | undefined): void {
 /** Whoever comes in sees so much of what was said. */
 const LATEST = 50;
 
-function messagesIn(site: Site, room: Room, after: number): RoomMessage[] {
+function messagesIn(site: RoomRecords, room: Room, after: number): RoomMessage[] {
   hearOut(site, room);
   const later = after ? room.messages.filter(message => message.id > after) : room.messages.slice(-LATEST);
   return later.map(message => ({
@@ -119,21 +102,21 @@ function messagesIn(site: Site, room: Room, after: number): RoomMessage[] {
 }
 
 /** Whoever has typed long enough has said it. */
-function hearOut(site: Site, room: Room): void {
+function hearOut(site: RoomRecords, room: Room): void {
   if (!room.awaited || room.awaited.created_at > Date.now() / 1000) return;
   keep(site, room, room.awaited);
   room.awaited = undefined;
 }
 
 /** Ids go on after another start of the service too, or an open page would wait for what it already has. */
-function keep(site: Site, room: Room, message: Spoken): void {
+function keep(site: RoomRecords, room: Room, message: Spoken): void {
   const newest = Math.max(site.startedAt * 1000, ...site.rooms.map(one => one.messages.at(-1)?.id ?? 0));
   room.messages.push({ ...message, id: newest + 1 });
 }
 
 const MOST_PICTURES = 4;
 
-function say({ site, user }: UserCall, fields: Fields): void {
+function say({ site, user }: UserCall<RoomRecords>, fields: Fields): void {
   refuseBanned(user);
   refuseAtNight(user);
   const room = findRoom(site, user, fields.room_id);

@@ -58,8 +58,8 @@ interface Route {
   line: string;
   method: string;
   segments: string[];
-  for: Exclude<keyof Table, "files">;
-  answer: Answer<UserCall>;
+  for: Exclude<keyof Table<Site>, "files">;
+  answer: Answer<UserCall<Site>>;
 }
 
 const MAX_BODY_BYTES = 44 * 1024 * 1024;
@@ -69,7 +69,7 @@ const MAX_GUEST_BYTES = 64 * 1024;
 const signInFirst = (): ServiceRefusal => new ServiceRefusal("请先登录。", 401);
 
 /** Answers every request under "/api". */
-export function createApi(site: Site, tables: Table[]): (request: SchemeRequest) => Promise<SchemeReply> {
+export function createApi(site: Site, tables: Table<Site>[]): (request: SchemeRequest) => Promise<SchemeReply> {
   const routes = tables.flatMap(readTable);
 
   return async request => {
@@ -116,7 +116,7 @@ export function createApi(site: Site, tables: Table[]): (request: SchemeRequest)
     function start(): Outcome {
       const query = Object.fromEntries(url.searchParams);
       // Only routes for users read the user without a question.
-      const call = { site, user, method, path, query, body } as Omit<UserCall, "onEvent" | "left">;
+      const call = { site, user, method, path, query, body } as Omit<UserCall<Site>, "onEvent" | "left">;
       return run(
         ({ onEvent, left }) => route.answer({ ...call, onEvent, left }, { ...query, ...body, ...names }),
         refusalOf,
@@ -125,7 +125,7 @@ export function createApi(site: Site, tables: Table[]): (request: SchemeRequest)
   }
 }
 
-function readTable(table: Table): Route[] {
+function readTable(table: Table<Site>): Route[] {
   return (["everybody", "users", "administrators"] as const).flatMap(who =>
     Object.entries(table[who] ?? {}).map(([line, answer]): Route => {
       const [method = "", path = ""] = line.split(" ");

@@ -1,18 +1,39 @@
 import { randomUUID } from "node:crypto";
 import { type Fields, textOf } from "../contract/loose-values";
-import { type SignedIn, type Ticket, ticketCategories } from "../contract/online";
+import {
+  type Announcement,
+  type SignedIn,
+  type SiteContact,
+  type SiteLook,
+  type Ticket,
+  ticketCategories,
+} from "../contract/online";
 import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import { type Call, notFound, type Table, type UserCall } from "./call";
 import { pageOf, readWords } from "./fields";
 import { noteVisit, welcome } from "./growth";
-import { noticesOf } from "./notices";
+import type { LedgerRecords } from "./ledger";
+import { type NoticeRecords, noticesOf } from "./notices";
+import type { Outcomes } from "./outcomes";
 import { findOperation } from "./outcomes";
-import { refuseBanned, register, signIn, userView } from "./people";
-import type { StoredTicket } from "./site";
+import { type PeopleRecords, refuseBanned, register, signIn, userView } from "./people";
+
+export interface SessionRecords extends PeopleRecords, NoticeRecords, LedgerRecords {
+  outcomes: Outcomes;
+  announcements: Announcement[];
+  look: SiteLook;
+  contact: SiteContact;
+  /** Newest first. */
+  tickets: StoredTicket[];
+}
+
+export interface StoredTicket extends Ticket {
+  user_id: string;
+}
 
 /** Signing in, what stands around every page, and help. */
-export const session: Table = {
+export const session: Table<SessionRecords> = {
   everybody: {
     "POST /auth/login": async ({ site }, { account, password }): Promise<SignedIn> => {
       const { token, user } = await signIn(site.people, textOf(account), textOf(password));
@@ -53,7 +74,7 @@ export const session: Table = {
   },
 };
 
-async function registerReader({ site }: Call, fields: Fields): Promise<SignedIn> {
+async function registerReader({ site }: Call<SessionRecords>, fields: Fields): Promise<SignedIn> {
   const email = textOf(fields.email).trim();
   const password = textOf(fields.password);
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Error("请填写有效的邮箱地址。");
@@ -67,7 +88,7 @@ async function registerReader({ site }: Call, fields: Fields): Promise<SignedIn>
 
 const ticketView = ({ user_id: _, ...ticket }: StoredTicket): Ticket => ticket;
 
-function addTicket({ site, user }: UserCall, fields: Fields): { feedback: Ticket } {
+function addTicket({ site, user }: UserCall<SessionRecords>, fields: Fields): { feedback: Ticket } {
   refuseBanned(user);
   const category = ticketCategories.find(one => one === fields.category);
   if (!category) throw new ServiceRefusal("请选择反馈类型。", 400);

@@ -1,12 +1,17 @@
 import type { KeptLook } from "../contract/administration";
 import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { SiteLook } from "../contract/online";
-import type { Site } from "./site";
+import type { SessionRecords } from "./session";
 
-export const lookOf = ({ look, contact, peers }: Site): KeptLook => ({ ui: look, contact, peers });
+export interface LookRecords extends SessionRecords {
+  /** Other servers that are to look the same. */
+  peers: string[];
+}
+
+export const lookOf = ({ look, contact, peers }: LookRecords): KeptLook => ({ ui: look, contact, peers });
 
 /** What isn't sent stays as it is: the page knows neither the filing numbers nor the offered mascots. */
-export function saveLook(site: Site, { ui, contact, peers }: Fields): KeptLook {
+export function saveLook(site: LookRecords, { ui, contact, peers }: Fields): KeptLook {
   if (!isRecord(ui) || !isRecord(contact) || !Array.isArray(peers)) throw new Error("外观设置无法识别，没有保存。");
   const look = readLook(ui);
   const { title, qq, wechat, email } = textsIn(contact);

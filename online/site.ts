@@ -1,8 +1,7 @@
-import type { Announcement, SiteContact, SiteLook, Ticket } from "../contract/online";
 import { unixNow } from "../contract/unix-time";
-import type { MediaLoader } from "../src/story/embedded-media";
 import { createRuleThreads, type RuleThreads } from "./authors-rules";
-import { countFree, FREE_IN_WORLD, type FreeReplies, type ReplyCost } from "./bills";
+import { countFree, FREE_IN_WORLD } from "./bills";
+import type { CheckinRecords } from "./checkin";
 import { addEarlierRecords } from "./checkin";
 import { accounts } from "./content/account";
 import { announcements } from "./content/announcements";
@@ -15,92 +14,46 @@ import { notices } from "./content/notices";
 import { people } from "./content/people";
 import { tickets } from "./content/tickets";
 import { weekly } from "./content/weekly";
-import type { StoredComment } from "./explore";
-import { createPosts, type Post } from "./forum";
-import { createLedger, type Ledger } from "./ledger";
-import type { Libraries } from "./libraries";
-import { createMedia, type Media } from "./media";
+import type { ExploreRecords } from "./explore";
+import type { ForumRecords } from "./forum";
+import { createPosts } from "./forum";
+import { createLedger } from "./ledger";
+import { createMedia } from "./media";
+import type { ModelKeepingRecords } from "./model-keeping";
 import { earlierCalls } from "./model-use";
-import { createModels, type ModelService, type StoredConfiguration, type StoredModel } from "./models";
-import type { Notices } from "./notices";
+import { createModels } from "./models";
 import { createOrders, type Orders } from "./orders";
-import type { Outcomes } from "./outcomes";
-import { createPeople, type People } from "./people";
-import { createRealNames, type RealNames } from "./real-names";
-import { createReports, earlierViolations, type Report } from "./reports";
-import { firstRevisions, type Revision } from "./reviews";
-import { createRooms, type Room } from "./rooms";
-import { type Picks, weekOf } from "./weekly";
-import type { Works } from "./work-records";
+import { createPeople } from "./people";
+import type { RealNameRecords } from "./real-names";
+import { createRealNames } from "./real-names";
+import type { ReportRecords } from "./reports";
+import { createReports, earlierViolations } from "./reports";
+import { firstRevisions } from "./reviews";
+import type { RoomRecords } from "./room-records";
+import { createRooms } from "./rooms";
+import type { LookRecords } from "./site-look";
+import type { SpeechRecords } from "./speech";
+import type { WeeklyRecords } from "./weekly";
+import { weekOf } from "./weekly";
+import type { WorkRecords } from "./work-records";
 import { createWorks } from "./work-shelf";
-import { createWorlds, type Worlds } from "./worlds";
+import { createWorlds } from "./worlds";
 
 /** Everything that the service knows. It is made anew at each start. */
-export interface Site {
-  /** Unix seconds. Times of the content are counted back from here. */
-  startedAt: number;
-  people: People;
-  notices: Notices;
-  outcomes: Outcomes;
+export interface Site
+  extends ExploreRecords,
+    WeeklyRecords,
+    CheckinRecords,
+    LookRecords,
+    SpeechRecords,
+    RoomRecords,
+    ForumRecords,
+    WorkRecords,
+    ReportRecords,
+    ModelKeepingRecords,
+    RealNameRecords {
   orders: Orders;
-  announcements: Announcement[];
-  look: SiteLook;
-  contact: SiteContact;
-  /** Other servers that are to look the same. */
-  peers: string[];
-  /** Newest first. */
-  tickets: StoredTicket[];
-
-  media: Media;
-  /** Reads what everybody can see at a path of the site. */
-  loadMedium?: MediaLoader;
-
   startRegexWorker: RuleThreads;
-
-  worlds: Worlds;
-  /** Newest first. */
-  revisions: Revision[];
-  comments: StoredComment[];
-  /** Newest first. */
-  reports: Report[];
-  rooms: Room[];
-  posts: Post[];
-  /** By the Monday of their week. */
-  weekly: Map<string, Picks>;
-  /** When somebody has chosen a world or character, by user and world. */
-  experiences: Map<string, Map<string, number>>;
-  forcedWords: string[];
-  /** Confirmed ones. */
-  violations: { user_id: string; at: number }[];
-  /** Ids of archives that nobody may use. */
-  sealedArchives: Set<string>;
-
-  works: Works;
-
-  libraries: Libraries;
-  models: StoredModel[];
-  /** Where a model is asked that was added by its name alone. */
-  modelService: ModelService;
-  /** Services whose models an administrator has looked at, by the id of that look. */
-  scans: Map<string, ModelService>;
-  /** Readers' own models, by user. */
-  configurations: Map<string, StoredConfiguration[]>;
-  ledger: Ledger;
-  /** By message id. */
-  replies: Map<string, ReplyCost>;
-  /** By user. */
-  freeReplies: Map<string, FreeReplies>;
-  /** Addresses of what has been spoken, by reader, text, voice and model. */
-  spoken: Map<string, Promise<string>>;
-  /** What is in somebody's bag, by user and prop. Draws of the wheel are tickets in it. */
-  props: Map<string, Map<string, number>>;
-  /** The days on which somebody has checked in, by user. */
-  checkins: Map<string, Set<string>>;
-  realNames: RealNames;
-}
-
-export interface StoredTicket extends Ticket {
-  user_id: string;
 }
 
 /** `service` is where the site's own models are asked. */

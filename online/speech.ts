@@ -6,11 +6,15 @@ import type { ModelGateway } from "../desktop/models";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { UserCall } from "./call";
 import { readWords } from "./fields";
-import { bookPoints, noteModelCall, spendPoints } from "./ledger";
-import { addressOf } from "./media";
-import { checkChoice, connectionOf, gatewayOf } from "./models";
+import { bookPoints, type LedgerRecords, noteModelCall, spendPoints } from "./ledger";
+import { addressOf, type MediaRecords } from "./media";
+import { checkChoice, connectionOf, gatewayOf, type ModelRecords } from "./models";
 import { refuseBanned, type User } from "./people";
-import type { Site } from "./site";
+
+export interface SpeechRecords extends MediaRecords, ModelRecords, LedgerRecords {
+  /** Addresses of what has been spoken, by reader, text, voice and model. */
+  spoken: Map<string, Promise<string>>;
+}
 
 /** What speaks: a model of the site, or one that the reader has brought along and pays elsewhere. */
 interface Voice {
@@ -20,17 +24,17 @@ interface Voice {
   price: number;
 }
 
-export const speechModels = ({ models }: Site): { model: string; price: number }[] =>
+export const speechModels = ({ models }: SpeechRecords): { model: string; price: number }[] =>
   models.filter(one => one.provider === "tts" && one.is_enabled).map(({ model, price }) => ({ model, price }));
 
-export const quoteSpeech = ({ site, user }: UserCall, fields: Fields) => ({
+export const quoteSpeech = ({ site, user }: UserCall<SpeechRecords>, fields: Fields) => ({
   cost: costOf(site, user, fields),
   // Nobody asks a fee for a voice here.
   voice_fee: 0,
   voice_fee_owner: true,
 });
 
-export async function speak(call: UserCall, fields: Fields): Promise<{ url: string }> {
+export async function speak(call: UserCall<SpeechRecords>, fields: Fields): Promise<{ url: string }> {
   const { site, user } = call;
   refuseBanned(user);
   const { connection, provider, price } = findVoice(site, user, fields);
@@ -67,7 +71,7 @@ export async function speak(call: UserCall, fields: Fields): Promise<{ url: stri
 }
 
 /** The words of a recording. Nobody pays for them. */
-export async function transcribe(call: UserCall, { file }: Fields): Promise<{ text: string }> {
+export async function transcribe(call: UserCall<SpeechRecords>, { file }: Fields): Promise<{ text: string }> {
   const { site, user } = call;
   refuseBanned(user);
   const model = site.models.find(one => one.provider === "transcription" && one.is_enabled);
@@ -81,7 +85,7 @@ export async function transcribe(call: UserCall, { file }: Fields): Promise<{ te
   return { text };
 }
 
-function findVoice(site: Site, user: User, { provider, byok_id, model }: Fields): Voice {
+function findVoice(site: SpeechRecords, user: User, { provider, byok_id, model }: Fields): Voice {
   const own = checkChoice(site, user, { provider, byok_id }, "tts");
   if (own) return { connection: connectionOf(own), provider: "byok", price: 0 };
   const found = site.models.find(one => one.provider === "tts" && one.is_enabled && one.model === model);
@@ -94,7 +98,7 @@ function findVoice(site: Site, user: User, { provider, byok_id, model }: Fields)
 const speechKey = (user: User, { text, voice_id, model }: Fields): string =>
   JSON.stringify([user.id, textOf(text).trim(), voice_id, model]);
 
-function costOf(site: Site, user: User, fields: Fields): number {
+function costOf(site: SpeechRecords, user: User, fields: Fields): number {
   const { price } = findVoice(site, user, fields);
   return site.spoken.has(speechKey(user, fields)) ? 0 : price * speechUnits(readWords(fields.text));
 }
@@ -103,7 +107,7 @@ function costOf(site: Site, user: User, fields: Fields): number {
 const caller = { id: "site", tell: () => {} };
 
 async function ask<Answer>(
-  { site, user }: UserCall,
+  { site, user }: UserCall<SpeechRecords>,
   connection: ModelConnection,
   work: (gateway: ModelGateway) => Promise<Answer>,
 ): Promise<Answer> {

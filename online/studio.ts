@@ -3,17 +3,20 @@ import { type Fields, textOf } from "../contract/loose-values";
 import type { CatalogueWork, DraftView, PlayDay, PublishAnswer, StudioApp, UploadAnswer } from "../contract/studio";
 import { replicaDraft } from "../src/service/replica-studio-drafts";
 import { interests } from "../src/service/replica-studio-media";
+import type { BillRecords } from "./bills";
 import type { Table, UserCall } from "./call";
-import { handOn, studioOf } from "./libraries";
+import type { WordRecords } from "./forced-words";
+import { handOn, type LibraryRecords, studioOf } from "./libraries";
 import { addressOf, readUpload } from "./media";
 import { checkChoice } from "./models";
 import { refuseBanned } from "./people";
 import { paid } from "./play";
 import { revisionOf, withdrawWorld } from "./reviews";
-import type { Site } from "./site";
+
+type Records = LibraryRecords & BillRecords & WordRecords;
 
 /** Writing worlds. The application's own local service does it, over the author's own works. */
-export const studio: Table = {
+export const studio: Table<Records> = {
   users: {
     "GET /my/apps": async call => {
       const { apps } = (await pass(call)) as { apps: CatalogueWork[] };
@@ -53,7 +56,7 @@ export const studio: Table = {
   },
 };
 
-function pass(call: UserCall): Promise<unknown> {
+function pass(call: UserCall<Records>): Promise<unknown> {
   return handOn(call, studioOf(call.site, call.user));
 }
 
@@ -63,18 +66,18 @@ function nameTheSite(error: unknown): never {
   throw error;
 }
 
-function assist(call: UserCall, fields: Fields): Promise<unknown> {
+function assist(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   refuseBanned(call.user);
   return paid(call, fields, studioOf(call.site, call.user), { signal: call.left });
 }
 
-async function viewed(call: UserCall): Promise<DraftView> {
+async function viewed(call: UserCall<Records>): Promise<DraftView> {
   const answer = (await pass(call)) as DraftView;
   return { ...answer, app: ownView(call, answer.app) };
 }
 
 /** What only the site knows of a work: whose it is, what its readers do, and how its review stands. */
-function ownView<App extends StudioApp>({ site, user }: UserCall, app: App): App {
+function ownView<App extends StudioApp>({ site, user }: UserCall<Records>, app: App): App {
   const id = bookOf(site, user, app.id);
   const revision = revisionOf(site, id);
   const isReviewed = revision?.version === app.draft_version && revision.status !== "approved";
@@ -92,18 +95,18 @@ function ownView<App extends StudioApp>({ site, user }: UserCall, app: App): App
   };
 }
 
-const bookOf = (site: Site, user: UserCall["user"], routeId: string): string => {
+const bookOf = (site: Records, user: UserCall<Records>["user"], routeId: string): string => {
   const id = idOfRoute(routeId);
   return replicaDraft(studioOf(site, user).holding, id)?.book.id ?? id;
 };
 
-const shelves = ({ libraries }: Site) => [...libraries.values()].filter(one => one.kind === "shelf");
+const shelves = ({ libraries }: Records) => [...libraries.values()].filter(one => one.kind === "shelf");
 
-const savesOf = (site: Site, bookId: string) =>
+const savesOf = (site: Records, bookId: string) =>
   shelves(site).flatMap(({ db }) => db.saves.filter(save => save.bookId === bookId));
 
 /** How often all readers have played a work on each of the last days. */
-function playDays(site: Site, bookId: string): PlayDay[] {
+function playDays(site: Records, bookId: string): PlayDay[] {
   const days = new Map<string, PlayDay>();
   for (const holding of shelves(site))
     for (const day of interests(holding, bookId))
@@ -112,7 +115,7 @@ function playDays(site: Site, bookId: string): PlayDay[] {
 }
 
 /** A trial ends with the page that asked for it. It costs nothing, and nobody keeps what it writes. */
-function tryTurn(call: UserCall, fields: Fields): Promise<unknown> {
+function tryTurn(call: UserCall<Records>, fields: Fields): Promise<unknown> {
   const { site, user, left, onEvent } = call;
   refuseBanned(user);
   checkChoice(site, user, fields);
@@ -120,7 +123,7 @@ function tryTurn(call: UserCall, fields: Fields): Promise<unknown> {
 }
 
 /** Pictures that the studio can use stand in the author's image library too. */
-async function takeFile(call: UserCall, { data_url }: Fields): Promise<UploadAnswer> {
+async function takeFile(call: UserCall<Records>, { data_url }: Fields): Promise<UploadAnswer> {
   refuseBanned(call.user);
   const { kind, dataUrl } = readUpload(data_url);
   const isPicture = kind === "image" && !dataUrl.startsWith("data:image/svg");

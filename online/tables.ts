@@ -14,13 +14,14 @@ import { reports } from "./reports";
 import { reviewQueue } from "./review-queue";
 import { rooms } from "./rooms";
 import { session } from "./session";
+import type { Site } from "./site";
 import { studio } from "./studio";
 import { talk } from "./talk";
 import { weekly } from "./weekly";
 import { works } from "./works";
 
 /** Everything that pages can ask. */
-export const tables: Table[] = [
+export const tables: Table<Site>[] = [
   session,
   explore,
   account,

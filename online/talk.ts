@@ -1,9 +1,11 @@
 import type { Table } from "./call";
-import { quoteSpeech, speak, speechModels, transcribe } from "./speech";
-import { isListed } from "./worlds";
+import { quoteSpeech, type SpeechRecords, speak, speechModels, transcribe } from "./speech";
+import { isListed, type WorldRecords } from "./worlds";
+
+type Records = SpeechRecords & WorldRecords;
 
 /** Characters to talk with, aloud too. Their conversations are those of every world (`play.ts`). */
-export const talk: Table = {
+export const talk: Table<Records> = {
   everybody: {
     "GET /characters": ({ site, user }) => ({
       items: [...site.worlds.values()]

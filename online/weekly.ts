@@ -5,11 +5,15 @@ import { unixNow } from "../contract/unix-time";
 import { ServiceRefusal } from "../src/service/service-request";
 import type { Call, Table, UserCall } from "./call";
 import { readWords } from "./fields";
-import type { Site } from "./site";
-import { isListed, worldSummary } from "./worlds";
+import { isListed, type WorldRecords, worldSummary } from "./worlds";
+
+export interface WeeklyRecords extends WorldRecords {
+  /** By the Monday of their week. */
+  weekly: Map<string, Picks>;
+}
 
 /** The worlds of the week, which stand on the explore page. */
-export const weekly: Table = {
+export const weekly: Table<WeeklyRecords> = {
   everybody: { "GET /explore/weekly": shownPicks },
   administrators: {
     "GET /admin/weekly": ({ site }, { week }) => recordOf(site, readWeek(week)),
@@ -25,7 +29,7 @@ export interface Picks {
 }
 
 /** A week without picks shows the last ones before it. */
-function shownPicks({ site, user }: Call): { apps: WorldSummary[]; is_current: boolean; week: string } {
+function shownPicks({ site, user }: Call<WeeklyRecords>): { apps: WorldSummary[]; is_current: boolean; week: string } {
   const current = weekOf(Date.now());
   const week =
     [...site.weekly.keys()]
@@ -52,7 +56,7 @@ function readWeek(day: unknown): string {
   return weekOf(time);
 }
 
-function recordOf(site: Site, week: string): WeeklyRecord {
+function recordOf(site: WeeklyRecords, week: string): WeeklyRecord {
   const picks = site.weekly.get(week);
   const app_ids = picks?.app_ids ?? [];
   return {
@@ -70,7 +74,7 @@ function recordOf(site: Site, week: string): WeeklyRecord {
 }
 
 /** `updated_at` is that of the picks on which the new ones rest. */
-function savePicks({ site, user }: UserCall, fields: Fields): Pick<WeeklyRecord, "week" | "app_ids"> {
+function savePicks({ site, user }: UserCall<WeeklyRecords>, fields: Fields): Pick<WeeklyRecord, "week" | "app_ids"> {
   const week = readWeek(fields.week);
   const before = site.weekly.get(week);
   if ("updated_at" in fields && (before?.updated_at ?? 0) !== fields.updated_at)

@@ -1,22 +1,10 @@
 import { randomBytes } from "node:crypto";
 import type { WorkContent } from "../contract/works";
-import type { User } from "./people";
-import type { Site } from "./site";
-import { published, type StoredWork } from "./work-records";
+import type { PeopleRecords, User } from "./people";
+import type { WorkMedia } from "./work-records";
+import { published, type StoredWork, type WorkRecords } from "./work-records";
 
-/** Pictures, sounds and films of works, under addresses that are private until a published revision shows them. */
-export interface WorkMedia {
-  /** By address. */
-  files: Map<string, PrivateFile>;
-  /** What opens them, by its token. It opens nothing else. */
-  tokens: Map<string, { userId: string; until: number }>;
-}
-
-interface PrivateFile {
-  /** The address at which it lies for whoever may see it. */
-  lies: string;
-  owners: Set<string>;
-}
+type Records = WorkRecords & PeopleRecords;
 
 export const createWorkMedia = (): WorkMedia => ({ files: new Map(), tokens: new Map() });
 
@@ -63,7 +51,7 @@ export function hideMedia(media: WorkMedia, work: StoredWork): void {
 }
 
 /** Where a private file lies; nothing for who may not see it. Naming somebody else's file in a work opens nothing. */
-export function findPrivateFile(site: Site, path: string, token: string | null): string | undefined {
+export function findPrivateFile(site: Records, path: string, token: string | null): string | undefined {
   const { files, tokens } = site.works.media;
   const file = files.get(path);
   if (!file) return undefined;

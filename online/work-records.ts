@@ -1,13 +1,25 @@
 import { randomUUID } from "node:crypto";
+import type { ModelMessage } from "../contract/bridge";
 import { numberOf, textOf } from "../contract/loose-values";
 import { unixNow } from "../contract/unix-time";
-import type { CreativeWork, WorkFields, WorkKind, WorkSource } from "../contract/works";
+import type {
+  Chapter,
+  CreativeWork,
+  GenerationAction,
+  GenerationJob,
+  Quote,
+  WorkFields,
+  WorkKind,
+  WorkSource,
+} from "../contract/works";
 import { ServiceRefusal } from "../src/service/service-request";
 import { notFound } from "./call";
-import type { Quotes, StoredJob } from "./generation";
+import type { StoredModel } from "./models";
 import type { User } from "./people";
-import type { Site } from "./site";
-import type { WorkMedia } from "./work-media";
+
+export interface WorkRecords {
+  works: Works;
+}
 
 /**
  * Novels, comics and motion comics: what authors write, what is handed in for review, and what stands in the library.
@@ -30,6 +42,52 @@ export interface StoredWork extends CreativeWork {
   owner_id: string;
 }
 
+/** Pictures, sounds and films of works, under addresses that are private until a published revision shows them. */
+export interface WorkMedia {
+  /** By address. */
+  files: Map<string, PrivateFile>;
+  /** What opens them, by its token. It opens nothing else. */
+  tokens: Map<string, { userId: string; until: number }>;
+}
+
+export interface PrivateFile {
+  /** The address at which it lies for whoever may see it. */
+  lies: string;
+  owners: Set<string>;
+}
+
+/** By id. */
+export type Quotes = Map<string, StoredQuote>;
+
+export interface StoredQuote extends Quote {
+  user_id: string;
+  until: number;
+  order: Order;
+  /** Of the job that was started on it. However often it is started, it is done and paid once. */
+  job_id?: string;
+}
+
+/** What a model will be asked. It holds the work as it was then. */
+export interface Order {
+  work_id: string;
+  version: number;
+  action: GenerationAction;
+  index: number;
+  prompt: string;
+  model: StoredModel;
+  /** One after another. */
+  questions: ModelMessage[][];
+  chapters: Chapter[];
+}
+
+export interface StoredJob extends GenerationJob {
+  user_id: string;
+  index: number;
+  prompt: string;
+  cost: number;
+  stop: AbortController;
+}
+
 /** A state of a work that no later change reaches. Approved, it is what readers see. */
 export interface WorkRevision extends Omit<WorkFields, "version"> {
   id: string;
@@ -43,10 +101,10 @@ export interface WorkRevision extends Omit<WorkFields, "version"> {
   published_at: number;
 }
 
-export const worksOf = ({ works }: Site, user: User): StoredWork[] =>
+export const worksOf = ({ works }: WorkRecords, user: User): StoredWork[] =>
   [...works.drafts.values()].filter(work => work.owner_id === user.id);
 
-export function findWork({ works }: Site, user: User, id: unknown): StoredWork {
+export function findWork({ works }: WorkRecords, user: User, id: unknown): StoredWork {
   const work = works.drafts.get(textOf(id));
   if (work?.owner_id !== user.id) throw notFound();
   return work;
@@ -60,7 +118,7 @@ export function refuseOldVersion({ version }: StoredWork, begun: unknown): void 
 export type NewWork = Pick<CreativeWork, "kind" | "title" | "language" | "content"> &
   Partial<Pick<CreativeWork, "summary" | "cover" | "allow_derivatives" | "source">>;
 
-export function addWork({ works }: Site, user: User, work: NewWork): StoredWork {
+export function addWork({ works }: WorkRecords, user: User, work: NewWork): StoredWork {
   const stored = newWork(randomUUID(), user.id, work, unixNow());
   works.drafts.set(stored.id, stored);
   return stored;
@@ -90,7 +148,7 @@ export function changeWork(work: StoredWork, fields: Partial<WorkFields>): void 
   if (work.status === "published") work.status = "draft";
 }
 
-export function handInWork({ works }: Pick<Site, "works">, work: StoredWork): WorkRevision {
+export function handInWork({ works }: WorkRecords, work: StoredWork): WorkRevision {
   const { title, summary, cover, language, allow_derivatives, content, source, kind, version } = work;
   const revision: WorkRevision = {
     id: randomUUID(),
@@ -115,12 +173,7 @@ export function handInWork({ works }: Pick<Site, "works">, work: StoredWork): Wo
 }
 
 /** Approved, it takes the place of what was public. What its author has written since stays a draft. */
-export function decideOnWork(
-  { works }: Pick<Site, "works">,
-  revision: WorkRevision,
-  isApproved: boolean,
-  note: string,
-): void {
+export function decideOnWork({ works }: WorkRecords, revision: WorkRevision, isApproved: boolean, note: string): void {
   revision.status = isApproved ? "approved" : "rejected";
   const work = works.drafts.get(revision.work_id);
   if (isApproved) revision.published_at = unixNow();
@@ -132,7 +185,7 @@ export function decideOnWork(
 }
 
 /** What the library shows of each work. */
-export function published({ works }: Pick<Site, "works">): WorkRevision[] {
+export function published({ works }: WorkRecords): WorkRevision[] {
   const ids = new Set(Array.from(works.drafts.values(), work => work.published_revision_id));
   return [...works.revisions.values()].filter(one => ids.has(one.id));
 }

@@ -3,10 +3,10 @@ import { type ComicContent, comics, type MotionComicContent, motionComics } from
 import type { NovelContent } from "./content/novel";
 import { novels } from "./content/novels";
 import { type DraftContent, drafts, kindOf } from "./content/workshop";
-import type { StoredJob } from "./generation";
 import { addressOf, type Media } from "./media";
 import { seaSound } from "./sea-sound";
 import { createWorkMedia, keepPrivate } from "./work-media";
+import type { StoredJob } from "./work-records";
 import { decideOnWork, handInWork, newWork, type StoredWork, type Works } from "./work-records";
 
 type About = Omit<NovelContent, "chapters">;

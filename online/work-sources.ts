@@ -4,14 +4,15 @@ import { MOST_CHAPTERS, type SourceSave, type WorkSources } from "../contract/wo
 import { sourceChapters } from "../src/service/save-novel";
 import { ServiceRefusal } from "../src/service/service-request";
 import { notFound } from "./call";
-import { libraryOf } from "./libraries";
+import { type LibraryRecords, libraryOf } from "./libraries";
 import { refuseBanned, type User } from "./people";
-import type { Site } from "./site";
 import type { NewWork } from "./work-records";
 import type { World } from "./worlds";
 
+type Records = LibraryRecords & { sealedArchives: Set<string> };
+
 /** What somebody has played can become a novel, where the world's author allows it. */
-export function sourcesOf(site: Site, user: User): WorkSources {
+export function sourcesOf(site: Records, user: User): WorkSources {
   const own = [...site.worlds.values()].filter(world => world.kind === "world" && world.author_id === user.id);
   return {
     apps: own.map(({ id, book, allow_derivatives }) => ({ ...source(id), name: book.title, allow_derivatives })),
@@ -22,7 +23,7 @@ export function sourcesOf(site: Site, user: User): WorkSources {
 
 const source = (app_id: string) => ({ app_id, source_type: "interactive", char_card: 0 }) as const;
 
-const saveView = (site: Site, user: User, id: string, title: string, save: Save): SourceSave => ({
+const saveView = (site: Records, user: User, id: string, title: string, save: Save): SourceSave => ({
   ...source(save.bookId),
   id,
   title,
@@ -33,9 +34,9 @@ const saveView = (site: Site, user: User, id: string, title: string, save: Save)
 const isOpen = (world: World | undefined, user: User): boolean =>
   !!world && (world.allow_derivatives || world.author_id === user.id);
 
-const isWorld = ({ worlds }: Site, save: Save): boolean => worlds.get(save.bookId)?.kind !== "character";
+const isWorld = ({ worlds }: Records, save: Save): boolean => worlds.get(save.bookId)?.kind !== "character";
 
-const conversationsOf = (site: Site, user: User): Save[] =>
+const conversationsOf = (site: Records, user: User): Save[] =>
   libraryOf(site, user, "shelf")
     .db.saves.filter(save => !save.replicaDeleted && isWorld(site, save))
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
@@ -46,14 +47,14 @@ interface Archive {
   save: Save;
 }
 
-const archivesOf = (site: Site, user: User): Archive[] =>
+const archivesOf = (site: Records, user: User): Archive[] =>
   Object.values(libraryOf(site, user, "shelf").db.settings.replicaPlayRecords ?? {})
     .flatMap(({ archives }) => archives)
     .sort((a, b) => b.created_at - a.created_at)
     .filter(({ id }) => !site.sealedArchives.has(id))
     .flatMap(({ id, title, snapshot }) => (snapshot && isWorld(site, snapshot) ? [{ id, title, save: snapshot }] : []));
 
-export function changeLicence(site: Site, user: User, { id, allow_derivatives }: Fields): void {
+export function changeLicence(site: Records, user: User, { id, allow_derivatives }: Fields): void {
   refuseBanned(user);
   const world = site.worlds.get(textOf(id));
   if (world?.author_id !== user.id || world.kind !== "world") throw notFound();
@@ -61,7 +62,7 @@ export function changeLicence(site: Site, user: User, { id, allow_derivatives }:
 }
 
 /** The novel of a save, which names the world that it was played in. */
-export function importSave(site: Site, user: User, fields: Fields): Omit<NewWork, "language"> {
+export function importSave(site: Records, user: User, fields: Fields): Omit<NewWork, "language"> {
   if (fields.rights_confirmed !== true) throw new Error("请先确认你拥有改编的权利。");
   const archive = fields.archive_id ? archivesOf(site, user).find(one => one.id === fields.archive_id) : undefined;
   const save = archive?.save ?? conversationsOf(site, user).find(one => one.id === fields.conversation_id);

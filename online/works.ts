@@ -21,12 +21,13 @@ import { ServiceRefusal } from "../src/service/service-request";
 import { siteConfig } from "../src/story/site-story";
 import { notFound, type Table, type UserCall } from "./call";
 import { pageOf, readWords } from "./fields";
+import type { WordRecords } from "./forced-words";
 import { applyJob, cancelJob, capabilitiesFor, jobsOf, makeQuote, startJob } from "./generation";
+import type { LibraryRecords } from "./libraries";
 import { readManuscript } from "./manuscripts";
 import { notify } from "./notices";
 import { refuseBanned } from "./people";
 import { decide, type Revision } from "./reviews";
-import type { Site } from "./site";
 import { hideMedia } from "./work-media";
 import {
   addWork,
@@ -37,13 +38,16 @@ import {
   published,
   refuseOldVersion,
   type StoredWork,
+  type WorkRecords,
   type WorkRevision,
   worksOf,
 } from "./work-records";
 import { changeLicence, importSave, sourcesOf } from "./work-sources";
 
+type Records = WorkRecords & LibraryRecords & WordRecords & { sealedArchives: Set<string> };
+
 /** Novels, comics and motion comics: writing them, having them reviewed, and reading them. */
-export const works: Table = {
+export const works: Table<Records> = {
   everybody: {
     "GET /ip/catalog": ({ site }, fields) => {
       const wanted = textOf(fields.q).trim().toLowerCase();
@@ -137,7 +141,7 @@ const ownView = ({ owner_id: _, ...work }: StoredWork): CreativeWork => work;
 
 // writing
 
-function createWork({ site, user }: UserCall, fields: Fields): { work: CreativeWork } {
+function createWork({ site, user }: UserCall<Records>, fields: Fields): { work: CreativeWork } {
   refuseBanned(user);
   if (fields.kind !== "novel") throw new Error("这里只能创作小说。");
   const written = readFields("novel", fields);
@@ -147,7 +151,7 @@ function createWork({ site, user }: UserCall, fields: Fields): { work: CreativeW
 }
 
 /** What says the same as before is no change, so that the version stays. */
-function saveWork({ site, user }: UserCall, { id, version, ...fields }: Fields): { work: CreativeWork } {
+function saveWork({ site, user }: UserCall<Records>, { id, version, ...fields }: Fields): { work: CreativeWork } {
   const work = findWork(site, user, id);
   refuseOldVersion(work, version);
   const saved = readFields(work.kind, fields);
@@ -220,7 +224,7 @@ function readContent(kind: WorkKind, content: unknown): WorkContent {
 }
 
 /** A work that may be adapted becomes a novel of its own, which says where it comes from. */
-function adaptWork({ site, user }: UserCall, { source_id, kind }: Fields): { work: CreativeWork } {
+function adaptWork({ site, user }: UserCall<Records>, { source_id, kind }: Fields): { work: CreativeWork } {
   refuseBanned(user);
   const revision = published(site).find(one => one.work_id === source_id);
   if (!revision) throw notFound();
@@ -249,7 +253,10 @@ function adaptWork({ site, user }: UserCall, { source_id, kind }: Fields): { wor
 
 // reviews
 
-function submitWork({ site, user }: UserCall, { id, version, rights_confirmed }: Fields): { work: CreativeWork } {
+function submitWork(
+  { site, user }: UserCall<Records>,
+  { id, version, rights_confirmed }: Fields,
+): { work: CreativeWork } {
   refuseBanned(user);
   const work = findWork(site, user, id);
   refuseOldVersion(work, version);
@@ -265,7 +272,7 @@ function submitWork({ site, user }: UserCall, { id, version, rights_confirmed }:
 const hasContent = ({ chapters = [], pages = [], scenes = [] }: WorkContent): boolean =>
   chapters.some(({ text }) => text.trim()) || [...pages, ...scenes].some(row => row.image_url || row.caption.trim());
 
-function reviewWork({ site, user }: UserCall, { id, action, note }: Fields): void {
+function reviewWork({ site, user }: UserCall<Records>, { id, action, note }: Fields): void {
   const revision = site.works.revisions.get(textOf(id));
   if (!revision) throw notFound();
   if (revision.status !== "pending") throw new ServiceRefusal("这项内容已经处理过了。", 409);
@@ -290,7 +297,7 @@ function readDecision(action: unknown): boolean {
 const readNote = (isApproved: boolean, note: unknown): string =>
   isApproved && !textOf(note).trim() ? "" : readWords(note, MOST_REVIEW_LETTERS);
 
-function worldReview({ people }: Site, { id, author_id, version, world: { book, kind } }: Revision): WorldReview {
+function worldReview({ people }: Records, { id, author_id, version, world: { book, kind } }: Revision): WorldReview {
   const isCharacter = kind === "character";
   const config = siteConfig(book) ?? {};
   return {
@@ -311,10 +318,10 @@ function worldReview({ people }: Site, { id, author_id, version, world: { book, 
   };
 }
 
-const authorName = ({ people }: Site, { owner_id }: Pick<WorkRevision, "owner_id">): string =>
+const authorName = ({ people }: Records, { owner_id }: Pick<WorkRevision, "owner_id">): string =>
   people.users.get(owner_id)?.name ?? "";
 
-function publicView(site: Site, revision: WorkRevision): PublicWork {
+function publicView(site: Records, revision: WorkRevision): PublicWork {
   const { id, work_id, owner_id, kind, title, summary, cover, language, allow_derivatives, published_at } = revision;
   const source = withoutSnapshot(revision.source);
   return {

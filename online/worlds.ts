@@ -10,8 +10,26 @@ import { type CharacterContent, characters } from "./content/characters";
 import { people } from "./content/people";
 import type { SceneContent, WorldContent } from "./content/world";
 import { worlds } from "./content/worlds";
-import type { User } from "./people";
-import type { Site } from "./site";
+import type { MediaRecords } from "./media";
+import type { PeopleRecords, User } from "./people";
+
+export interface WorldRecords extends PeopleRecords, MediaRecords {
+  worlds: Worlds;
+  /** What readers write on title pages. */
+  comments: StoredComment[];
+}
+
+export interface StoredComment {
+  id: string;
+  app_id: string;
+  user_id: string;
+  content: string;
+  rating: number;
+  is_anonymous: boolean;
+  created_at: number;
+  /** The comment that it answers. */
+  parent_id?: string;
+}
 
 /** A published world, or a character to talk with, which is played like one. */
 export interface World {
@@ -217,7 +235,7 @@ function characterOf(content: CharacterContent, startedAt: number): World {
   };
 }
 
-export function findWorld({ worlds }: Pick<Site, "worlds">, id: unknown): World {
+export function findWorld({ worlds }: WorldRecords, id: unknown): World {
   const world = worlds.get(String(id));
   if (!world) throw notFound();
   return world;
@@ -266,7 +284,11 @@ export function isListed(world: World, viewer?: User): boolean {
 }
 
 /** Who made a world, as far as that may be told. */
-export function authorOf(site: Site, world: World, viewer?: User): Pick<WorldSummary, "author_name" | "creator"> {
+export function authorOf(
+  site: WorldRecords,
+  world: World,
+  viewer?: User,
+): Pick<WorldSummary, "author_name" | "creator"> {
   const author = isNamed(world, viewer) ? site.people.users.get(world.author_id) : undefined;
   return author ? { author_name: author.name, creator: { id: author.id, name: author.name } } : {};
 }
@@ -279,7 +301,7 @@ export function coversOf(book: Book): Pick<WorldSummary, "cover" | "jacket_poste
 }
 
 /** A world as lists show it. */
-export function worldSummary(site: Site, world: World, viewer?: User): WorldSummary {
+export function worldSummary(site: WorldRecords, world: World, viewer?: User): WorldSummary {
   const { name, summary, tags } = appView(world.book);
   return {
     id: world.id,
