@@ -7,7 +7,7 @@ export default defineConfig({
         test: {
           name: "modules",
           sequence: { groupOrder: 0 },
-          include: ["{assets,contract,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}"],
+          include: ["{assets,contract,story,kit,library,service,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
           testTimeout: 30_000,
           hookTimeout: 30_000,

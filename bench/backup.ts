@@ -6,9 +6,9 @@ import { monitorEventLoopDelay } from "node:perf_hooks";
 import type { Book, Library, Save } from "../contract/library";
 import { createBackups, createRecovery } from "../desktop/library/backups";
 import { openLibrary } from "../desktop/library/storage";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
-import { startSave } from "../src/story/world-engine";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
+import { startSave } from "../story/world-engine";
 import { type Figure, timeMs } from "./figure";
 
 const BOOKS = 10;

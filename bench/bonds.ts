@@ -1,11 +1,11 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import type { Bond, Library } from "../contract/library";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
-import { advance, availableChoices, invite, startSave } from "../src/story/world-engine";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
+import { advance, availableChoices, invite, startSave } from "../story/world-engine";
 import { drive, profileWith } from "../tests/harness";
-import { type ModelService, startModelService } from "../tests/model-service";
 import { type Figure, median } from "./figure";
 
 const LETTERS = 5000;

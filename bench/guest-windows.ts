@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import type { Book } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "../tests/harness";
-import { type ModelService, startModelService } from "../tests/model-service";
 import { type Figure, longestPause, median } from "./figure";
 import { memoryOf } from "./start";
 

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { ModelChunk } from "../contract/bridge";
+import { startModelService } from "../stand-in/model-service";
 import { connectionTo, openGateway } from "../tests/model-gateway";
-import { startModelService } from "../tests/model-service";
 import { type Figure, median } from "./figure";
 
 const ROUNDS = 20;

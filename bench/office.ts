@@ -11,7 +11,7 @@ import { extract } from "../desktop/office/extract-text";
 import { projectSearch } from "../desktop/office/project-tools";
 import { createTask } from "../src/office/office-engine";
 import { officeStore } from "../src/office/office-store";
-import { smallLibrary } from "../src/story/fixtures";
+import { smallLibrary } from "../story/fixtures";
 import { drive, newProfile, profileWith } from "../tests/harness";
 import { type Figure, median, timeMs } from "./figure";
 import { openPage } from "./large-library";

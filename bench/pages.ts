@@ -1,8 +1,8 @@
 import { cloneTree } from "../contract/clone-tree";
 import type { Book, Library } from "../contract/library";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
-import { startSave } from "../src/story/world-engine";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
+import { startSave } from "../story/world-engine";
 import { type Driven, drive, profileWith } from "../tests/harness";
 import { type Figure, median } from "./figure";
 

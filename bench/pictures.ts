@@ -6,7 +6,7 @@ import { chromium, type Page } from "playwright-core";
 import { REFERENCE } from "../contract/long-texts";
 import { openLibrary } from "../desktop/library/storage";
 import { sha256 } from "../desktop/sha256";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { debuggingAddress, newProfile, removeProfile } from "../tests/harness";
 import { type Figure, median } from "./figure";
 import { familyOf, shareOf } from "./start";

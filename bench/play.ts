@@ -1,9 +1,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import type { Library } from "../contract/library";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { drive, profileWith } from "../tests/harness";
-import { type ModelService, startModelService } from "../tests/model-service";
 import { type Figure, median } from "./figure";
 
 const TURNS = 2000;

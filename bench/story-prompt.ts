@@ -1,7 +1,7 @@
 import type { Book, Save, Turn } from "../contract/library";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { relationshipGraph } from "../src/story/replica-relationships";
-import { storyMessages } from "../src/story/world-engine";
+import { smallBook, smallSave } from "../story/fixtures";
+import { relationshipGraph } from "../story/replica-relationships";
+import { storyMessages } from "../story/world-engine";
 import { type Figure, median, timeMs } from "./figure";
 
 /**

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { smallBook, smallLibrary } from "../story/fixtures";
 import { drive, profileWith, until } from "../tests/harness";
 import { type Figure, longestPause, median } from "./figure";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import type { Library } from "./library";
 import { changed, changeOf, OUT_OF_STEP, recordsIn } from "./library-changes";
 

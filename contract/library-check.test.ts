@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { smallBook, smallSave } from "../src/story/fixtures";
+import { smallBook, smallSave } from "../story/fixtures";
 import { cloneTree } from "./clone-tree";
 import { validate } from "./library-check";
 

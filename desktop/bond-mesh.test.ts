@@ -2,8 +2,8 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { figure } from "../tests/model-answers";
-import { type Answer, type ModelService, startModelService } from "../tests/model-service";
+import { figure } from "../stand-in/model-answers";
+import { type Answer, type ModelService, startModelService } from "../stand-in/model-service";
 import { meshTask, registerMesh, saveGlb } from "./bond-mesh";
 import type { ChannelHandler, FileQuestion } from "./platform/types";
 

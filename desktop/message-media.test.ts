@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { Settings } from "../contract/library";
-import { picture } from "../tests/model-answers";
+import { picture } from "../stand-in/model-answers";
+import { type Answer, type ModelService, startModelService } from "../stand-in/model-service";
 import { connectionTo, openGateway } from "../tests/model-gateway";
-import { type Answer, type ModelService, startModelService } from "../tests/model-service";
 import { mediaType } from "./message-media";
 
 let service: ModelService;

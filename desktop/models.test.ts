@@ -3,8 +3,8 @@ import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { ModelChunk } from "../contract/bridge";
 import type { Protocol } from "../contract/library";
+import { type Answer, type ModelService, startModelService } from "../stand-in/model-service";
 import { connectionTo, openGateway } from "../tests/model-gateway";
-import { type Answer, type ModelService, startModelService } from "../tests/model-service";
 
 let service: ModelService;
 beforeAll(async () => void (service = await startModelService()));

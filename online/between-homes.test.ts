@@ -3,12 +3,12 @@ import type { Book } from "../contract/library";
 import type { OpenedNovel } from "../contract/novel";
 import type { Conversation, ConversationCode, MessagesAnswer } from "../contract/play";
 import type { DraftView, StudioApp, WorldPackage } from "../contract/studio";
+import { testService } from "../service/test-service";
 import { cardConfig } from "../src/bonds/card-studio";
-import { testService } from "../src/service/test-service";
-import { importCardConfig } from "../src/story/character-card";
-import { packWorld, unpackWorld } from "../src/story/package-world";
-import { importSiteConfig } from "../src/story/site-config-draft";
-import { exportSiteConfig } from "../src/story/site-config-export";
+import { importCardConfig } from "../story/character-card";
+import { packWorld, unpackWorld } from "../story/package-world";
+import { importSiteConfig } from "../story/site-config-draft";
+import { exportSiteConfig } from "../story/site-config-export";
 import { wholeWorld } from "../tests/whole-world";
 import { startSite } from "./start";
 

@@ -10,10 +10,10 @@ import { failure } from "../desktop/guest/envelope";
 import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
 import { mediumReply, serveStoredMedia } from "../desktop/guest/medium-reply";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
-import { findMessage } from "../src/service/replica-play-data";
-import type { Table } from "./call";
+import { findMessage } from "../service/replica-play-data";
+import type { Table } from "./requests/call";
 import type { Site } from "./site";
-import { findPrivateFile } from "./work-media";
+import { findPrivateFile } from "./works/work-media";
 
 const types = new Map([
   ...fileTypes,

@@ -2,7 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import type { SignedIn } from "../contract/online";
 import type { Conversation, MessagesAnswer } from "../contract/play";
 import type { UploadAnswer } from "../contract/studio";
-import { startModelService } from "../tests/model-service";
+import { startModelService } from "../stand-in/model-service";
 import { startSite } from "./start";
 import { tables } from "./tables";
 

@@ -46,11 +46,11 @@ import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import { failure } from "../desktop/guest/envelope";
 import { readBody } from "../desktop/guest/request-body";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
-import { failureText } from "../src/kit/failures";
-import { ServiceRefusal } from "../src/service/service-request";
-import type { Answer, Table, UserCall } from "./call";
-import { findOutcome, keepOutcome, type Outcome, replyWith, run } from "./outcomes";
-import { refuseBanned, userOfToken } from "./people";
+import { failureText } from "../kit/failures";
+import { ServiceRefusal } from "../service/service-request";
+import { refuseBanned, userOfToken } from "./readers/people";
+import type { Answer, Table, UserCall } from "./requests/call";
+import { findOutcome, keepOutcome, type Outcome, replyWith, run } from "./requests/outcomes";
 import type { Site } from "./site";
 
 interface Route {

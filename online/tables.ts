@@ -1,24 +1,24 @@
-import { account } from "./account";
-import { administration } from "./administration";
-import type { Table } from "./call";
-import { checkin } from "./checkin";
-import { decor } from "./decor";
-import { explore } from "./explore";
-import { forum } from "./forum";
-import { modelKeeping } from "./model-keeping";
-import { modelUse } from "./model-use";
-import { ownModels } from "./own-models";
-import { play } from "./play";
-import { profiles } from "./profiles";
-import { reports } from "./reports";
-import { reviewQueue } from "./review-queue";
-import { rooms } from "./rooms";
-import { session } from "./session";
+import { account } from "./account/account";
+import { checkin } from "./account/checkin";
+import { decor } from "./account/decor";
+import { ownModels } from "./account/own-models";
+import { profiles } from "./account/profiles";
+import { session } from "./account/session";
+import { forum } from "./community/forum";
+import { rooms } from "./community/rooms";
+import { administration } from "./console/administration";
+import { modelKeeping } from "./console/model-keeping";
+import { modelUse } from "./console/model-use";
+import { reports } from "./console/reports";
+import { reviewQueue } from "./console/review-queue";
+import { explore } from "./explore/explore";
+import { weekly } from "./explore/weekly";
+import { play } from "./play/play";
+import { studio } from "./play/studio";
+import { talk } from "./play/talk";
+import type { Table } from "./requests/call";
 import type { Site } from "./site";
-import { studio } from "./studio";
-import { talk } from "./talk";
-import { weekly } from "./weekly";
-import { works } from "./works";
+import { works } from "./works/works";
 
 /** Everything that pages can ask. */
 export const tables: Table<Site>[] = [

@@ -9,18 +9,18 @@ import { expect, test } from "vitest";
 const staircases = {
   application: [
     ["contract", "assets"],
-    ["src/story", "src/languages"],
-    ["src/kit"],
-    ["src/library"],
-    ["src/service"],
+    ["story", "src/languages"],
+    ["kit"],
+    ["library"],
+    ["service"],
     ["src/shell", "src/worlds", "src/bonds", "src/create", "src/office"],
     ["src"],
   ],
   host: [["contract"], ["desktop/platform"], ["desktop"]],
   site: [
     ["contract", "assets"],
-    ["src/story"],
-    ["src/kit"],
+    ["story"],
+    ["kit"],
     ["site/requests"],
     ["site/languages"],
     ["site/controls"],
@@ -40,19 +40,16 @@ const staircases = {
     ["site/frame"],
     ["site/guest", "site/web"],
   ],
-  // The stand-in from the tests writes for everybody on it.
+  // The stand-in writes for everybody on it.
   online: [
-    [
-      "contract",
-      "src/story",
-      "src/kit",
-      "src/library",
-      "src/service",
-      "src/shell",
-      "desktop/platform",
-      "desktop",
-      "tests",
-    ],
+    ["contract", "story", "kit", "library", "service", "stand-in", "desktop/platform", "desktop"],
+    ["online/content"],
+    ["online/readers"],
+    ["online/requests"],
+    ["online/worlds"],
+    ["online/libraries"],
+    ["online/explore", "online/play", "online/community", "online/works", "online/account"],
+    ["online/console"],
     ["online"],
   ],
 };
@@ -60,7 +57,7 @@ const staircases = {
 const folders = new Set(Object.values(staircases).flat(2));
 /** Named in this way, each of them is known as one on which the test depends. */
 const files = import.meta.glob([
-  "/{contract,src,desktop,site,online}/**/*.{ts,tsx,js}",
+  "/{contract,story,kit,library,service,src,desktop,site,online}/**/*.{ts,tsx,js}",
   "!/**/*.test.{ts,tsx}",
   "!/**/vite.config.ts",
 ]);

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, test } from "vitest";
-import { everyPage } from "../src/kit/read-typefaces";
+import { everyPage } from "../kit/read-typefaces";
 import { buildFonts } from "./fonts.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "fonts-"));

@@ -11,6 +11,10 @@ const WITHOUT_TOOLS = "without-tools";
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const sources = [
   "contract",
+  "story",
+  "kit",
+  "library",
+  "service",
   "desktop",
   "src",
   "site",
@@ -21,7 +25,7 @@ const sources = [
   "package.json",
 ];
 
-const siteSources = ["online", "tests/model-service.ts", "tests/model-answers.ts"];
+const siteSources = ["online", "stand-in"];
 
 /** @param {{ withTools?: boolean }} [options] The tools test and draw; a third of all files, and a start needs none. */
 export function prepare({ withTools = false } = {}) {

@@ -3,13 +3,13 @@ import "./worlds/action-panels.css";
 import "./companion-panel.css";
 import type { CompanionBridge, CompanionProfile } from "../contract/bridge";
 import { type Appearance, mediumType } from "../contract/guest";
+import { applyAppearance, followAppearance } from "../kit/appearance";
+import { failureText, showStatus } from "../kit/failures";
+import { element, fill, html } from "../kit/markup";
+import { letterProse, showTexts } from "../kit/reply-text";
+import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
 import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
-import { applyAppearance, followAppearance } from "./kit/appearance";
-import { failureText, showStatus } from "./kit/failures";
-import { element, fill, html } from "./kit/markup";
-import { letterProse, showTexts } from "./kit/reply-text";
-import { avatar, dropBrokenPictures, mediaUrl } from "./kit/world-ui";
 
 declare global {
   var companion: CompanionBridge;

@@ -1,5 +1,5 @@
 // A script of its own, so that the page asks for the library before the rest of the application has been read.
-import { everyPage, readTypefaces } from "./kit/read-typefaces";
+import { everyPage, readTypefaces } from "../kit/read-typefaces";
 
 const typefaces = readTypefaces({ ...everyPage, '1em "UI Dot"': "·" });
 

@@ -1,12 +1,12 @@
 // Everything that the shelf and the reader can do without: it is read when they are on the screen.
 
+import { connectReplica } from "../service/replica-router";
 import { bonds, connectBonds } from "./bonds/bond-chat";
 import { connectCompanion } from "./bonds/companion-host";
 import { watchLetters } from "./bonds/letters";
 import { create } from "./create/create";
 import { createWorldImports } from "./create/world-imports";
 import { createOffice } from "./office/office";
-import { connectReplica } from "./service/replica-router";
 import type { Area } from "./shell/area";
 
 const { office, connectOffice, startOfficeSchedules, officeBusy, stopOfficeJobs } = createOffice();

@@ -11,17 +11,17 @@ import "./worlds/reader-people.css";
 import "./worlds/reader-history.css";
 import "./worlds/reader-dialogs.css";
 import "./worlds/world-options.css";
-import "./kit/site-widget.css";
+import "../kit/site-widget.css";
 import "./worlds/reader-fullscreen.css";
 import "./worlds/ordinary-theme.css";
 import "./bonds/bonds.css";
 import "./office/office.css";
-import "./kit/writing-desk.css";
+import "../kit/writing-desk.css";
 import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
+import { seedBooks } from "../story/seed";
 import { library } from "./first";
 import { boot } from "./shell/shell";
-import { seedBooks } from "./story/seed";
 import { connectWorlds, worlds } from "./worlds/worlds";
 
 declare global {

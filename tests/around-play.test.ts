@@ -2,8 +2,8 @@ import { readFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { Book, Save } from "../contract/library";
-import { seedBooks } from "../src/story/seed";
-import { advance, availableChoices, startSave } from "../src/story/world-engine";
+import { seedBooks } from "../story/seed";
+import { advance, availableChoices, startSave } from "../story/world-engine";
 import { until } from "./harness";
 import { ask, inEachHome } from "./homes";
 

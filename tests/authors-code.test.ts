@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { smallBook } from "../src/story/fixtures";
+import { smallBook } from "../story/fixtures";
 import { until } from "./harness";
 import { inEachHome } from "./homes";
 

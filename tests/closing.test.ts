@@ -4,8 +4,8 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
 import { openLibrary } from "../desktop/library/storage";
 import type { OpenWindow } from "../desktop/platform/window";
+import { type ModelService, startModelService } from "../stand-in/model-service";
 import { answerBox, type Driven, drive, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 let driven: Driven;
 let service: ModelService | undefined;

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Bond } from "../contract/library";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
-import { advance, availableChoices, startSave } from "../src/story/world-engine";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
+import { advance, availableChoices, startSave } from "../story/world-engine";
 import { type Driven, drive, profileWith, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
 let driven: Driven;

@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Draft } from "../contract/library";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
 import { type Driven, drive, profileWith } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
 let driven: Driven;

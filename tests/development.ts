@@ -1,9 +1,9 @@
 import { chromium } from "playwright-core";
 import { openLibrary } from "../desktop/library/storage";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
+import { startModelService } from "../stand-in/model-service";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
 import { debuggingAddress } from "./harness";
-import { startModelService } from "./model-service";
 
 /** Gives a new profile a library whose first connection is the stand-in model service. */
 export async function connectModel(profile: string): Promise<void> {

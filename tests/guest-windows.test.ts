@@ -6,10 +6,10 @@ import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { Conversation, PlayConfig } from "../contract/play";
 import type { OpenWindow } from "../desktop/platform/window";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { answerBox, type Driven, drive, profileWith, until } from "./harness";
 import { ask } from "./homes";
-import { type ModelService, startModelService } from "./model-service";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 
 let service: ModelService;

@@ -1,13 +1,13 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe } from "vitest";
 import type { Book, Library, Save } from "../contract/library";
-import { libraryOf } from "../online/libraries";
-import type { User } from "../online/people";
-import { decide } from "../online/reviews";
-import { newWorld } from "../online/worlds";
-import { smallLibrary } from "../src/story/fixtures";
+import { libraryOf } from "../online/libraries/libraries";
+import type { User } from "../online/readers/people";
+import { decide } from "../online/worlds/reviews";
+import { newWorld } from "../online/worlds/worlds";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallLibrary } from "../story/fixtures";
 import { answerBox, drive, profileWith, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 import { openWeb } from "./web-page";
 
 /**

@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { smallLibrary } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallLibrary } from "../story/fixtures";
 import { type Driven, drive, profileWith } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
 let author: Driven;

@@ -1,7 +1,7 @@
 import type { Protocol } from "../contract/library";
 import { isRecords, textOf } from "../contract/loose-values";
 import { valueAt } from "../desktop/service-call";
-import type { Answer, ServiceRequest } from "./model-service";
+import type { Answer, ServiceRequest } from "../stand-in/model-service";
 
 /** What sets a maker's models apart from those that take every request and just write. */
 export interface Maker {

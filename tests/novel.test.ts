@@ -5,11 +5,11 @@ import { expect, onTestFinished, test } from "vitest";
 import type { Library, Save, Turn } from "../contract/library";
 import { openLibrary } from "../desktop/library/storage";
 import { findBrowser } from "../desktop/platform/find-browser.js";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { picture } from "../stand-in/model-answers";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
 import { inEachHome } from "./homes";
-import { picture } from "./model-answers";
-import { type ModelService, startModelService } from "./model-service";
 
 let driven: Driven;
 let service: ModelService;

@@ -1,5 +1,5 @@
 import type { Library } from "../contract/library";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 
 /** One of endlessly many libraries, told apart by a number. Half of the pictures are in every one. */
 export function numberedLibrary(number: number): Library {

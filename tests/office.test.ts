@@ -4,9 +4,9 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Bond } from "../contract/library";
-import { smallBook, smallLibrary } from "../src/story/fixtures";
+import { type ModelService, type ServiceRequest, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary } from "../story/fixtures";
 import { answerBox, type Driven, drive, profileWith } from "./harness";
-import { type ModelService, type ServiceRequest, startModelService } from "./model-service";
 
 const folder = join(realpathSync(mkdtempSync(join(tmpdir(), "ltxy-office-"))), "");
 const path = (name: string) => join(folder, name);

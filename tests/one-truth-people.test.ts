@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Bond, Library } from "../contract/library";
-import { newCard } from "../src/story/character-card";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { newCard } from "../story/character-card";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 const shore = smallBook({
   id: "shore",

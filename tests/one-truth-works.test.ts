@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Book, Draft, Library } from "../contract/library";
-import { newCard } from "../src/story/character-card";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
-import { ordinaryDraft } from "../src/story/site-config-draft";
+import { newCard } from "../story/character-card";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
+import { ordinaryDraft } from "../story/site-config-draft";
 import { answerBox, type Driven, drive, profileWith, until } from "./harness";
 
 const PROMPT = "雾港只有一条船，船夫从不说自己的名字，也从不收第二枚铜币。";

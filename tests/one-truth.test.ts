@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ReplicaInput } from "../contract/bridge";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { answerBox, type Driven, drive, profileWith, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 let service: ModelService;
 let driven: Driven;

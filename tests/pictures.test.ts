@@ -3,10 +3,10 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openLibrary } from "../desktop/library/storage";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
-import { invite } from "../src/story/world-engine";
+import { picture } from "../stand-in/model-answers";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
+import { invite } from "../story/world-engine";
 import { type Driven, drive, profileWith, until } from "./harness";
-import { picture } from "./model-answers";
 
 const address = (name: string) => `data:image/png;base64,${picture(name).toString("base64")}`;
 

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { smallBook, smallSave } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
+import { smallBook, smallSave } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
 import { until } from "./harness";
 import { inEachHome } from "./homes";
 import { siteBook, widgetReply } from "./site-book";

@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { chromium } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
-import { portableWorld } from "../src/story/author-model";
-import { packWorld } from "../src/story/package-world";
-import { seedBooks } from "../src/story/seed";
+import { portableWorld } from "../story/author-model";
+import { packWorld } from "../story/package-world";
+import { seedBooks } from "../story/seed";
 import { debuggingAddress, newProfile, removeProfile } from "./harness";
 
 const main = fileURLToPath(new URL("../dist/desktop/main.js", import.meta.url));

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { type ModelService, startModelService } from "../stand-in/model-service";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
-import { type ModelService, startModelService } from "./model-service";
 
 let profile: string;
 let service: ModelService;

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import type { Book, Save } from "../contract/library";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
 import { siteBook, widgetReply } from "./site-book";
 

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { channels } from "../contract/channels";
 import type { OpenWindow } from "../desktop/platform/window";
-import { smallBook, smallLibrary, smallSave } from "../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 

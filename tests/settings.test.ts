@@ -2,8 +2,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type Answer, type ModelService, startModelService } from "../stand-in/model-service";
 import { type Driven, drive, until } from "./harness";
-import { type Answer, type ModelService, startModelService } from "./model-service";
 
 let app: Driven;
 let service: ModelService;

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test } from "vitest";
 import type { Book, Library } from "../contract/library";
-import { smallBook } from "../src/story/fixtures";
-import { packWorld } from "../src/story/package-world";
-import { seedBooks } from "../src/story/seed";
+import { smallBook } from "../story/fixtures";
+import { packWorld } from "../story/package-world";
+import { seedBooks } from "../story/seed";
 import { type Driven, drive, until } from "./harness";
 
 const folder = mkdtempSync(join(tmpdir(), "ltxy-books-"));

@@ -1,6 +1,6 @@
 import type { Book } from "../contract/library";
-import { smallBook } from "../src/story/fixtures";
-import { picture } from "./model-answers";
+import { picture } from "../stand-in/model-answers";
+import { smallBook } from "../story/fixtures";
 
 const image = (name: string) => `data:image/png;base64,${picture(name).toString("base64")}`;
 

@@ -1,9 +1,9 @@
 import { afterAll, expect, test } from "vitest";
 import type { Book } from "../contract/library";
 import type { OpenWindow } from "../desktop/platform/window";
-import { smallLibrary } from "../src/story/fixtures";
-import { seedBooks } from "../src/story/seed";
-import { advance, availableChoices, invite, startSave } from "../src/story/world-engine";
+import { smallLibrary } from "../story/fixtures";
+import { seedBooks } from "../story/seed";
+import { advance, availableChoices, invite, startSave } from "../story/world-engine";
 import { answerBox, type Driven, drive, newProfile, profileWith, removeProfile, startHeadless, until } from "./harness";
 
 const profile = newProfile();

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { CatalogueWork } from "../contract/studio";
-import { smallBook } from "../src/story/fixtures";
+import { smallBook } from "../story/fixtures";
 import { ask, inEachHome } from "./homes";
 
 const books = Array.from({ length: 25 }, (_, number) =>

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { smallBook } from "../src/story/fixtures";
+import { picture } from "../stand-in/model-answers";
+import { smallBook } from "../story/fixtures";
 import { inEachHome } from "./homes";
-import { picture } from "./model-answers";
 
 const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
 

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { WorldPackage } from "../contract/studio";
-import { smallBook } from "../src/story/fixtures";
+import { smallBook } from "../story/fixtures";
 import { until } from "./harness";
 import { ask, inEachHome } from "./homes";
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { newWorld } from "../online/worlds";
+import { newWorld } from "../online/worlds/worlds";
 import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;

@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { sound } from "./model-answers";
+import { sound } from "../stand-in/model-answers";
 import { openWeb, type WebPage } from "./web-page";
 
 const hears = join(tmpdir(), `microphone-${process.pid}.wav`);

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CreativeWork, GenerationJob } from "../contract/works";
-import { jobPace } from "../online/generation";
 import type { Visitor } from "../online/start";
+import { jobPace } from "../online/works/generation";
 import { openWeb, type WebPage } from "./web-page";
 
 const READER = "reader@example.com";

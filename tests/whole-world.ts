@@ -1,6 +1,6 @@
 import type { WorkConfig } from "../contract/site-config";
 import type { WorkChange } from "../contract/studio";
-import { picture, sound } from "./model-answers";
+import { picture, sound } from "../stand-in/model-answers";
 
 const image = (name: string) => `data:image/png;base64,${picture(name).toString("base64")}`;
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BackupScope } from "../../contract/bridge";
 import type { Bond, Draft, Library } from "../../contract/library";
-import { smallBook, smallLibrary, smallSave } from "../../src/story/fixtures";
+import { smallBook, smallLibrary, smallSave } from "../../story/fixtures";
 import { createBackups, createRecovery, expand, parseBackup } from "./backups";
 import { toReferences } from "./large-json";
 import { type LibraryStore, openLibrary } from "./storage";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Library } from "../../contract/library";
-import { smallBook, smallLibrary } from "../../src/story/fixtures";
+import { smallBook, smallLibrary } from "../../story/fixtures";
 import { createRecovery, parseBackup } from "./backups";
 import { type LibraryStartParts, saveDailySnapshot, updateLibrary } from "./library-start";
 import { type LibraryStore, openLibrary } from "./storage";

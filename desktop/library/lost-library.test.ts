@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Library } from "../../contract/library";
-import { smallBook, smallLibrary } from "../../src/story/fixtures";
+import { smallBook, smallLibrary } from "../../story/fixtures";
 import type { MessageBox } from "../platform/types";
 import { createRecovery } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";

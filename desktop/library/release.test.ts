@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { smallLibrary } from "../../src/story/fixtures";
+import { smallLibrary } from "../../story/fixtures";
 import { createRecovery } from "./backups";
 import { createReleases, inspectUpdate, newer } from "./release";
 import { openLibrary } from "./storage";

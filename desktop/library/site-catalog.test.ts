@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { Book, Library } from "../../contract/library";
 import { REFERENCE } from "../../contract/long-texts";
-import { smallBook } from "../../src/story/fixtures";
+import { smallBook } from "../../story/fixtures";
 import { type Catalog, embedForBackup, mergeCatalog, readCatalog, retainMedia, storySignature } from "./site-catalog";
 
 let appRoot = "";

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { smallBook, smallLibrary } from "../../src/story/fixtures";
+import { smallBook, smallLibrary } from "../../story/fixtures";
 import { openLibrary } from "./storage";
 
 const free = vi.hoisted(() => ({ bytes: 0 }));

@@ -1,4 +1,4 @@
-import { startOf } from "../../src/story/plain-text";
+import { startOf } from "../../story/plain-text";
 import { change, type Store } from "../controls/store";
 import { requestSpeech, type SpeechRequest } from "../conversation/speech";
 import { operationGate } from "../requests/operation-gate";

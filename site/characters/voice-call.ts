@@ -1,4 +1,4 @@
-import { startOf } from "../../src/story/plain-text";
+import { startOf } from "../../story/plain-text";
 import { change, type Store } from "../controls/store";
 import { operationGate } from "../requests/operation-gate";
 import { apiRequest, describeRequestError, RequestFailure } from "../requests/site-api";

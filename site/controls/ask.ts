@@ -1,5 +1,5 @@
-import { openDialog } from "../../src/kit/dialogs";
-import { html } from "../../src/kit/markup";
+import { openDialog } from "../../kit/dialogs";
+import { html } from "../../kit/markup";
 import { translateUi } from "../languages/site-texts";
 import "./dialog.css";
 

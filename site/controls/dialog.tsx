@@ -1,5 +1,5 @@
 import { type AriaAttributes, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
-import { obeyEscape } from "../../src/kit/dialogs";
+import { obeyEscape } from "../../kit/dialogs";
 import "./dialog.css";
 
 interface BoxParts {

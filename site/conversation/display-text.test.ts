@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { RegexWorker } from "../../src/story/site-rewrite";
+import type { RegexWorker } from "../../story/site-rewrite";
 import { createDisplayTexts, matchCgImages } from "./display-text";
 
 const rule = (pattern: string, replacement = "") => ({ pattern, replacement, display_only: true });

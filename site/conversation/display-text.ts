@@ -1,6 +1,6 @@
 import type { CgImage, RegexRule } from "../../contract/site-config";
-import { rewriteQuickly, rulesFor } from "../../src/story/site-regex";
-import { type RegexWorker, rewriteSiteText } from "../../src/story/site-rewrite";
+import { rewriteQuickly, rulesFor } from "../../story/site-regex";
+import { type RegexWorker, rewriteSiteText } from "../../story/site-rewrite";
 
 /** How the texts of a world are shown: after its author's rules, each worked out once. */
 export interface DisplayTexts {
@@ -18,7 +18,7 @@ const REMEMBERED = 1000;
 function lastingWorker(): () => RegexWorker {
   let worker: Worker | null = null;
   return () => {
-    worker ??= new Worker(new URL("../../src/story/site-regex-worker.ts", import.meta.url), { type: "module" });
+    worker ??= new Worker(new URL("../../story/site-regex-worker.ts", import.meta.url), { type: "module" });
     const thread = worker;
     let isDone = false;
     const call: RegexWorker = {

@@ -1,4 +1,4 @@
-import { exactTime } from "../../src/kit/dates";
+import { exactTime } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
 import { Dialog } from "../controls/dialog";
 import { useLoaded } from "../controls/use-loaded";

@@ -11,7 +11,7 @@ import {
   useState,
 } from "react";
 import type { PlayConfig } from "../../contract/play";
-import { speak } from "../../src/kit/speak";
+import { speak } from "../../kit/speak";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
 import { ArrivingReply } from "./arriving-reply";

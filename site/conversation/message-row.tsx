@@ -1,7 +1,7 @@
 import { type ComponentType, memo, type ReactNode, useMemo } from "react";
 import type { MessageRow, PlayConfig } from "../../contract/play";
-import { exactTime, hourOf } from "../../src/kit/dates";
-import { pictureAddress } from "../../src/kit/picture-address";
+import { exactTime, hourOf } from "../../kit/dates";
+import { pictureAddress } from "../../kit/picture-address";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { change, usePart } from "../controls/store";

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { ReplyMedia, Turn } from "../../contract/library";
 import type { MessageRow } from "../../contract/play";
-import { messageRows } from "../../src/service/replica-play-data";
-import { smallBook } from "../../src/story/fixtures";
-import { startSave } from "../../src/story/world-engine";
+import { messageRows } from "../../service/replica-play-data";
+import { smallBook } from "../../story/fixtures";
+import { startSave } from "../../story/world-engine";
 import { nameOf, transcriptName } from "../play/transcript-files";
 import { soundName } from "./media-panel";
 import { commitTurn, type SendAttempts, submitId, updateRows } from "./message-rows";

@@ -1,6 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { html, nothing } from "../../src/kit/markup";
-import { cutPlainText } from "../../src/kit/text-pieces";
+import { html, nothing } from "../../kit/markup";
+import { cutPlainText } from "../../kit/text-pieces";
 import { showMessage } from "../texts/message";
 import { hasHtmlTags } from "../texts/prose";
 import type { DisplayTexts } from "./display-text";

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SignedIn } from "../../contract/online";
 import { type RunningSite, startSite } from "../../online/start";
-import { newWorld } from "../../online/worlds";
-import { smallBook } from "../../src/story/fixtures";
+import { newWorld } from "../../online/worlds/worlds";
+import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";

@@ -8,7 +8,7 @@ import type {
   TurnEnd,
 } from "../../contract/play";
 import { unixNow } from "../../contract/unix-time";
-import { choiceList, choiceNumber } from "../../src/story/world-scene";
+import { choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
 import { pageName } from "../requests/page-memory";

@@ -1,7 +1,7 @@
 import type { RefObject } from "react";
 import { Link } from "react-router";
 import type { SiteWorldAnswer } from "../../contract/online";
-import { titleClass } from "../../src/kit/world-titles";
+import { titleClass } from "../../kit/world-titles";
 import { ActionButton } from "../controls/action-button";
 import { Outcome } from "../controls/outcome";
 import type { Action } from "../controls/use-action";

@@ -1,6 +1,6 @@
 import { lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLocation, useMatch, useNavigate, useNavigationType } from "react-router";
-import { speak } from "../../src/kit/speak";
+import { speak } from "../../kit/speak";
 import { useFreshUser } from "../controls/own-profile";
 import { OfReader } from "../controls/reader";
 import { RenderErrorBoundary } from "../controls/render-error-boundary";

@@ -1,5 +1,5 @@
 import type { Appearance } from "../../contract/guest";
-import { applyAppearance } from "../../src/kit/appearance";
+import { applyAppearance } from "../../kit/appearance";
 import { siteApi } from "../requests/site-api";
 
 /** Pages look as the reader has asked for in the application's settings, also when that changes meanwhile. */

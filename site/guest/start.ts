@@ -1,5 +1,5 @@
 // A script of its own, so that the page asks for its world before the rest of the application has been read.
-import { everyPage, readTypefaces } from "../../src/kit/read-typefaces";
+import { everyPage, readTypefaces } from "../../kit/read-typefaces";
 import { beginAnew } from "../conversation/conversations";
 import { readPlace, readWords } from "../conversation/play-place";
 import { createSession } from "../conversation/play-session";

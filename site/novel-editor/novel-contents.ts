@@ -1,5 +1,5 @@
 import type { OpenedChapter } from "../../contract/novel";
-import { element, fill, html } from "../../src/kit/markup";
+import { element, fill, html } from "../../kit/markup";
 
 export type Contents = ReturnType<typeof createContents>;
 

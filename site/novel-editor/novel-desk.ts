@@ -1,5 +1,5 @@
 import type { NovelFormat, NovelRequest, OpenedChapter, OpenedNovel } from "../../contract/novel";
-import { failureText } from "../../src/kit/failures";
+import { failureText } from "../../kit/failures";
 import { type Contents, createContents } from "./novel-contents";
 import { createGallery, type Gallery } from "./novel-gallery";
 import { createReader, type Reader } from "./read-aloud";

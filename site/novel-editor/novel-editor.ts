@@ -1,5 +1,5 @@
 import type { NovelRequest, OpenedNovel } from "../../contract/novel";
-import { element, html } from "../../src/kit/markup";
+import { element, html } from "../../kit/markup";
 import {
   changeText,
   clearDesk,

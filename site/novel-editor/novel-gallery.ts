@@ -1,5 +1,5 @@
 import type { NovelRequest, OpenedChapter } from "../../contract/novel";
-import { fill, html } from "../../src/kit/markup";
+import { fill, html } from "../../kit/markup";
 
 export type Gallery = ReturnType<typeof createGallery>;
 

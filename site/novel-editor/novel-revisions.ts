@@ -1,5 +1,5 @@
 import type { OpenedChapter } from "../../contract/novel";
-import { endOf } from "../../src/story/plain-text";
+import { endOf } from "../../story/plain-text";
 import {
   type Desk,
   noteEdit,

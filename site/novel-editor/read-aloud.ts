@@ -1,4 +1,4 @@
-import { spokenLanguage } from "../../src/kit/text-language";
+import { spokenLanguage } from "../../kit/text-language";
 
 export interface Reader {
   /** False when there is nothing to read. */

@@ -1,7 +1,7 @@
 import { useLocation } from "react-router";
 import type { ExportedNovel, NovelRequest } from "../../contract/novel";
 import type { PlayConfig, WorldApp } from "../../contract/play";
-import { openNovel } from "../../src/kit/novel-editor";
+import { openNovel } from "../../kit/novel-editor";
 import { byOwnModel } from "../controls/byok";
 import { download } from "../controls/download";
 import { change, usePart } from "../controls/store";

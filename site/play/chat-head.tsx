@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { PlayConfig, WorldApp } from "../../contract/play";
-import { pictureAddress } from "../../src/kit/picture-address";
+import { pictureAddress } from "../../kit/picture-address";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
 import { change, usePart } from "../controls/store";

@@ -1,6 +1,6 @@
 import { type CSSProperties, type PointerEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { RelationshipGraph } from "../../contract/play";
-import { startOf } from "../../src/story/plain-text";
+import { startOf } from "../../story/plain-text";
 import { layoutNetwork, type Network, PERSON, tenth, tieBetween } from "./people-network";
 
 interface Props {

@@ -1,6 +1,6 @@
 import { type ComponentProps, type CSSProperties, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { PlayConfig, WorldApp } from "../../contract/play";
-import { pictureAddress } from "../../src/kit/picture-address";
+import { pictureAddress } from "../../kit/picture-address";
 import { useByokSelection } from "../controls/byok";
 import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { useFullscreen } from "../controls/reader-screen";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { TranscriptPreview } from "../../contract/play";
 import { readText } from "../../contract/text-encoding";
-import { fileName, startOf } from "../../src/story/plain-text";
+import { fileName, startOf } from "../../story/plain-text";
 import { ActionButton } from "../controls/action-button";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";

@@ -1,6 +1,6 @@
 import type { Envelope, StreamEvent } from "../../contract/guest";
 import { isRecord } from "../../contract/loose-values";
-import { failureText } from "../../src/kit/failures";
+import { failureText } from "../../kit/failures";
 import { readSiteToken } from "./site-token";
 
 /** Why the service refused: its sentence, and the number by which callers tell refusals apart. */

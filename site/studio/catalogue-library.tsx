@@ -2,7 +2,7 @@ import { memo } from "react";
 import { flushSync } from "react-dom";
 import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
-import { calendarDay } from "../../src/kit/dates";
+import { calendarDay } from "../../kit/dates";
 import { usePart } from "../controls/store";
 import { WorldCover } from "../worlds/world-cover";
 import { worldStyleVars } from "../worlds/world-palette";

@@ -2,7 +2,7 @@ import { isSameTree } from "../../contract/clone-tree";
 import { MAX_BODY_BYTES } from "../../contract/guest";
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { CatalogueWork, NewWork, WorkChange } from "../../contract/studio";
-import { FORMAT } from "../../src/story/package-world";
+import { FORMAT } from "../../story/package-world";
 import { change, type Store } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { readJson, settingsIn } from "./work-files";

@@ -17,7 +17,7 @@ import { WorldIcon } from "../worlds/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
-import "../../src/kit/writing-desk.css";
+import "../../kit/writing-desk.css";
 import "./catalogue.css";
 
 /** Where works begin, and where the author finds them again, at "/studio". */

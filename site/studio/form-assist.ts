@@ -1,5 +1,5 @@
 import { readSiteConfig } from "../../contract/site-config";
-import { startOf } from "../../src/story/plain-text";
+import { startOf } from "../../story/plain-text";
 import { change } from "../controls/store";
 import { storyContext, talk } from "./assist";
 import { preChatDocumentFromFields } from "./form-document";

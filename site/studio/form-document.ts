@@ -1,7 +1,7 @@
 import { textOf } from "../../contract/loose-values";
 import type { FormField } from "../../contract/site-config";
-import { esc } from "../../src/kit/markup";
-import { startOf } from "../../src/story/plain-text";
+import { esc } from "../../kit/markup";
+import { startOf } from "../../story/plain-text";
 
 /** A whole page that asks for the fields and hands the answers to the play page. */
 export const preChatDocumentFromFields = (fields: FormField[]): string => `<!DOCTYPE html>

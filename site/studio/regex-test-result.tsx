@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { type RuleTrial, ruleRegex } from "../../src/story/site-regex";
-import { tryRuleSafely } from "../../src/story/site-rewrite";
+import { type RuleTrial, ruleRegex } from "../../story/site-regex";
+import { tryRuleSafely } from "../../story/site-rewrite";
 
 interface Trial {
   pattern: string;

@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import { pictureAddress } from "../../src/kit/picture-address";
+import { pictureAddress } from "../../kit/picture-address";
 import { WorldIcon } from "../worlds/world-icon";
 
 /** Lets the author listen to a sound of the work, and find a place in it. */

@@ -15,7 +15,7 @@ import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog, SentBack } from "./publishing";
 import { WorldTab } from "./world-tab";
-import "../../src/kit/writing-desk.css";
+import "../../kit/writing-desk.css";
 import "./studio.css";
 import { idOfRoute } from "../../contract/guest";
 import { useHost } from "../requests/host";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { pictureAddress } from "../../src/kit/picture-address";
+import { pictureAddress } from "../../kit/picture-address";
 import { isVideoUrl } from "../requests/uploads";
 
 /** A picture or a film of the work; a sign in its place when there is none, or none that this window can load. */

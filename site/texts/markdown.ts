@@ -1,6 +1,6 @@
 import { Marked, type Token, type Tokens } from "marked";
-import { markdownRules } from "../../src/kit/markdown-rules";
-import { lineSetting } from "../../src/kit/text-language";
+import { markdownRules } from "../../kit/markdown-rules";
+import { lineSetting } from "../../kit/text-language";
 
 /** How messages read Markdown. */
 export const markdown = new Marked({

@@ -1,5 +1,5 @@
-import { html, nothing, trusted } from "../../src/kit/markup";
-import { redraw } from "../../src/kit/world-redraw";
+import { html, nothing, trusted } from "../../kit/markup";
+import { redraw } from "../../kit/world-redraw";
 import { plainProse } from "./prose";
 import type { showRichMessage } from "./rich-message";
 

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
-import { hearFrame } from "../../src/kit/frame-messages";
+import { hearFrame } from "../../kit/frame-messages";
 import { describeRequestError } from "../requests/site-api";
 
 interface Props {

@@ -1,5 +1,5 @@
-import { frameGate } from "../../src/kit/frame-messages";
-import { widgetStyle } from "../../src/kit/widget-style";
+import { frameGate } from "../../kit/frame-messages";
+import { widgetStyle } from "../../kit/widget-style";
 import collector from "./form-collector.js?raw";
 
 /** The document of an author's form, of which any part may be missing. */

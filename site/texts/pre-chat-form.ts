@@ -1,6 +1,6 @@
 import { isRecord, textOf } from "../../contract/loose-values";
 import type { FormField } from "../../contract/site-config";
-import { startOf } from "../../src/story/plain-text";
+import { startOf } from "../../story/plain-text";
 
 /** An author's form: a list of fields, or a record that holds it among other members. */
 type FormValue = FormField[] | { fields?: FormField[] } | null | undefined;

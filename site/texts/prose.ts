@@ -1,4 +1,4 @@
-import { lineSetting } from "../../src/kit/text-language";
+import { lineSetting } from "../../kit/text-language";
 
 /** Longer texts are drawn in pieces. */
 const LONGEST = 8000;

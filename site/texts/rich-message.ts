@@ -1,8 +1,8 @@
 import createDOMPurify from "dompurify";
-import { html, nothing, trusted } from "../../src/kit/markup";
-import { hasRunawayTags } from "../../src/kit/runaway-tags";
-import { cutLongText, waitingPiece } from "../../src/kit/text-pieces";
-import { redraw } from "../../src/kit/world-redraw";
+import { html, nothing, trusted } from "../../kit/markup";
+import { hasRunawayTags } from "../../kit/runaway-tags";
+import { cutLongText, waitingPiece } from "../../kit/text-pieces";
+import { redraw } from "../../kit/world-redraw";
 import { markdown } from "./markdown";
 import { hasHtmlTags } from "./prose";
 import { scopedSheet } from "./scoped-sheet";

@@ -1,4 +1,4 @@
-import { languageOf } from "../../src/kit/text-language";
+import { languageOf } from "../../kit/text-language";
 
 const WRITTEN = '[translate="no"]:not(textarea, input, select, option)';
 

@@ -1,7 +1,7 @@
-import { frameGate } from "../../src/kit/frame-messages";
-import widgetSize from "../../src/kit/widget-size.js?raw";
-import widgetStorage from "../../src/kit/widget-storage.js?raw";
-import { widgetStyle } from "../../src/kit/widget-style";
+import { frameGate } from "../../kit/frame-messages";
+import widgetSize from "../../kit/widget-size.js?raw";
+import widgetStorage from "../../kit/widget-storage.js?raw";
+import { widgetStyle } from "../../kit/widget-style";
 import widgetStart from "./widget-start.js?raw";
 
 /** What a widget keeps: its own storage, as texts. */

@@ -1,6 +1,6 @@
 import { Link } from "react-router";
 import type { WorldApp } from "../../contract/play";
-import { pictureAddress } from "../../src/kit/picture-address";
+import { pictureAddress } from "../../kit/picture-address";
 import { uiDirection } from "../languages/languages";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";

@@ -1,4 +1,4 @@
-import { icon } from "../../src/kit/icons";
+import { icon } from "../../kit/icons";
 import "./world-icon.css";
 
 const drawings = {

@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { Bond } from "../../contract/library";
 import { FIGURE_GONE } from "../../contract/model-address";
-import type { PageContext } from "../kit/page-context";
+import type { PageContext } from "../../kit/page-context";
 import { meshDialog } from "./bond-appearance";
 
 afterEach(() => document.querySelector("dialog")?.close());

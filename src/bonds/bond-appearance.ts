@@ -1,9 +1,9 @@
 import type { Bond, FigureTask } from "../../contract/library";
 import { FIGURE_GONE, MESHY_BASE_URL } from "../../contract/model-address";
-import { failureText, showStatus } from "../kit/failures";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
+import { failureText, showStatus } from "../../kit/failures";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { dialog } from "../../kit/world-ui";
 import { workOf } from "./desk";
 
 const lookOf = ({ appearance, character }: Bond): string => appearance || character.description || character.name;

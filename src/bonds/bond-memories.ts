@@ -1,6 +1,6 @@
 import type { Bond, BondMemory, BondMessage, Turn } from "../../contract/library";
-import { startOf } from "../story/plain-text";
-import { uid } from "../story/world-engine";
+import { startOf } from "../../story/plain-text";
+import { uid } from "../../story/world-engine";
 
 /** What the user and somebody share. Each function gives the members of the bond that change. */
 type Change = Partial<Pick<Bond, "memories" | "messages">>;

@@ -1,6 +1,6 @@
 import type { Bond, BondMessage } from "../../contract/library";
-import type { PageContext } from "../kit/page-context";
-import { bondMessages, stamp, uid } from "../story/world-engine";
+import type { PageContext } from "../../kit/page-context";
+import { bondMessages, stamp, uid } from "../../story/world-engine";
 import { type Reply, workOf } from "./desk";
 
 type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageContext["api"], "chat"> };

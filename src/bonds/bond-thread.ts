@@ -1,10 +1,10 @@
 import type { Bond, BondMessage } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import { letterProse, plainProse, showTexts } from "../kit/reply-text";
-import { directionOf } from "../kit/text-language";
-import { controls, type PageResult, type PageState, pageState, paginate } from "../kit/world-pagination";
-import { redraw } from "../kit/world-redraw";
-import { when } from "../kit/world-ui";
+import { html, type Markup } from "../../kit/markup";
+import { letterProse, plainProse, showTexts } from "../../kit/reply-text";
+import { directionOf } from "../../kit/text-language";
+import { controls, type PageResult, type PageState, pageState, paginate } from "../../kit/world-pagination";
+import { redraw } from "../../kit/world-redraw";
+import { when } from "../../kit/world-ui";
 import { isPromise } from "./bond-memories";
 import { replyTo } from "./bond-replies";
 

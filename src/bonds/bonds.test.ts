@@ -1,11 +1,11 @@
 import { expect, test, vi } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Bond, Book, LetterSchedule, Library } from "../../contract/library";
-import type { PageContext } from "../kit/page-context";
-import { createWrites } from "../library/writes";
-import { importCardConfig } from "../story/character-card";
-import { seedBooks } from "../story/seed";
-import { advance, availableChoices, bondMessages, invite, startSave } from "../story/world-engine";
+import type { PageContext } from "../../kit/page-context";
+import { createWrites } from "../../library/writes";
+import { importCardConfig } from "../../story/character-card";
+import { seedBooks } from "../../story/seed";
+import { advance, availableChoices, bondMessages, invite, startSave } from "../../story/world-engine";
 import {
   availableReunion,
   correctMemory,

@@ -1,8 +1,8 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup, stage } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { bookArt, button, when } from "../kit/world-ui";
-import { isCharacterCard } from "../story/book-kind";
+import { html, type Markup, stage } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { bookArt, button, when } from "../../kit/world-ui";
+import { isCharacterCard } from "../../story/book-kind";
 import type { CardShelf } from "./desk";
 
 /** Draws the published cards, and the meetings that were begun with them. */

@@ -2,9 +2,9 @@ import type { CompanionJob, CompanionProfile } from "../../contract/bridge";
 import type { Bond, MediaModelKind } from "../../contract/library";
 import type { Told } from "../../contract/library-changes";
 import { isRecord, textOf } from "../../contract/loose-values";
-import { failureText } from "../kit/failures";
-import type { PageContext } from "../kit/page-context";
-import { cardName } from "../story/people";
+import { failureText } from "../../kit/failures";
+import type { PageContext } from "../../kit/page-context";
+import { cardName } from "../../story/people";
 import { companionChat } from "./bond-replies";
 
 const NOBODY = "请先从存档邀请角色，或恢复已归档的羁绊。";

@@ -1,6 +1,6 @@
 import type { Bond, Library, Save } from "../../contract/library";
-import type { PageContext } from "../kit/page-context";
-import { stamp } from "../story/world-engine";
+import type { PageContext } from "../../kit/page-context";
+import { stamp } from "../../story/world-engine";
 
 export type BondTab = "chat" | "memory" | "profile";
 

@@ -1,13 +1,13 @@
 import type { Library, Save } from "../../contract/library";
-import { option, selectField, tick } from "../kit/form-fields";
-import { html, type Markup } from "../kit/markup";
-import { findMeetings } from "../kit/meetings";
-import type { PageContext } from "../kit/page-context";
-import { plainProse, showTexts } from "../kit/reply-text";
-import { avatar, dialog } from "../kit/world-ui";
-import { inviteFrom } from "../library/invitations";
-import type { Meeting } from "../story/replica-relationships";
-import { latestTurn } from "../story/world-scene";
+import { option, selectField, tick } from "../../kit/form-fields";
+import { html, type Markup } from "../../kit/markup";
+import { findMeetings } from "../../kit/meetings";
+import type { PageContext } from "../../kit/page-context";
+import { plainProse, showTexts } from "../../kit/reply-text";
+import { avatar, dialog } from "../../kit/world-ui";
+import { inviteFrom } from "../../library/invitations";
+import type { Meeting } from "../../story/replica-relationships";
+import { latestTurn } from "../../story/world-scene";
 import { deskOf, livingSaves } from "./desk";
 
 /** Somebody met in a save. */

@@ -1,13 +1,13 @@
 import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { Bond, LetterSchedule } from "../../contract/library";
-import { failureText } from "../kit/failures";
-import { numberField, tick } from "../kit/form-fields";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
-import { cardName } from "../story/people";
-import { wholeSentences } from "../story/plain-text";
-import { bondMessages, stamp, uid } from "../story/world-engine";
+import { failureText } from "../../kit/failures";
+import { numberField, tick } from "../../kit/form-fields";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { dialog } from "../../kit/world-ui";
+import { cardName } from "../../story/people";
+import { wholeSentences } from "../../story/plain-text";
+import { bondMessages, stamp, uid } from "../../story/world-engine";
 import { deskOf, type Post, showChange } from "./desk";
 
 const DAY_MS = 86_400_000;

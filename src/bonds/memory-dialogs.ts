@@ -1,13 +1,13 @@
 import type { Bond, BondMemory } from "../../contract/library";
-import { asDanger, keepEntries } from "../kit/dialogs";
-import { option, selectField, tick, trimmedEntry } from "../kit/form-fields";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { plainProse, showTexts } from "../kit/reply-text";
-import { avatar, dialog, field, when } from "../kit/world-ui";
-import { isCharacterCard } from "../story/book-kind";
-import { cardName } from "../story/people";
-import { directMeetings } from "../story/replica-relationships";
+import { asDanger, keepEntries } from "../../kit/dialogs";
+import { option, selectField, tick, trimmedEntry } from "../../kit/form-fields";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { plainProse, showTexts } from "../../kit/reply-text";
+import { avatar, dialog, field, when } from "../../kit/world-ui";
+import { isCharacterCard } from "../../story/book-kind";
+import { cardName } from "../../story/people";
+import { directMeetings } from "../../story/replica-relationships";
 import {
   addMemory,
   correctMemory,

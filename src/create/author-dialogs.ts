@@ -1,5 +1,5 @@
-import { modal } from "../kit/dialogs";
-import { fill, html, type Markup } from "../kit/markup";
+import { modal } from "../../kit/dialogs";
+import { fill, html, type Markup } from "../../kit/markup";
 
 /** The one that leads on is marked. */
 export type Answer = [key: string, label: string, isPrimary?: boolean];

@@ -1,7 +1,7 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
-import { continueDraft, newDraft } from "../story/author-model";
-import { isCharacterCard } from "../story/book-kind";
-import { uid } from "../story/package-world";
+import { continueDraft, newDraft } from "../../story/author-model";
+import { isCharacterCard } from "../../story/book-kind";
+import { uid } from "../../story/package-world";
 
 /** What authors do to a book as a whole: its nodes, people and media, with everything that names them. */
 

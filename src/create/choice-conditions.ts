@@ -1,9 +1,9 @@
 import type { Choice, Flags } from "../../contract/library";
-import { entry } from "../kit/form-fields";
-import { html } from "../kit/markup";
-import { dialog } from "../kit/world-ui";
-import { parseFlagText } from "../story/author-model";
-import { readEffects } from "../story/world-engine";
+import { entry } from "../../kit/form-fields";
+import { html } from "../../kit/markup";
+import { dialog } from "../../kit/world-ui";
+import { parseFlagText } from "../../story/author-model";
+import { readEffects } from "../../story/world-engine";
 
 interface Rules {
   requires: string;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { Book, Choice, Draft, Save } from "../../contract/library";
-import { smallBook } from "../story/fixtures";
-import { validateWorld } from "../story/package-world";
-import { advance, availableChoices, startSave } from "../story/world-engine";
+import { smallBook } from "../../story/fixtures";
+import { validateWorld } from "../../story/package-world";
+import { advance, availableChoices, startSave } from "../../story/world-engine";
 import { addNext, addNode, duplicate, remix, removeAsset, removeNode, removePerson, starterDraft } from "./book-edits";
 import { applyRulesText, rulesText } from "./choice-conditions";
 import { writeField } from "./create";

@@ -1,15 +1,15 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { openingWidget, openSiteWidget } from "../kit/site-widget";
-import { ensureStudioDraft } from "../service/replica-studio-drafts";
-import { portableWorld } from "../story/author-model";
-import { withEmbeddedMedia } from "../story/embedded-media";
-import { fileName, startOf } from "../story/plain-text";
-import { importSiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../story/site-config-draft";
-import { exportSiteConfig } from "../story/site-config-export";
-import { latestBooks } from "../story/world-engine";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { openingWidget, openSiteWidget } from "../../kit/site-widget";
+import { ensureStudioDraft } from "../../service/replica-studio-drafts";
+import { portableWorld } from "../../story/author-model";
+import { withEmbeddedMedia } from "../../story/embedded-media";
+import { fileName, startOf } from "../../story/plain-text";
+import { importSiteConfig, MAX_CONFIG_LENGTH, ordinaryDraft } from "../../story/site-config-draft";
+import { exportSiteConfig } from "../../story/site-config-export";
+import { latestBooks } from "../../story/world-engine";
 import { ask, cancel } from "./author-dialogs";
 import {
   addChoice,

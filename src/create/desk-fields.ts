@@ -1,5 +1,5 @@
-import { choices, type Option } from "../kit/form-fields";
-import { html, type Markup } from "../kit/markup";
+import { choices, type Option } from "../../kit/form-fields";
+import { html, type Markup } from "../../kit/markup";
 
 /** Fields of the writing desk: the name in the margin, what is written in the column. */
 

@@ -1,9 +1,9 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
-import { countChange } from "../service/replica-studio-drafts";
-import { editorSnapshot } from "../story/author-model";
-import type { ValidationReport } from "../story/package-world";
-import { stamp } from "../story/world-engine";
+import { countChange } from "../../service/replica-studio-drafts";
+import { editorSnapshot } from "../../story/author-model";
+import type { ValidationReport } from "../../story/package-world";
+import { stamp } from "../../story/world-engine";
 
 const simpleTabs = ["details", "site-world", "site-other", "scene", "people", "media", "publish"] as const;
 export const advancedTabs = ["site-workflow", "structure"] as const;

@@ -1,16 +1,16 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Choice, Draft, Flags, Save, Turn } from "../../contract/library";
-import { openDialog, showInDialog } from "../kit/dialogs";
-import { element, html, type Markup, runActs } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { plainProse, showTexts } from "../kit/reply-text";
-import { redraw } from "../kit/world-redraw";
-import { parseFlagText } from "../story/author-model";
-import { matchedEntries } from "../story/author-rules";
-import { publicWorld } from "../story/package-world";
-import { playedConfig, siteAction, siteDisplay } from "../story/site-story";
-import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../story/world-engine";
-import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
+import { openDialog, showInDialog } from "../../kit/dialogs";
+import { element, html, type Markup, runActs } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { plainProse, showTexts } from "../../kit/reply-text";
+import { redraw } from "../../kit/world-redraw";
+import { parseFlagText } from "../../story/author-model";
+import { matchedEntries } from "../../story/author-rules";
+import { publicWorld } from "../../story/package-world";
+import { playedConfig, siteAction, siteDisplay } from "../../story/site-story";
+import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../../story/world-engine";
+import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../../story/world-scene";
 import { act } from "./desk-fields";
 import { mediaHTML } from "./draft-views";
 

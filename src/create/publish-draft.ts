@@ -1,16 +1,16 @@
 import { cloneTree } from "../../contract/clone-tree";
 import { studioRouteId } from "../../contract/guest";
 import type { Book, Save } from "../../contract/library";
-import { whileResting } from "../kit/dialogs";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
-import { studioRequest } from "../service/replica-studio";
-import { publishEdition } from "../service/replica-studio-publish";
-import { nextVersion, portableWorld } from "../story/author-model";
-import { uid, validateWorld } from "../story/package-world";
-import { latestBooks, stamp } from "../story/world-engine";
-import { latestTurn } from "../story/world-scene";
+import { whileResting } from "../../kit/dialogs";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { dialog } from "../../kit/world-ui";
+import { studioRequest } from "../../service/replica-studio";
+import { publishEdition } from "../../service/replica-studio-publish";
+import { nextVersion, portableWorld } from "../../story/author-model";
+import { uid, validateWorld } from "../../story/package-world";
+import { latestBooks, stamp } from "../../story/world-engine";
+import { latestTurn } from "../../story/world-scene";
 import { ask, cancel } from "./author-dialogs";
 import type { DraftEditor, EditorTab } from "./draft-editor";
 

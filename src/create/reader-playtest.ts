@@ -1,11 +1,11 @@
 import type { ChatRequest } from "../../contract/chat";
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, Library } from "../../contract/library";
-import { openDialog } from "../kit/dialogs";
-import { html } from "../kit/markup";
-import type { PageContext, ReaderNav } from "../kit/page-context";
-import { createWrites } from "../library/writes";
-import { publicWorld } from "../story/package-world";
+import { openDialog } from "../../kit/dialogs";
+import { html } from "../../kit/markup";
+import type { PageContext, ReaderNav } from "../../kit/page-context";
+import { createWrites } from "../../library/writes";
+import { publicWorld } from "../../story/package-world";
 
 /** Plays a draft as its readers will, in a library of its own that goes with the window. */
 export function readerPreview(ctx: PageContext, draft: Book): void {

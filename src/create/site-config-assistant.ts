@@ -2,16 +2,16 @@ import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
-import { whileResting } from "../kit/dialogs";
-import { failureText, showStatus } from "../kit/failures";
-import { option, selectField } from "../kit/form-fields";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { dialog } from "../kit/world-ui";
-import { endedRecord, jsonIn, startOf } from "../story/plain-text";
-import { changeStory } from "../story/site-config-draft";
-import { exportSiteConfig } from "../story/site-config-export";
-import { openingOf } from "../story/world-engine";
+import { whileResting } from "../../kit/dialogs";
+import { failureText, showStatus } from "../../kit/failures";
+import { option, selectField } from "../../kit/form-fields";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { dialog } from "../../kit/world-ui";
+import { endedRecord, jsonIn, startOf } from "../../story/plain-text";
+import { changeStory } from "../../story/site-config-draft";
+import { exportSiteConfig } from "../../story/site-config-export";
+import { openingOf } from "../../story/world-engine";
 
 const fields = {
   name: "作品名称",

@@ -1,10 +1,10 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
-import { type Option, tick } from "../kit/form-fields";
-import { html, type Markup, nothing } from "../kit/markup";
-import { changeStory, storySettings, syncSiteIdentity } from "../story/site-config-draft";
-import { openingOf } from "../story/world-engine";
+import { type Option, tick } from "../../kit/form-fields";
+import { html, type Markup, nothing } from "../../kit/markup";
+import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
+import { openingOf } from "../../story/world-engine";
 import { act, deskField, deskLabel, section, select } from "./desk-fields";
 
 /** The settings by which the web studio's worlds are played, as fields of the desk. Their paths begin with "site.". */

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { Book, Library } from "../../contract/library";
-import { classify, commitBook } from "../library/publishing";
-import { createWrites } from "../library/writes";
-import { smallBook } from "../story/fixtures";
+import { classify, commitBook } from "../../library/publishing";
+import { createWrites } from "../../library/writes";
+import { smallBook } from "../../story/fixtures";
 import { worldFileName } from "./world-files";
 
 const names: [title: string, version: string | number, name: string][] = [

@@ -1,12 +1,12 @@
 import type { TextFile } from "../../contract/bridge";
 import type { Book } from "../../contract/library";
-import { failureText } from "../kit/failures";
-import { element, html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { classify, commitBook, findVersion } from "../library/publishing";
-import { portableWorld } from "../story/author-model";
-import { type ConflictClass, packWorld, uid, unpackWorld } from "../story/package-world";
-import { fileName, startOf } from "../story/plain-text";
+import { failureText } from "../../kit/failures";
+import { element, html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { classify, commitBook, findVersion } from "../../library/publishing";
+import { portableWorld } from "../../story/author-model";
+import { type ConflictClass, packWorld, uid, unpackWorld } from "../../story/package-world";
+import { fileName, startOf } from "../../story/plain-text";
 import { ask, cancel } from "./author-dialogs";
 
 const extensions = ["ltworld"];

@@ -1,9 +1,9 @@
 import type { TextFile } from "../../contract/bridge";
 import type { Book } from "../../contract/library";
-import { showFailure } from "../kit/failures";
-import type { PageContext } from "../kit/page-context";
-import { inTurn } from "../library/in-turn";
-import { isCharacterCard } from "../story/book-kind";
+import { showFailure } from "../../kit/failures";
+import type { PageContext } from "../../kit/page-context";
+import { inTurn } from "../../library/in-turn";
+import { isCharacterCard } from "../../story/book-kind";
 import { importWorld } from "./world-files";
 
 /** Takes in a world book, wherever it comes from, and shows it in its place. */

@@ -1,14 +1,14 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
 import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
-import { failureText } from "../kit/failures";
-import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { dialog, dotted } from "../kit/world-ui";
-import { parseFlagText } from "../story/author-model";
-import { checkRules } from "../story/author-rules";
-import { isSameJson } from "../story/media-json";
-import { publicWorld, uid } from "../story/package-world";
+import { failureText } from "../../kit/failures";
+import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { dialog, dotted } from "../../kit/world-ui";
+import { parseFlagText } from "../../story/author-model";
+import { checkRules } from "../../story/author-rules";
+import { isSameJson } from "../../story/media-json";
+import { publicWorld, uid } from "../../story/package-world";
 import { ask, cancel } from "./author-dialogs";
 import { act, section } from "./desk-fields";
 

@@ -1,9 +1,9 @@
 import { cutText } from "../../contract/chat";
 import type { Book } from "../../contract/library";
-import { whileResting } from "../kit/dialogs";
-import { failureText, showStatus } from "../kit/failures";
-import { element, html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { whileResting } from "../../kit/dialogs";
+import { failureText, showStatus } from "../../kit/failures";
+import { element, html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 
 export type HelpKind = "开场候选" | "人物语气" | "世界设定" | "校对建议";
 const kinds: HelpKind[] = ["开场候选", "人物语气", "世界设定", "校对建议"];

@@ -1,8 +1,8 @@
 import type { Bond, Library } from "../../contract/library";
 import type { BotSnapshot, Office, OfficeActions, OfficeTask, TaskSource } from "../../contract/office";
-import type { PageContext } from "../kit/page-context";
-import { createWrites } from "../library/writes";
-import { smallLibrary } from "../story/fixtures";
+import type { PageContext } from "../../kit/page-context";
+import { createWrites } from "../../library/writes";
+import { smallLibrary } from "../../story/fixtures";
 import { createTask, type TaskInput } from "./office-engine";
 import { officeStore } from "./office-store";
 

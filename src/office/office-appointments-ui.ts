@@ -1,11 +1,11 @@
 import type { Bond } from "../../contract/library";
 import type { Office, OfficePost, PostSource } from "../../contract/office";
-import { asDanger, keepEntries } from "../kit/dialogs";
-import { showFailure } from "../kit/failures";
-import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { type Acts, fill, html, type Markup } from "../kit/markup";
-import { button, dotted } from "../kit/world-ui";
-import { cardName } from "../story/people";
+import { asDanger, keepEntries } from "../../kit/dialogs";
+import { showFailure } from "../../kit/failures";
+import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { type Acts, fill, html, type Markup } from "../../kit/markup";
+import { button, dotted } from "../../kit/world-ui";
+import { cardName } from "../../story/people";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
 import type { Desk } from "./office-desk";
 import type { OfficePage } from "./office-page";

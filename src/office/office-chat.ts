@@ -1,10 +1,10 @@
 import { cutText } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
-import { failureText } from "../kit/failures";
-import { textField } from "../kit/form-fields";
-import { html, type Markup } from "../kit/markup";
-import { redraw } from "../kit/world-redraw";
-import { button } from "../kit/world-ui";
+import { failureText } from "../../kit/failures";
+import { textField } from "../../kit/form-fields";
+import { html, type Markup } from "../../kit/markup";
+import { redraw } from "../../kit/world-redraw";
+import { button } from "../../kit/world-ui";
 import { defaultConnection } from "./office-desk";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";

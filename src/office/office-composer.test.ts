@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { OfficeFlow, TaskDraft } from "../../contract/office";
-import { calendarDay } from "../kit/dates";
+import { calendarDay } from "../../kit/dates";
 import { connection, officeFixture, source } from "./fixtures";
 import { taskInputs } from "./office-composer";
 

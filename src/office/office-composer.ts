@@ -8,12 +8,12 @@ import type {
   TaskMode,
   TaskSource,
 } from "../../contract/office";
-import { calendarDay } from "../kit/dates";
-import { keepEntries } from "../kit/dialogs";
-import { entries, entry, numberField, option, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { type Acts, html, type Markup } from "../kit/markup";
-import { controls, pageActions } from "../kit/world-pagination";
-import { button, dotted } from "../kit/world-ui";
+import { calendarDay } from "../../kit/dates";
+import { keepEntries } from "../../kit/dialogs";
+import { entries, entry, numberField, option, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { type Acts, html, type Markup } from "../../kit/markup";
+import { controls, pageActions } from "../../kit/world-pagination";
+import { button, dotted } from "../../kit/world-ui";
 import { appointmentCards } from "./office-appointments-ui";
 import { defaultConnection, draftOf, withoutSource, withSources } from "./office-desk";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";

@@ -1,4 +1,4 @@
-import { html, type Markup } from "../kit/markup";
+import { html, type Markup } from "../../kit/markup";
 
 /** What differs between two texts, as one block between a common beginning and a common end. */
 export function showDiff(before: string, after: string): Markup {

@@ -1,7 +1,7 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import type { TaskSource } from "../../contract/office";
-import { markdownRules } from "../kit/markdown-rules";
-import { html, type Markup } from "../kit/markup";
+import { markdownRules } from "../../kit/markdown-rules";
+import { html, type Markup } from "../../kit/markup";
 import { linesOf } from "./office-store";
 
 /** Escapes a text and turns the citations that lead somewhere into buttons. */

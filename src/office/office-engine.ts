@@ -13,8 +13,8 @@ import type {
   TaskSource,
   TaskStatus,
 } from "../../contract/office";
-import { failureText } from "../kit/failures";
-import { jsonIn } from "../story/plain-text";
+import { failureText } from "../../kit/failures";
+import { jsonIn } from "../../story/plain-text";
 import { expectText, linesOf, numbered } from "./office-store";
 import { runPlugin } from "./plugin-runner";
 

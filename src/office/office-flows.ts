@@ -8,12 +8,12 @@ import type {
   SchedulePeriod,
   TaskSource,
 } from "../../contract/office";
-import { calendarDay } from "../kit/dates";
-import { keepEntries } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
-import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { html, type Markup, trusted } from "../kit/markup";
-import { button, dotted } from "../kit/world-ui";
+import { calendarDay } from "../../kit/dates";
+import { keepEntries } from "../../kit/dialogs";
+import { failureText } from "../../kit/failures";
+import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { html, type Markup, trusted } from "../../kit/markup";
+import { button, dotted } from "../../kit/world-ui";
 import type { Desk } from "./office-desk";
 import { createTask, fitsTask } from "./office-engine";
 import { date, userText } from "./office-view";

@@ -1,8 +1,8 @@
 import type { ScriptReport } from "../../contract/office";
-import { showFailure } from "../kit/failures";
-import { entry, numberField, option, selectField } from "../kit/form-fields";
-import { html } from "../kit/markup";
-import { button } from "../kit/world-ui";
+import { showFailure } from "../../kit/failures";
+import { entry, numberField, option, selectField } from "../../kit/form-fields";
+import { html } from "../../kit/markup";
+import { button } from "../../kit/world-ui";
 import type { OfficePage } from "./office-page";
 import type { SideWork } from "./office-runs";
 import { runInDialog, userText } from "./office-view";

@@ -1,5 +1,5 @@
 import type { OfficeTask } from "../../contract/office";
-import { type PageResult, type PageState, paginate } from "../kit/world-pagination";
+import { type PageResult, type PageState, paginate } from "../../kit/world-pagination";
 import type { Desk } from "./office-desk";
 import type { OfficeRuns } from "./office-runs";
 

@@ -1,9 +1,9 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { MaterialPlugin, Office, PluginDefinition, PluginKind, TaskStatus } from "../../contract/office";
-import { asDanger } from "../kit/dialogs";
-import { entry, textField } from "../kit/form-fields";
-import { fill, html, type Markup } from "../kit/markup";
-import { button, dotted } from "../kit/world-ui";
+import { asDanger } from "../../kit/dialogs";
+import { entry, textField } from "../../kit/form-fields";
+import { fill, html, type Markup } from "../../kit/markup";
+import { button, dotted } from "../../kit/world-ui";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
 import type { Desk } from "./office-desk";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";

@@ -1,8 +1,8 @@
 import type { GitInformation, ProjectRun, ProjectSearch, ProjectTestReport } from "../../contract/office";
-import { asDanger } from "../kit/dialogs";
-import { entry, textField } from "../kit/form-fields";
-import { type Acts, html, type Markup } from "../kit/markup";
-import { button } from "../kit/world-ui";
+import { asDanger } from "../../kit/dialogs";
+import { entry, textField } from "../../kit/form-fields";
+import { type Acts, html, type Markup } from "../../kit/markup";
+import { button } from "../../kit/world-ui";
 import { chooseSpace } from "./office-composer";
 import { withSources } from "./office-desk";
 import type { ScriptTests } from "./office-js-tests";

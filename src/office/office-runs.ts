@@ -1,8 +1,8 @@
 import type { Chat } from "../../contract/chat";
 import type { Bond } from "../../contract/library";
 import type { Office, OfficeTask } from "../../contract/office";
-import { showFailure } from "../kit/failures";
-import type { PageContext } from "../kit/page-context";
+import { showFailure } from "../../kit/failures";
+import type { PageContext } from "../../kit/page-context";
 import { type DispatchOptions, isPostSound, makeCompanionTask } from "./office-appointments";
 import { executeTask, recover } from "./office-engine";
 import { tickSchedules } from "./office-flows";

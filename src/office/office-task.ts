@@ -11,13 +11,13 @@ import type {
   WriteBack,
   WrittenRevision,
 } from "../../contract/office";
-import { keepEntries } from "../kit/dialogs";
-import { entry, numberField, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { type Acts, fill, html, type Markup } from "../kit/markup";
-import { pictureAddress } from "../kit/picture-address";
-import { redraw } from "../kit/world-redraw";
-import { button, dotted, mediaUrl } from "../kit/world-ui";
-import { withEmbeddedMedia } from "../story/embedded-media";
+import { keepEntries } from "../../kit/dialogs";
+import { entry, numberField, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { type Acts, fill, html, type Markup } from "../../kit/markup";
+import { pictureAddress } from "../../kit/picture-address";
+import { redraw } from "../../kit/world-redraw";
+import { button, dotted, mediaUrl } from "../../kit/world-ui";
+import { withEmbeddedMedia } from "../../story/embedded-media";
 import { sourceBlock } from "./office-desk";
 import { showDiff } from "./office-diff";
 import { citationsOf, documentMarkup } from "./office-document";

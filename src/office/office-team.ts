@@ -1,8 +1,8 @@
 import type { MaterialPlugin, OfficeBot } from "../../contract/office";
-import { keepEntries } from "../kit/dialogs";
-import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../kit/form-fields";
-import { type Acts, html, type Markup } from "../kit/markup";
-import { button, dotted } from "../kit/world-ui";
+import { keepEntries } from "../../kit/dialogs";
+import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
+import { type Acts, html, type Markup } from "../../kit/markup";
+import { button, dotted } from "../../kit/world-ui";
 import type { BotChats } from "./office-chat";
 import { botDefinition, pluginDefinition, portableBot, portablePlugin } from "./office-definitions";
 import type { OfficePage } from "./office-page";

@@ -1,9 +1,9 @@
 import type { ModelConnection } from "../../contract/library";
 import type { StepStatus, TaskMode, TaskStatus } from "../../contract/office";
-import { showInDialog } from "../kit/dialogs";
-import { option } from "../kit/form-fields";
-import { html, type Markup, runActs, trusted } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { showInDialog } from "../../kit/dialogs";
+import { option } from "../../kit/form-fields";
+import { html, type Markup, runActs, trusted } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import { statusText } from "./office-engine";
 
 /** How a task is done, in the order in which it is offered. */

@@ -4,7 +4,7 @@ import type { ChatRequest } from "../../contract/chat";
 import type { Library } from "../../contract/library";
 import { changed } from "../../contract/library-changes";
 import type { Office, OfficePost, OfficeTask } from "../../contract/office";
-import { icon } from "../kit/icons";
+import { icon } from "../../kit/icons";
 import { createLibraryLink } from "../shell/library-link";
 import { createSaveQueue } from "../shell/save-queue";
 import { type Fixture, officeFixture, source, task } from "./fixtures";

@@ -1,6 +1,6 @@
 import type { DesktopBridge } from "../../contract/bridge";
 import type { Told } from "../../contract/library-changes";
-import type { PageContext, PageKey } from "../kit/page-context";
+import type { PageContext, PageKey } from "../../kit/page-context";
 import type { LibraryLink } from "./library-link";
 
 /** A place in the rail. */

@@ -1,9 +1,9 @@
 import type { DesktopBridge } from "../../contract/bridge";
-import { asDanger, modal, returnFocus, showInDialog } from "../kit/dialogs";
-import { element, html } from "../kit/markup";
-import type { Writes } from "../kit/page-context";
+import { asDanger, modal, returnFocus, showInDialog } from "../../kit/dialogs";
+import { element, html } from "../../kit/markup";
+import type { Writes } from "../../kit/page-context";
+import type { ModelCalls } from "../../service/model-calls";
 import type { Area } from "./area";
-import type { ModelCalls } from "./model-calls";
 import type { SaveQueue } from "./save-queue";
 
 interface ClosingParts {

@@ -1,6 +1,6 @@
 import type { TextFile } from "../../contract/bridge";
 import { readText } from "../../contract/text-encoding";
-import { failureText } from "../kit/failures";
+import { failureText } from "../../kit/failures";
 
 const LARGEST_FILE = 64 * 1024 * 1024;
 

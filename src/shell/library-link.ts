@@ -4,7 +4,7 @@ import { MEDIUM_IS_GONE, mediumType, nameOfStoredMedium, storedMediaIn, storedMe
 import type { Library } from "../../contract/library";
 import { changed, changeOf, OUT_OF_STEP, recordsIn, type Told } from "../../contract/library-changes";
 import { changeTexts, foldTexts, isLongText, MISSING_TEXT, replaceTexts, unfoldTexts } from "../../contract/long-texts";
-import { sha256 } from "../story/media-bytes";
+import { sha256 } from "../../story/media-bytes";
 
 export interface LibraryLink {
   load(): Promise<LoadedLibrary>;

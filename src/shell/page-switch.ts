@@ -1,5 +1,5 @@
-import { element, html } from "../kit/markup";
-import type { PageContext, PageKey } from "../kit/page-context";
+import { element, html } from "../../kit/markup";
+import type { PageContext, PageKey } from "../../kit/page-context";
 import type { Page } from "./area";
 
 interface PageSwitch {

@@ -1,6 +1,6 @@
-import { focusPage } from "../kit/dialogs";
-import { element, fill, html } from "../kit/markup";
-import type { PageContext, PageKey } from "../kit/page-context";
+import { focusPage } from "../../kit/dialogs";
+import { element, fill, html } from "../../kit/markup";
+import type { PageContext, PageKey } from "../../kit/page-context";
 import { displayLabel } from "../languages/localize";
 import type { Page } from "./area";
 

@@ -1,6 +1,6 @@
 import type { UsageRecord } from "../../contract/library";
-import { fill, html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { fill, html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import { groups } from "./settings-models";
 
 const SHOWN = 35;

@@ -1,6 +1,6 @@
-import { choices, type Option, selectField, tick } from "../kit/form-fields";
-import { fill, html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { choices, type Option, selectField, tick } from "../../kit/form-fields";
+import { fill, html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import { locales } from "../languages/localize";
 
 const SCALES = [85, 100, 110, 125, 140];

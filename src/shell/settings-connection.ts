@@ -1,10 +1,10 @@
 import type { Currency, ModelConnection, Protocol } from "../../contract/library";
 import { normaliseBaseUrl } from "../../contract/model-address";
-import { keepEntries } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
-import { choices, selectField, tick } from "../kit/form-fields";
-import { element, html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { keepEntries } from "../../kit/dialogs";
+import { failureText } from "../../kit/failures";
+import { choices, selectField, tick } from "../../kit/form-fields";
+import { element, html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 
 const protocolNames: Record<Protocol, { label: string; address: string }> = {
   openai: { label: "Chat Completions（兼容）", address: "http://127.0.0.1:11434/v1" },

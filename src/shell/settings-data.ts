@@ -1,8 +1,8 @@
 import type { BackupPreview, BackupScope, DataSpace, ReleaseOffer } from "../../contract/bridge";
-import { whileResting } from "../kit/dialogs";
-import { tick } from "../kit/form-fields";
-import { type Acts, element, fill, html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { whileResting } from "../../kit/dialogs";
+import { tick } from "../../kit/form-fields";
+import { type Acts, element, fill, html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import type { SettingsFrame } from "./settings-frame";
 
 const scopes: [key: keyof BackupScope, label: string][] = [

@@ -1,4 +1,4 @@
-import type { PageContext } from "../kit/page-context";
+import type { PageContext } from "../../kit/page-context";
 
 /** What the tabs know of the dialog that they stand in. */
 export interface SettingsFrame {

@@ -1,10 +1,10 @@
 import { type Chat, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { MediaModelKind, ModelConnection } from "../../contract/library";
-import { asDanger, whileResting } from "../kit/dialogs";
-import { failureText } from "../kit/failures";
-import { choices, type Option, selectField } from "../kit/form-fields";
-import { type Acts, element, fill, html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { asDanger, whileResting } from "../../kit/dialogs";
+import { failureText } from "../../kit/failures";
+import { choices, type Option, selectField } from "../../kit/form-fields";
+import { type Acts, element, fill, html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import { editConnection } from "./settings-connection";
 import type { SettingsFrame } from "./settings-frame";
 

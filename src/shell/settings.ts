@@ -1,7 +1,7 @@
 import type { MediaModelKind, Settings } from "../../contract/library";
-import { fill, html, runActs } from "../kit/markup";
-import type { PageContext, SettingsTab } from "../kit/page-context";
-import { tabByKey } from "../kit/tabs";
+import { fill, html, runActs } from "../../kit/markup";
+import type { PageContext, SettingsTab } from "../../kit/page-context";
+import { tabByKey } from "../../kit/tabs";
 import { showActivity } from "./settings-activity";
 import { showAppearance } from "./settings-appearance";
 import { dataActs, showData } from "./settings-data";

@@ -1,10 +1,10 @@
 import type { Choice, Save } from "../../contract/library";
-import { html, type Markup, nothing } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { button } from "../kit/world-ui";
-import { isCharacterCard } from "../story/book-kind";
-import { availableChoices, nodeAt } from "../story/world-engine";
-import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../story/world-scene";
+import { html, type Markup, nothing } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { button } from "../../kit/world-ui";
+import { isCharacterCard } from "../../story/book-kind";
+import { availableChoices, nodeAt } from "../../story/world-engine";
+import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../../story/world-scene";
 import { canModel, continuationOf, lastFailure, unfinishedReply } from "./continuation";
 import { sessionSettings } from "./ordinary-session";
 import { choiceReason, prefs } from "./world-options";

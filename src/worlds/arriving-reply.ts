@@ -1,9 +1,9 @@
 import type { Save } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import { plainProse, showTexts } from "../kit/reply-text";
-import { redraw } from "../kit/world-redraw";
-import { button } from "../kit/world-ui";
-import { isCharacterCard } from "../story/book-kind";
+import { html, type Markup } from "../../kit/markup";
+import { plainProse, showTexts } from "../../kit/reply-text";
+import { redraw } from "../../kit/world-redraw";
+import { button } from "../../kit/world-ui";
+import { isCharacterCard } from "../../story/book-kind";
 import { continuationOf, unfinishedReply } from "./continuation";
 import { actionBlock, arrivingReply, turnHead } from "./ordinary-session";
 

@@ -1,8 +1,8 @@
 import type { Save } from "../../contract/library";
-import { option, selectField } from "../kit/form-fields";
-import { html, type Markup } from "../kit/markup";
-import { redraw } from "../kit/world-redraw";
-import { dialog } from "../kit/world-ui";
+import { option, selectField } from "../../kit/form-fields";
+import { html, type Markup } from "../../kit/markup";
+import { redraw } from "../../kit/world-redraw";
+import { dialog } from "../../kit/world-ui";
 
 /** Two saves side by side from where their ways part, and the branches that all of them form. */
 export function compareSaves(saves: Save[]): void {

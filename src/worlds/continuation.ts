@@ -1,11 +1,11 @@
 import type { Cut } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
 import type { Save } from "../../contract/library";
-import { failureText } from "../kit/failures";
-import type { PageContext } from "../kit/page-context";
-import { runTurn } from "../service/replica-play-jobs";
-import { extend, generateStory } from "../story/world-engine";
-import { latestTurn } from "../story/world-scene";
+import { failureText } from "../../kit/failures";
+import type { PageContext } from "../../kit/page-context";
+import { runTurn } from "../../service/replica-play-jobs";
+import { extend, generateStory } from "../../story/world-engine";
+import { latestTurn } from "../../story/world-scene";
 import { type Continuation, openSave } from "./open-save";
 import { prefs } from "./world-options";
 

@@ -1,7 +1,7 @@
 import type { IdentityField } from "../../contract/library";
 import type { WorkConfig } from "../../contract/site-config";
-import { html, type Markup } from "../kit/markup";
-import type { WidgetFields } from "../kit/site-widget";
+import { html, type Markup } from "../../kit/markup";
+import type { WidgetFields } from "../../kit/site-widget";
 
 export function identityInput(field: IdentityField, name: string, config: WorkConfig | null): Markup {
   const { label, required, options, defaultValue } = field;

@@ -1,10 +1,10 @@
 import { mediumType } from "../../contract/guest";
 import type { Book } from "../../contract/library";
-import { asDanger } from "../kit/dialogs";
-import { html, runActs } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { titleOf } from "../kit/world-titles";
-import { button, dialog } from "../kit/world-ui";
+import { asDanger } from "../../kit/dialogs";
+import { html, runActs } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { titleOf } from "../../kit/world-titles";
+import { button, dialog } from "../../kit/world-ui";
 import { prefs } from "./world-options";
 
 /** The dialog for a world on the shelf. `shelf` shows the whole shelf, `redraw` the page as it is. */

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { smallBook } from "../story/fixtures";
+import { smallBook } from "../../story/fixtures";
 import { applyOrdinaryTheme } from "./ordinary-theme";
 
 const sheets: [css: string, variables: string][] = [

@@ -1,5 +1,5 @@
 import type { Book } from "../../contract/library";
-import { siteConfig } from "../story/site-story";
+import { siteConfig } from "../../story/site-story";
 
 /** The places of the page that an author's style sheet may colour, by the selector that it uses for them. */
 const surfaces = new Map([

@@ -1,15 +1,15 @@
 import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
-import { keepEntries } from "../kit/dialogs";
-import { option, selectField, trimmedEntry } from "../kit/form-fields";
-import { html } from "../kit/markup";
-import type { PageContext, ReaderNav } from "../kit/page-context";
-import { plainProse, showTexts } from "../kit/reply-text";
-import { dialog, field, saveDraft } from "../kit/world-ui";
-import { inviteFrom } from "../library/invitations";
-import { refuseWhilePlaying } from "../service/replica-play-jobs";
-import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../story/world-engine";
-import { hasFreeAction, latestTurn, standsAt } from "../story/world-scene";
+import { keepEntries } from "../../kit/dialogs";
+import { option, selectField, trimmedEntry } from "../../kit/form-fields";
+import { html } from "../../kit/markup";
+import type { PageContext, ReaderNav } from "../../kit/page-context";
+import { plainProse, showTexts } from "../../kit/reply-text";
+import { dialog, field, saveDraft } from "../../kit/world-ui";
+import { inviteFrom } from "../../library/invitations";
+import { refuseWhilePlaying } from "../../service/replica-play-jobs";
+import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../../story/world-engine";
+import { hasFreeAction, latestTurn, standsAt } from "../../story/world-scene";
 import { registerPerson } from "./world-options";
 
 /** The save in front of the user, and where its reader can go. */

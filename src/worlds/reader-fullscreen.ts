@@ -1,5 +1,5 @@
-import { html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 import { newestTurn } from "./reader-scroll";
 
 interface Screen {

@@ -1,9 +1,9 @@
 import type { Save } from "../../contract/library";
-import { html, type Markup, nothing } from "../kit/markup";
-import { showTexts } from "../kit/reply-text";
-import { controls, type PageResult, pageState, paginate } from "../kit/world-pagination";
-import { redraw } from "../kit/world-redraw";
-import { button } from "../kit/world-ui";
+import { html, type Markup, nothing } from "../../kit/markup";
+import { showTexts } from "../../kit/reply-text";
+import { controls, type PageResult, pageState, paginate } from "../../kit/world-pagination";
+import { redraw } from "../../kit/world-redraw";
+import { button } from "../../kit/world-ui";
 import type { ReaderPlace } from "./reader-dialogs";
 import {
   type ButtonMaker,

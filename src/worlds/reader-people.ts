@@ -1,12 +1,12 @@
 import type { Save } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import { findMeetings, turnsAtOnce } from "../kit/meetings";
-import type { PageContext } from "../kit/page-context";
-import { avatar, button, empty } from "../kit/world-ui";
-import { peopleIn } from "../story/people";
-import type { Meeting } from "../story/replica-relationships";
-import { encountersIn } from "../story/world-engine";
-import { latestTurn } from "../story/world-scene";
+import { html, type Markup } from "../../kit/markup";
+import { findMeetings, turnsAtOnce } from "../../kit/meetings";
+import type { PageContext } from "../../kit/page-context";
+import { avatar, button, empty } from "../../kit/world-ui";
+import { peopleIn } from "../../story/people";
+import type { Meeting } from "../../story/replica-relationships";
+import { encountersIn } from "../../story/world-engine";
+import { latestTurn } from "../../story/world-scene";
 import { openSave } from "./open-save";
 
 export function peopleTab(ctx: PageContext, save: Save, met: Meeting[] | null): Markup {

@@ -1,9 +1,9 @@
 import type { Save } from "../../contract/library";
 import type { Novel } from "../../contract/novel";
-import { html, type Markup, nothing } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { lastTitle, titleOf } from "../kit/world-titles";
-import { button, dialog, dotted, empty, field, versionLabel, when } from "../kit/world-ui";
+import { html, type Markup, nothing } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { lastTitle, titleOf } from "../../kit/world-titles";
+import { button, dialog, dotted, empty, field, versionLabel, when } from "../../kit/world-ui";
 import { branchedFrom } from "./world-detail";
 
 /** All saves of all worlds, then the novels made from them. */

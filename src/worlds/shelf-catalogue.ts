@@ -1,8 +1,8 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import { worldStyle } from "../kit/world-atmosphere";
-import { isChinese, lastTitle, titleColumns, titleOf } from "../kit/world-titles";
-import { bookArt, button, empty } from "../kit/world-ui";
+import { html, type Markup } from "../../kit/markup";
+import { worldStyle } from "../../kit/world-atmosphere";
+import { isChinese, lastTitle, titleColumns, titleOf } from "../../kit/world-titles";
+import { bookArt, button, empty } from "../../kit/world-ui";
 import { type ShelfCriteria, shelfScopes, shelfSorts } from "./shelf-searches";
 
 /** How the shelf shows its books. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Book, Library, Save } from "../../contract/library";
-import { smallBook, smallSave } from "../story/fixtures";
+import { smallBook, smallSave } from "../../story/fixtures";
 import { booksInScope, matchesTerm, shelfLists, tagChoices } from "./shelf-lists";
 import { shelfCriteria } from "./shelf-searches";
 

@@ -1,7 +1,7 @@
 import type { Book, Library, Save } from "../../contract/library";
-import { isCharacterCard } from "../story/book-kind";
-import { siteConfig } from "../story/site-story";
-import { latestBooks } from "../story/world-engine";
+import { isCharacterCard } from "../../story/book-kind";
+import { siteConfig } from "../../story/site-story";
+import { latestBooks } from "../../story/world-engine";
 import type { ShelfCriteria } from "./shelf-searches";
 
 /** What the shelf shows of a library, worked out anew for every draw. */

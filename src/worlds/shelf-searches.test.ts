@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Library } from "../../contract/library";
-import { createWrites } from "../library/writes";
+import { createWrites } from "../../library/writes";
 import { changeShelfSearch, describeCriteria, type ShelfSearch, shelfCriteria } from "./shelf-searches";
 
 function shelf(names: string[] = [], save = async () => {}) {

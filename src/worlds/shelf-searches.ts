@@ -1,9 +1,9 @@
 import type { Settings } from "../../contract/library";
-import { failureText } from "../kit/failures";
-import { type Acts, html, type Markup, runActs } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { redraw } from "../kit/world-redraw";
-import { button, dialog, dotted } from "../kit/world-ui";
+import { failureText } from "../../kit/failures";
+import { type Acts, html, type Markup, runActs } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { redraw } from "../../kit/world-redraw";
+import { button, dialog, dotted } from "../../kit/world-ui";
 
 export const shelfScopes = ["全部", "网站作品", "已游玩", "收藏", "归档"] as const;
 export const shelfSorts = ["推荐顺序", "最近游玩", "最近添加"] as const;

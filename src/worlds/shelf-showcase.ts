@@ -1,8 +1,8 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import { worldStyle } from "../kit/world-atmosphere";
-import { lastTitle, titleClass, titleColumns, titleOf, verticalTitle } from "../kit/world-titles";
-import { bookArt, button, dotted } from "../kit/world-ui";
+import { html, type Markup } from "../../kit/markup";
+import { worldStyle } from "../../kit/world-atmosphere";
+import { lastTitle, titleClass, titleColumns, titleOf, verticalTitle } from "../../kit/world-titles";
+import { bookArt, button, dotted } from "../../kit/world-ui";
 import { isWrittenStory, type ShelfLists } from "./shelf-lists";
 import type { ShelfCriteria } from "./shelf-searches";
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { Asset, Book } from "../../contract/library";
-import { element } from "../kit/markup";
-import { smallBook } from "../story/fixtures";
+import { element } from "../../kit/markup";
+import { smallBook } from "../../story/fixtures";
 import { playMotionCover, sceneArtwork } from "./site-media";
 
 const asset = (id: string, type: string, data: string): Asset => ({ id, name: id, type, data });

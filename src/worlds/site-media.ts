@@ -1,8 +1,8 @@
 import type { Book, Save } from "../../contract/library";
-import { html, type Markup, nothing } from "../kit/markup";
-import { pictureAddress } from "../kit/picture-address";
-import { dialog, mediaUrl } from "../kit/world-ui";
-import { nodeAt } from "../story/world-engine";
+import { html, type Markup, nothing } from "../../kit/markup";
+import { pictureAddress } from "../../kit/picture-address";
+import { dialog, mediaUrl } from "../../kit/world-ui";
+import { nodeAt } from "../../story/world-engine";
 
 type Kind = "image" | "video";
 

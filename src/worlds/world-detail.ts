@@ -1,10 +1,10 @@
 import type { Book, Save, StoryNode } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { worldStyle } from "../kit/world-atmosphere";
-import { lastTitle, titleClass, titleOf } from "../kit/world-titles";
-import { bookArt, button, dotted, versionLabel, when } from "../kit/world-ui";
-import { openingOf, readableOpening } from "../story/world-engine";
+import { html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { worldStyle } from "../../kit/world-atmosphere";
+import { lastTitle, titleClass, titleOf } from "../../kit/world-titles";
+import { bookArt, button, dotted, versionLabel, when } from "../../kit/world-ui";
+import { openingOf, readableOpening } from "../../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { turnNumber } from "./world-timelines";
 

@@ -2,10 +2,10 @@
 // @vitest-environment-options { "settings": { "enableIframePageLoading": true } }
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Book, Choice, Flags, Library, Save } from "../../contract/library";
-import type { PageContext } from "../kit/page-context";
-import { talkThrough } from "../kit/test-frame";
-import { createWrites } from "../library/writes";
-import { smallBook, smallSave } from "../story/fixtures";
+import type { PageContext } from "../../kit/page-context";
+import { talkThrough } from "../../kit/test-frame";
+import { createWrites } from "../../library/writes";
+import { smallBook, smallSave } from "../../story/fixtures";
 import { choiceReason, prefs, readOptions, registerPerson, startDialog, statePanels } from "./world-options";
 
 const reasons: [requires: Choice["requires"], flags: Flags, reason: string][] = [

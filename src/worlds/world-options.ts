@@ -1,18 +1,18 @@
 import type { Book, Character, Choice, Flags, FlagValue, IdentityValue, Save } from "../../contract/library";
 import { type Fields, textOf } from "../../contract/loose-values";
 import type { WorkConfig } from "../../contract/site-config";
-import { keepEntries } from "../kit/dialogs";
-import { choices, entry, type Option, selectField } from "../kit/form-fields";
-import { html, type Markup, nothing } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../kit/site-widget";
-import { worldStyle } from "../kit/world-atmosphere";
-import { bookArt, button, dialog, field } from "../kit/world-ui";
-import { isCharacterCard } from "../story/book-kind";
-import { findPerson, narrativeId } from "../story/people";
-import { startOf } from "../story/plain-text";
-import { siteConfig } from "../story/site-story";
-import { openingOf, permits, startSave } from "../story/world-engine";
+import { keepEntries } from "../../kit/dialogs";
+import { choices, entry, type Option, selectField } from "../../kit/form-fields";
+import { html, type Markup, nothing } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { openingWidget, openSiteWidget, type WidgetFields, type WidgetState } from "../../kit/site-widget";
+import { worldStyle } from "../../kit/world-atmosphere";
+import { bookArt, button, dialog, field } from "../../kit/world-ui";
+import { isCharacterCard } from "../../story/book-kind";
+import { findPerson, narrativeId } from "../../story/people";
+import { startOf } from "../../story/plain-text";
+import { siteConfig } from "../../story/site-story";
+import { openingOf, permits, startSave } from "../../story/world-engine";
 import { fillIdentity, identityInput } from "./identity-form";
 
 /** How one world is read, with the marks that the shelf keeps beside it. */

@@ -2,12 +2,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ChatRequest } from "../../contract/chat";
 import type { Book, Library, Save } from "../../contract/library";
-import { html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { createWrites } from "../library/writes";
-import { runTurn } from "../service/replica-play-jobs";
-import { smallBook, smallSave } from "../story/fixtures";
-import { extend, startSave } from "../story/world-engine";
+import { html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { createWrites } from "../../library/writes";
+import { runTurn } from "../../service/replica-play-jobs";
+import { smallBook, smallSave } from "../../story/fixtures";
+import { extend, startSave } from "../../story/world-engine";
 import { renderReader } from "./world-reader";
 
 let ctx: PageContext;

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { Save } from "../../contract/library";
-import { element, html } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
-import { smallBook, smallSave } from "../story/fixtures";
-import { branchFrom } from "../story/world-engine";
+import { element, html } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
+import { smallBook, smallSave } from "../../story/fixtures";
+import { branchFrom } from "../../story/world-engine";
 import { timelineRail, turnRow, worldTimelines } from "./world-timelines";
 
 const ctx = { icon: () => html`` } as unknown as PageContext;

@@ -1,6 +1,6 @@
 import type { Save, Turn } from "../../contract/library";
-import { html, type Markup } from "../kit/markup";
-import type { PageContext } from "../kit/page-context";
+import { html, type Markup } from "../../kit/markup";
+import type { PageContext } from "../../kit/page-context";
 
 /** Every save of one world, as a forest of branches. */
 export interface Timelines {

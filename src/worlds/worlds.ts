@@ -1,15 +1,15 @@
 import { studioRouteId } from "../../contract/guest";
 import type { Book, Library, Save } from "../../contract/library";
-import { type Acts, html, type Markup, nothing, stage } from "../kit/markup";
-import { openNovel } from "../kit/novel-editor";
-import type { PageContext } from "../kit/page-context";
-import { showTexts } from "../kit/reply-text";
-import { pageActions, pageState } from "../kit/world-pagination";
-import { redraw } from "../kit/world-redraw";
-import { titleOf } from "../kit/world-titles";
-import { button, saveDraft } from "../kit/world-ui";
-import { novelRequest, savedNovelRequest } from "../service/save-novel";
-import { startSave } from "../story/world-engine";
+import { type Acts, html, type Markup, nothing, stage } from "../../kit/markup";
+import { openNovel } from "../../kit/novel-editor";
+import type { PageContext } from "../../kit/page-context";
+import { showTexts } from "../../kit/reply-text";
+import { pageActions, pageState } from "../../kit/world-pagination";
+import { redraw } from "../../kit/world-redraw";
+import { titleOf } from "../../kit/world-titles";
+import { button, saveDraft } from "../../kit/world-ui";
+import { novelRequest, savedNovelRequest } from "../../service/save-novel";
+import { startSave } from "../../story/world-engine";
 import {
   type BooksTab,
   booksTab,

@@ -1,4 +1,4 @@
-import { seedBooks } from "../../../src/story/seed";
+import { seedBooks } from "../../../story/seed";
 import type { WorldContent } from "../world";
 
 export const mysteries: WorldContent[] = [

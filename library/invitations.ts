@@ -1,0 +1,20 @@
+import type { Bond, Save } from "../contract/library";
+import type { PageContext } from "../kit/page-context";
+import { invite } from "../story/world-engine";
+
+/** Takes somebody met in a save along. Who has been taken along already comes back, out of the archive too. */
+export function inviteFrom(
+  { db, writes }: Pick<PageContext, "db" | "writes">,
+  save: Save,
+  characterId: string,
+  independent = false,
+): Promise<Bond> {
+  return writes.turn(async writes => {
+    const archived = new Map(db.bonds.map(bond => [bond, bond.archived]));
+    const bond = invite([...db.bonds], save, characterId, independent);
+    if (!archived.has(bond)) return writes.insert(db.bonds, bond);
+    bond.archived = archived.get(bond);
+    await writes.change(bond, { archived: false });
+    return bond;
+  });
+}

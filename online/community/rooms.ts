@@ -1,0 +1,138 @@
+import { type Fields, textOf } from "../../contract/loose-values";
+import type { RoomLists, RoomMessage } from "../../contract/online";
+import { unixNow } from "../../contract/unix-time";
+import { ServiceRefusal } from "../../service/service-request";
+import { rooms as content } from "../content/rooms";
+import { findTyped, refuseAtNight, refuseBanned, type User } from "../readers/people";
+import { notFound, type Table, type UserCall } from "../requests/call";
+import { readWords } from "../requests/fields";
+import { refuseForcedWords } from "../requests/forced-words";
+import { isPicture } from "../requests/media";
+import { answerTo } from "./company";
+import type { Room, RoomRecords, Spoken } from "./room-records";
+
+/** Where readers talk with each other: rooms for everybody, and those of two. */
+export const rooms: Table<RoomRecords> = {
+  users: {
+    "GET /rooms": ({ site, user }) => roomsOf(site, user),
+    "GET /rooms/messages": ({ site, user }, { room_id, after_id }) => ({
+      items: messagesIn(site, findRoom(site, user, room_id), Number(textOf(after_id)) || 0),
+    }),
+    "POST /rooms/messages": say,
+    "POST /rooms/direct": ({ site, user }, { target_user_id }) => {
+      refuseBanned(user);
+      return { room_id: roomOfTwo(site, user, findTyped(site.people, target_user_id)).id };
+    },
+  },
+};
+
+/** Nobody speaks on the minute. */
+const A_MINUTE = 67;
+
+export function createRooms(startedAt: number): Room[] {
+  let id = 0;
+  return content.map(({ talk, name = "", earlier = 0, ...room }) => ({
+    ...room,
+    name,
+    earlier,
+    messages: talk.map(([by, text, minutesAgo, ...images]) => ({
+      id: ++id,
+      user_id: by,
+      content: text,
+      images,
+      created_at: startedAt - minutesAgo * A_MINUTE,
+    })),
+  }));
+}
+
+function roomsOf(site: RoomRecords, user: User): RoomLists {
+  const own = site.rooms.filter(room => room.two?.includes(user.id));
+  const latest = ({ messages }: Room) => messages.at(-1)?.id ?? 0;
+  return {
+    publics: site.rooms
+      .filter(room => !room.two)
+      .map(room => ({ id: room.id, name: room.name, msg_count: room.earlier + room.messages.length })),
+    directs: own
+      .sort((a, b) => latest(b) - latest(a))
+      .map(({ id, two = [] }) => {
+        const peer_id = two.find(one => one !== user.id) ?? "";
+        return { room_id: id, peer_id, peer_name: site.people.users.get(peer_id)?.name ?? "" };
+      }),
+  };
+}
+
+function findRoom(site: RoomRecords, user: User, id: unknown): Room {
+  const room = site.rooms.find(one => one.id === id);
+  if (!room || (room.two && !room.two.includes(user.id))) throw notFound();
+  return room;
+}
+
+function roomOfTwo(site: RoomRecords, user: User, target: User): Room {
+  if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
+  refuseUnwanted(user, target);
+  const known = site.rooms.find(({ two }) => two?.includes(user.id) && two.includes(target.id));
+  if (known) return known;
+  const room: Room = {
+    id: `direct-${site.rooms.length + 1}`,
+    name: "",
+    two: [user.id, target.id],
+    earlier: 0,
+    messages: [],
+  };
+  site.rooms.push(room);
+  return room;
+}
+
+function refuseUnwanted(user: User, target: User | undefined): void {
+  if (target && (!target.settings.accept_dm || target.blocked.has(user.id)))
+    throw new ServiceRefusal("对方不接收你的私信。", 403);
+}
+
+/** Whoever comes in sees so much of what was said. */
+const LATEST = 50;
+
+function messagesIn(site: RoomRecords, room: Room, after: number): RoomMessage[] {
+  hearOut(site, room);
+  const later = after ? room.messages.filter(message => message.id > after) : room.messages.slice(-LATEST);
+  return later.map(message => ({
+    ...message,
+    id: String(message.id),
+    user_name: site.people.users.get(message.user_id)?.name ?? "",
+  }));
+}
+
+/** Whoever has typed long enough has said it. */
+function hearOut(site: RoomRecords, room: Room): void {
+  if (!room.awaited || room.awaited.created_at > Date.now() / 1000) return;
+  keep(site, room, room.awaited);
+  room.awaited = undefined;
+}
+
+/** Ids go on after another start of the service too, or an open page would wait for what it already has. */
+function keep(site: RoomRecords, room: Room, message: Spoken): void {
+  const newest = Math.max(site.startedAt * 1000, ...site.rooms.map(one => one.messages.at(-1)?.id ?? 0));
+  room.messages.push({ ...message, id: newest + 1 });
+}
+
+const MOST_PICTURES = 4;
+
+function say({ site, user }: UserCall<RoomRecords>, fields: Fields): void {
+  refuseBanned(user);
+  refuseAtNight(user);
+  const room = findRoom(site, user, fields.room_id);
+  for (const id of room.two ?? []) if (id !== user.id) refuseUnwanted(user, site.people.users.get(id));
+  readWords(fields.content);
+  refuseForcedWords(site, user, fields.content);
+  const images = Array.isArray(fields.images) ? fields.images.map(textOf) : [];
+  if (images.length > MOST_PICTURES) throw new Error(`最多 ${MOST_PICTURES} 张图片`);
+  if (!images.every(address => isPicture(site.media, address))) throw new Error("请重新选择图片。");
+  const message = {
+    user_id: user.id,
+    content: textOf(fields.content),
+    images,
+    created_at: unixNow(),
+  };
+  hearOut(site, room);
+  keep(site, room, message);
+  room.awaited ??= answerTo(site, room, message);
+}

@@ -1,0 +1,21 @@
+import { type Fields, numberOf, textOf } from "../../contract/loose-values";
+
+/** Some characters take a place and show nothing. */
+export const isBlank = (text: string): boolean => !/[^\s\p{Default_Ignorable_Code_Point}\p{Cc}]/u.test(text);
+
+/** What somebody has written, trimmed. Lengths are counted in characters, as people count them. */
+export function readWords(value: unknown, most = 10_000, least = 1): string {
+  const text = textOf(value).trim();
+  const length = [...text].length;
+  if (isBlank(text)) throw new Error("请填写内容。");
+  if (length < least) throw new Error(`内容至少需要 ${least} 个字符。`);
+  if (length > most) throw new Error("内容太长了。");
+  return text;
+}
+
+/** The page of a list that was asked for, the first one when none was. */
+export function pageOf<Item>(items: Item[], { page, limit }: Fields, usual: number): Item[] {
+  const size = Math.min(Math.max(Math.floor(numberOf(limit)) || usual, 1), 100);
+  const first = (Math.max(Math.floor(numberOf(page)), 1) - 1) * size;
+  return items.slice(first, first + size);
+}

@@ -1,0 +1,319 @@
+import { randomUUID } from "node:crypto";
+import type { ModelMessage } from "../../contract/bridge";
+import { type Fields, isRecord, isRecords, numberOf, textOf } from "../../contract/loose-values";
+import { unixNow } from "../../contract/unix-time";
+import {
+  type Capabilities,
+  type GeneratedContent,
+  type GenerationAction,
+  type GenerationJob,
+  generationActions,
+  MOST_OUTLINE_ENTRIES,
+  type Production,
+  type ProductionPlan,
+  type Quote,
+  type WorkContent,
+} from "../../contract/works";
+import { failureText } from "../../kit/failures";
+import { polishPieces } from "../../service/save-novel";
+import { ServiceRefusal } from "../../service/service-request";
+import { endOf, jsonIn, startOf } from "../../story/plain-text";
+import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";
+import { offeredModels } from "../libraries/models";
+import { bookPoints, spendPoints } from "../readers/ledger";
+import { refuseBanned, type User } from "../readers/people";
+import { notFound } from "../requests/call";
+import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
+import { openMedia } from "./work-media";
+import {
+  findWork,
+  type Order,
+  refuseOldVersion,
+  type StoredJob,
+  type StoredWork,
+  type WorkRecords,
+} from "./work-records";
+
+type Records = WorkRecords & LibraryRecords & WordRecords;
+
+/**
+ * What models do for authors: they plan, outline, draft and polish. First comes a quote, then a job, and its result
+ * changes nothing until the author applies it.
+ */
+
+/** How long a job waits and works at least, so that its author sees what happens. */
+export const jobPace = { queuedMs: 1000, runningMs: 3000 };
+
+const QUOTE_SECONDS = 600;
+
+const longestAnswers: Record<GenerationAction, number> = { plan: 3000, outline: 3000, draft: 8000, polish: 10_000 };
+
+export function capabilitiesFor(site: Records, user: User): Capabilities {
+  const models = offeredModels(site);
+  return {
+    text: models.length > 0,
+    image: false,
+    voice: false,
+    render: false,
+    image_reason: "画面请在素材库中上传。",
+    media_token: openMedia(site.works.media, user),
+    models: models[0] ? { text: models[0].model } : {},
+    model_options: { text: models.map(({ model, label }) => ({ model, label })) },
+  };
+}
+
+// quotes
+
+export function makeQuote(site: Records, work: StoredWork, fields: Fields): Quote {
+  refuseOldVersion(work, fields.version);
+  const action = generationActions.find(one => one === fields.action);
+  if (work.kind !== "novel" || !action) throw new Error("这项生成暂时无法使用。");
+  const wanted = textOf(fields.model) || offeredModels(site)[0]?.model;
+  const model = site.models.find(one => one.model === wanted && one.unit === "tokens" && one.is_enabled);
+  if (!model) throw new Error("这个模型已经不在，请重新选择。");
+  const index = numberOf(fields.index);
+  const prompt = textOf(fields.prompt).trim();
+  const questions = questionsFor(work, action, index, prompt);
+  const letters = questions.flat().reduce((sum, { content }) => sum + textOf(content).length, 0);
+  const tokens = letters + questions.length * longestAnswers[action];
+  const quote: Quote = {
+    quote_id: randomUUID(),
+    action,
+    cost: Math.ceil((tokens / 1000) * model.price),
+    unit: "点",
+    model: model.model,
+  };
+  const order = { work_id: work.id, version: work.version, action, index, prompt, model, questions };
+  site.works.quotes.set(quote.quote_id, {
+    ...quote,
+    user_id: work.owner_id,
+    until: Date.now() / 1000 + QUOTE_SECONDS,
+    order: { ...order, chapters: work.content.chapters ?? [] },
+  });
+  return quote;
+}
+
+const INSTRUCTIONS: Record<GenerationAction, string> = {
+  draft:
+    "你是小说作者的写作伙伴。依据本章目标、大纲和人物设定写出这一章的完整正文，从前文自然接续，段落之间空一行。只返回正文，不要标题、说明或评语。",
+  polish:
+    "你是小说作者的编辑。润色当前片段：保留剧情、人物、视角和语气，改顺叙述与对白，不增删情节，段落之间空一行。只返回润色后的正文，不要标题或说明。",
+  outline: `你是小说作者的编辑。为作品列出至多 ${MOST_OUTLINE_ENTRIES} 个章节。只返回 JSON：{"outline":[{"title":"章节标题","brief":"本章写什么"}]}。`,
+  plan: `你是小说作者的编辑。依据作品现状安排接下来的写作步骤，至多 8 步。只返回 JSON：{"summary":"一两句建议","steps":[{"title":"步骤名","instruction":"给模型的具体要求","index":章节序号（从 0 起）,"action":"outline、draft 或 polish"}]}。`,
+};
+
+const PRECEDING_LENGTH = 1300;
+const NOTES_LENGTH = 6000;
+
+/** The chapter with what stands around it, never the whole book. */
+function questionsFor(work: StoredWork, action: GenerationAction, index: number, prompt: string): ModelMessage[][] {
+  const { chapters = [], character_notes = "", style_bible = "", production = {} } = work.content;
+  const briefs = production.chapter_briefs ?? {};
+  const notes = { 人物与世界设定: startOf(character_notes, NOTES_LENGTH), 风格: startOf(style_bible, NOTES_LENGTH) };
+  const about = { 作品: work.title, 简介: work.summary, 作品语言: work.language };
+  const ask = (task: Fields): ModelMessage[] => [
+    { role: "system", content: INSTRUCTIONS[action] },
+    { role: "user", content: JSON.stringify(task) },
+  ];
+  if (action === "outline" || action === "plan") {
+    const written = chapters.map(({ title, text }, place) => ({
+      标题: title,
+      目标: briefs[place] ?? "",
+      字数: text.length,
+    }));
+    return [
+      ask({ 任务: action === "plan" ? "制作方案" : "章节大纲", ...about, ...notes, 已有章节: written, 要求: prompt }),
+    ];
+  }
+  const chapter = chapters[index];
+  if (!chapter) throw new Error("这一章已经不在，请重新选择。");
+  const place = { 本章: chapter.title || `第 ${index + 1} 章`, 本章目标: briefs[index] ?? "", 要求: prompt };
+  const before = { 衔接前文: endOf(chapters[index - 1]?.text ?? "", PRECEDING_LENGTH) };
+  if (action === "draft") {
+    const outline = production.outline ?? [];
+    return [ask({ 任务: "起草章节", ...about, ...notes, 大纲: outline, ...before, ...place, 已有正文: chapter.text })];
+  }
+  const pieces = polishPieces(chapter.text);
+  if (pieces.length === 0) throw new Error("本章还没有可润色的正文。");
+  return pieces.map(piece => ask({ 任务: "润色", ...about, ...notes, ...before, ...place, 当前片段: piece }));
+}
+
+// jobs
+
+const viewOf = ({ user_id: _, index: __, prompt: ___, cost: ____, stop: _____, ...job }: StoredJob): GenerationJob =>
+  job;
+
+export const jobsOf = (site: Records, user: User, workId: string): GenerationJob[] =>
+  site.works.jobs.filter(job => job.user_id === user.id && job.work_id === workId).map(viewOf);
+
+function findJob({ works }: Records, user: User, id: string): StoredJob {
+  const job = works.jobs.find(one => one.id === id && one.user_id === user.id);
+  if (!job) throw notFound();
+  return job;
+}
+
+/** The points are taken at once. Who doesn't get a result gets them back. */
+export function startJob(site: Records, user: User, quoteId: string): GenerationJob {
+  refuseBanned(user);
+  const quote = site.works.quotes.get(quoteId);
+  if (quote?.user_id !== user.id) throw notFound();
+  if (quote.job_id) return viewOf(findJob(site, user, quote.job_id));
+  if (quote.until < Date.now() / 1000) throw new ServiceRefusal("这份报价已过期，请重新获取。", 409);
+  const { work_id, version, action, index, prompt } = quote.order;
+  refuseForcedWords(site, user, prompt);
+  spendPoints(site.ledger, user, quote.cost, "chat_cost");
+  const job: StoredJob = {
+    id: randomUUID(),
+    work_id,
+    action,
+    status: "queued",
+    version,
+    progress: 0,
+    error: "",
+    result: null,
+    applied_at: null,
+    user_id: user.id,
+    index,
+    prompt,
+    cost: quote.cost,
+    stop: new AbortController(),
+  };
+  quote.job_id = job.id;
+  site.works.jobs.unshift(job);
+  void work(site, user, job, quote.order);
+  return viewOf(job);
+}
+
+/** It goes on whether or not its author's page is open. */
+async function work(site: Records, user: User, job: StoredJob, order: Order): Promise<void> {
+  const { signal } = job.stop;
+  try {
+    await pause(jobPace.queuedMs, signal);
+    job.status = "running";
+    const [content] = await Promise.all([write(site, user, job, order), pause(jobPace.runningMs, signal)]);
+    if (signal.aborted) return;
+    Object.assign(job, { status: "succeeded", progress: 100, result: { content } });
+  } catch (error) {
+    if (signal.aborted) return;
+    job.stop.abort();
+    Object.assign(job, { status: "failed", error: failureText(error) });
+    bookPoints(site.ledger, user, job.cost, "refund");
+  }
+}
+
+const pause = (ms: number, signal: AbortSignal): Promise<void> =>
+  new Promise(done => {
+    const timer = setTimeout(done, ms);
+    signal.addEventListener("abort", () => {
+      clearTimeout(timer);
+      done();
+    });
+  });
+
+async function write(site: Records, user: User, job: StoredJob, order: Order): Promise<GeneratedContent> {
+  const { action, index, model, questions, chapters } = order;
+  const written: string[] = [];
+  let last: { points_cost: number } | undefined;
+  const { api } = contextOf(site, user, libraryOf(site, user, "works"), order.work_id, {
+    onCall: call => (last = call),
+  });
+  for (const messages of questions) {
+    if (job.stop.signal.aborted) return {};
+    let isCut = false;
+    let letters = 0;
+    const answer = await api.chat({
+      purpose: "create",
+      connectionId: model.id,
+      messages,
+      maxTokens: longestAnswers[action],
+      signal: job.stop.signal,
+      onChunk(delta) {
+        letters += delta.length;
+        const share = Math.min(letters / longestAnswers[action], 0.9);
+        job.progress = Math.round(((written.length + share) / questions.length) * 100);
+      },
+      onCut: () => (isCut = true),
+    });
+    if (isCut) throw new Error("模型没有把内容写完，请缩短要求后重试。");
+    const text = answer.trim();
+    if (!text) throw new Error("模型没有返回内容，请重试。");
+    written.push(text);
+  }
+  if (last) last.points_cost = job.cost;
+  const text = written.join("\n\n");
+  if (action === "outline") return { production: { outline: readOutline(text) } };
+  if (action === "plan") return { production: { plan: readPlan(text) } };
+  const { title = "" } = chapters[index] ?? {};
+  return { chapters: chapters.map((_, place) => (place === index ? { title, text } : null)) };
+}
+
+const notAsAsked = () => new Error("模型没有按要求的格式回答，请重试。");
+
+function readAnswer(answer: string): Fields {
+  const value = jsonIn(answer);
+  if (!isRecord(value)) throw notAsAsked();
+  return value;
+}
+
+function readOutline(answer: string): Production["outline"] {
+  const { outline } = readAnswer(answer);
+  const entries = isRecords(outline) ? outline : [];
+  const planned = entries.map(({ title, brief }) => ({ title: textOf(title).trim(), brief: textOf(brief).trim() }));
+  const named = planned.filter(({ title }) => title).slice(0, MOST_OUTLINE_ENTRIES);
+  if (named.length === 0) throw notAsAsked();
+  return named;
+}
+
+function readPlan(answer: string): ProductionPlan {
+  const { summary, steps } = readAnswer(answer);
+  const read = (isRecords(steps) ? steps : []).flatMap(step => {
+    const action = generationActions.find(one => one === step.action);
+    const [title, instruction] = [textOf(step.title).trim(), textOf(step.instruction).trim()];
+    const index = Math.max(Math.floor(numberOf(step.index)), 0);
+    return action && title ? [{ title, instruction, index, action, completed: false }] : [];
+  });
+  if (read.length === 0) throw notAsAsked();
+  return { summary: textOf(summary).trim(), steps: read };
+}
+
+export function cancelJob(site: Records, user: User, id: string): GenerationJob {
+  const job = findJob(site, user, id);
+  if (job.status === "queued" || job.status === "running") {
+    job.status = "cancelled";
+    job.stop.abort();
+    bookPoints(site.ledger, user, job.cost, "refund");
+  }
+  return viewOf(job);
+}
+
+/**
+ * The work's content with the job's result in it. Where the work has moved on, the job says so from then on; its result
+ * stays with it, since it has been paid.
+ */
+export function applyJob(
+  site: Records,
+  user: User,
+  id: string,
+  version: number,
+): { job: GenerationJob; content: WorkContent } {
+  const job = findJob(site, user, id);
+  const work = findWork(site, user, job.work_id);
+  if (!job.result) throw new Error("这项任务还没有可以采纳的结果。");
+  if (job.applied_at) throw new ServiceRefusal("这份结果已经采纳过了。", 409);
+  if (version !== work.version || job.version !== work.version) job.status = "conflict";
+  refuseOldVersion(work, version);
+  refuseOldVersion(work, job.version);
+  Object.assign(job, { status: "succeeded", applied_at: unixNow() });
+  const { chapters = [], production = {} } = job.result.content;
+  const content: WorkContent = { ...work.content, production: { ...work.content.production, ...production } };
+  if (chapters.length > 0) content.chapters = work.content.chapters?.map((old, place) => chapters[place] ?? old);
+  const plan = content.production?.plan;
+  if (plan && job.action !== "plan") {
+    const steps = plan.steps.map(step => (isStepOf(job, step) ? { ...step, completed: true } : step));
+    content.production = { ...content.production, plan: { ...plan, steps } };
+  }
+  return { job: viewOf(job), content };
+}
+
+const isStepOf = (job: StoredJob, step: ProductionPlan["steps"][number]): boolean =>
+  step.action === job.action && step.index === job.index && step.instruction.trim() === job.prompt;

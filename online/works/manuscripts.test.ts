@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { makeDocument } from "../../desktop/office/make-document";
+import { readManuscript } from "./manuscripts";
+
+async function read(filename: string, data: string | Buffer, encoding = "auto") {
+  const data_base64 = Buffer.from(data).toString("base64");
+  return (await readManuscript({ filename, data_base64, encoding })).preview;
+}
+const titles = async (text: string, filename = "盐.txt") =>
+  (await read(filename, text)).content.chapters.map(({ title }) => title);
+
+const manuscripts: [what: string, text: string, chapters: string[], filename?: string][] = [
+  [
+    "numbered chapters, and what stands before them",
+    "给你。\n第一章 归航\n他回来了。\n第2章\n灯亮着。",
+    ["", "第一章 归航", "第2章"],
+  ],
+  ["sentences that only sound like headings", "第一章\n第二回他没有来。\n第一节课讲的是潮水\n序言里说过。", ["第一章"]],
+  [
+    "titles that end like sentences, and no chapter twice for a table of contents",
+    "目录\n第一章 出发！\t1\n第二章 你是谁？\t9\n第一章 出发！\n走。\n第二章 你是谁？\n我。",
+    ["第一章 出发！", "第二章 你是谁？"],
+  ],
+  [
+    "volumes, which go with their first chapter",
+    "序章\n雾。\n第一卷 潮\n第一章 甲\n一。\n第二章 乙\n二。",
+    ["序章", "第一卷 潮 · 第一章 甲", "第二章 乙"],
+  ],
+  [
+    "Markdown under the work's own title",
+    "# 盐\n\n## **最后**一班船\n\n盐。\n\n## 面粉袋\n\n袋。",
+    ["最后一班船", "面粉袋"],
+    "盐.md",
+  ],
+  [
+    "chapters in English",
+    "Prologue\nFog.\nChapter One\nShe rowed.\nChapter and verse, he said.",
+    ["Prologue", "Chapter One"],
+  ],
+  [
+    "chapters in brackets, behind a mark, and in other languages",
+    "【第一章 归航】\n雾。\n正文 第二章 灯\n亮。\nKapitel 3\nNebel.\nГлава 4\nТуман.",
+    ["第一章 归航", "第二章 灯", "Kapitel 3", "Глава 4"],
+  ],
+];
+test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
+  expect(await titles(text, filename)).toEqual(chapters);
+});
+
+const bodies: [what: string, text: string, body: string][] = [
+  ["lines without blank ones between them", "　　一。\n　　二。", "一。\n\n二。"],
+  ["indented lines in spite of blank ones", "　　一。\n　　二。\n\n　　三。", "一。\n\n二。\n\n三。"],
+  ["sentences whose blank lines only part scenes", "一。\n二。\n三。\n\n四。", "一。\n\n二。\n\n三。\n\n四。"],
+  ["verses between blank lines", "潮来，\n潮去。\n\n灯亮。", "潮来，\n潮去。\n\n灯亮。"],
+];
+test.each(bodies)("makes paragraphs of %s", async (_, text, body) => {
+  expect((await read("a.txt", text)).content.chapters[0]?.text).toBe(body);
+});
+
+test("reads older Chinese files, Word files, and Markdown without its marks", async () => {
+  const word = Buffer.from(await makeDocument("docx", "第一章 归航\n他回来了。", "盐"));
+  expect((await read("a.docx", word)).content.chapters.at(-1)).toMatchObject({ title: "第一章 归航" });
+  const old = Buffer.from([0xb3, 0xb1, 0xcb, 0xae]);
+  expect((await read("a.txt", old)).content.chapters[0]?.text).toBe("潮水");
+  const marked = "> 他说：**不**要 *回头*。\n\n[灯](http://a.example/) ![塔](t.png)";
+  expect((await read("a.md", marked)).content.chapters[0]?.text).toBe("他说：不要 回头。\n\n灯");
+});
+
+test("a file that is one long line keeps nobody waiting", async () => {
+  const length = 200_000;
+  for (const text of [`# a${" ".repeat(length)}b`, "_a ".repeat(length / 3), "[".repeat(length)])
+    expect((await read("a.md", text)).content.chapters).toHaveLength(1);
+}, 5000);
+
+const refused: [what: string, name: string, data: Buffer, status: number | undefined][] = [
+  ["another kind of file", "a.rtf", Buffer.from("x"), 415],
+  ["a file that is too large", "a.txt", Buffer.alloc(2 * 1024 * 1024 + 1, "a"), 413],
+  ["too many chapters", "a.txt", Buffer.from("第1章\n字\n".repeat(501)), 413],
+  ["nothing but headings", "a.txt", Buffer.from("第一章\n第二章"), undefined],
+  ["a Word file that is none", "a.docx", Buffer.from("PK no archive"), undefined],
+];
+test.each(refused)("refuses %s", async (_, name, data, status) => {
+  await expect(read(name, data)).rejects.toMatchObject(status ? { status } : { message: expect.any(String) });
+});

@@ -1,0 +1,134 @@
+import { type Fields, textOf } from "../../contract/loose-values";
+import { decodeText, hasWideMark } from "../../contract/text-encoding";
+import { type Chapter, type ImportPreview, MAX_IMPORT_BYTES, MOST_CHAPTERS } from "../../contract/works";
+import { extract } from "../../desktop/office/extract-text";
+import { ServiceRefusal } from "../../service/service-request";
+
+/** Brings a manuscript in: a text, Markdown or Word file becomes chapters. Nothing is stored. */
+export async function readManuscript({ filename, data_base64, encoding }: Fields): Promise<{ preview: ImportPreview }> {
+  const name = textOf(filename);
+  const [, title = "", format = ""] = /^(.*)\.(txt|md|docx)$/is.exec(name) ?? [];
+  if (!format) throw new ServiceRefusal("请选择 TXT、.md 或 DOCX 文件。", 415);
+  const data = textOf(data_base64);
+  if (!/^[A-Za-z0-9+/]+={0,2}$/.test(data) || data.length % 4 !== 0) throw new Error("文件内容不完整，请重新选择。");
+  const bytes = Buffer.from(data, "base64");
+  if (bytes.length > MAX_IMPORT_BYTES) throw tooLarge();
+  const warnings: string[] = [];
+  const text = format.toLowerCase() === "docx" ? await extract(bytes, "manuscript.docx") : decode(bytes, encoding);
+  if (text.includes("\ufffd")) warnings.push("有些字无法识别，请检查文本编码。");
+  const chapters = chaptersIn(text, format.toLowerCase());
+  if (chapters.length > MOST_CHAPTERS) throw tooLarge();
+  if (!chapters.some(chapter => chapter.text)) throw new Error("文件里没有可以导入的正文。");
+  if (chapters.length === 1) warnings.push("没有找到章节标题，全文作为一章导入。");
+  const characters = chapters.reduce((sum, chapter) => sum + [...chapter.text].length, 0);
+  return { preview: { filename: name, title, content: { chapters }, stats: { characters }, warnings } };
+}
+
+const tooLarge = () => new ServiceRefusal("文件或解析后的正文超过限制，请拆分后再导入。单个文件最大 2 MiB。", 413);
+
+/** What the author says of an older file counts, unless the file itself says more. */
+function decode(bytes: Buffer, encoding: unknown): string {
+  if (hasWideMark(bytes)) return decodeText(bytes);
+  if (bytes.includes(0)) throw new Error("这个文件不是文本，请另选一个。");
+  return encoding === "gb18030" || encoding === "utf-8" ? new TextDecoder(encoding).decode(bytes) : decodeText(bytes);
+}
+
+const LONGEST_HEADING = 40;
+const LONGEST_MARKED = 500;
+const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两]+";
+const WESTERN_NUMBER =
+  "(?:\\d+|[ivxlc]+|(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\\w+teen|\\w+ty)(?:-\\w+)?)(?:\\.?$|[:.—–-]|\\s(?!.*[.,;]$))";
+/** Volumes hold chapters. What isn't parted from the number may be a sentence: "第一节课". */
+const headings: [level: number, line: RegExp][] = [
+  [1, new RegExp(`^第\\s*${NUMBER}\\s*[卷部篇集](?:$|[\\s　:：、.·—-])`)],
+  [2, new RegExp(`^第\\s*${NUMBER}\\s*(?:[章回节節幕话話](?:$|[\\s　:：、.·—-])|[章回](?!.*[。，！？；]$))`)],
+  [
+    2,
+    /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外)(?:$|[\s　:：、.·—-]|[一二三四五六七八九十\d]+(?:$|[\s　:：]))/,
+  ],
+  [1, new RegExp(`^(?:part|book|volume)\\s+${WESTERN_NUMBER}`, "i")],
+  [2, new RegExp(`^(?:(?:chapter|chapitre|cap[ií]tulo|kapitel|глава)\\s+${WESTERN_NUMBER}|prologue$|epilogue$)`, "i")],
+];
+
+function headingOf(line: string): { level: number; title: string } | undefined {
+  const marked = line.length <= LONGEST_MARKED && /^(#{1,6})\s+(.+?)\s*#*$/.exec(line);
+  if (marked) return { level: marked[1]?.length ?? 1, title: marked[2] ?? "" };
+  if (line.length > LONGEST_HEADING) return undefined;
+  const title = line.replace(/^正文\s+(?=第)/, "").replace(/^【(.+)】$/, "$1");
+  const found = headings.find(([, pattern]) => pattern.test(title));
+  return found && { level: found[0], title };
+}
+
+interface Section {
+  level: number;
+  title: string;
+  lines: string[];
+}
+
+function chaptersIn(text: string, format: string): Chapter[] {
+  const isMarkdown = format === "md";
+  const sections: Section[] = [{ level: 0, title: "", lines: [] }];
+  for (const raw of text.split(/\r\n?|\n|\u2028|\u2029/)) {
+    const line = raw.trim();
+    const heading = line && headingOf(line);
+    if (heading)
+      sections.push({ ...heading, title: isMarkdown ? withoutMarks(heading.title) : heading.title, lines: [] });
+    else sections.at(-1)?.lines.push(raw);
+  }
+  const chapters: Chapter[] = [];
+  let volume = "";
+  const kept = withoutContents(sections);
+  for (const [place, { level, title, lines }] of kept.entries()) {
+    const body = paragraphs(lines, format);
+    const holdsNext = !body && (kept[place + 1]?.level ?? 0) > level;
+    // The head of the file is the work's own title; later ones go with the first chapter below them.
+    if (holdsNext) volume = chapters.length > 0 || !/^#/.test(text.trimStart()) ? title : "";
+    else {
+      chapters.push({ title: [volume, title].filter(Boolean).join(" · "), text: body });
+      volume = "";
+    }
+  }
+  return chapters.filter(({ title, text }) => title || text);
+}
+
+/** A table of contents names chapters that come later, perhaps with their pages. Its own heading goes with it. */
+function withoutContents(sections: Section[]): Section[] {
+  const last = new Map(sections.map(({ title }, place) => [title, place]));
+  const kept = sections.filter(({ title, lines }, place) => {
+    const named = Math.max(last.get(title) ?? 0, last.get(title.replace(/[\s.…·]+\d+$/, "")) ?? 0);
+    return named <= place || lines.some(line => line.trim());
+  });
+  if (kept.length === sections.length) return kept;
+  return kept.map(section => ({ ...section, lines: section.lines.filter(line => !CONTENTS.test(line.trim())) }));
+}
+
+const CONTENTS = /^(?:目\s*[录錄次]|(?:table of )?contents)$/i;
+
+/** The last letters of lines that end a sentence. */
+const ENDS = /[。！？…”’」』.!?"]/;
+
+/**
+ * Parted by blank lines, as pages read them. Every line is a paragraph in a Word file, where there are no blank lines, and
+ * where they only part scenes: most lines are indented, or end a sentence.
+ */
+function paragraphs(lines: string[], format: string): string {
+  const written = lines.map(line => (format === "md" ? withoutMarks(line.trim()) : line.trim()));
+  const full = lines.filter(line => line.trim());
+  const indented = full.filter(line => /^(?:　|\t| {2})/.test(line)).length;
+  const body = written.join("\n").trim();
+  const followed = body.match(/[^\n](?=\n[^\n])/g) ?? [];
+  const ended = followed.filter(letter => ENDS.test(letter)).length;
+  const isLineByLine =
+    format === "docx" || !/\n\n/.test(body) || indented > full.length / 2 || ended > followed.length / 2;
+  return isLineByLine ? body.replace(/\n+/g, "\n\n") : body.replace(/\n{3,}/g, "\n\n");
+}
+
+/** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */
+const withoutMarks = (line: string): string =>
+  line
+    .replace(/^(?:>\s?)+/, "")
+    .replace(/^(?:[-*_]\s*){3,}$/, "＊　＊　＊")
+    .replace(/!\[[^[\]]*\]\([^)[]*\)/g, "")
+    .replace(/\[([^[\]]+)\]\([^)[]*\)/g, "$1")
+    .replace(/(\*\*|__|\*|_|~~|`)(?=\S)((?:(?!\1).)+)(?<=\S)\1/g, "$2")
+    .replace(/\\([\\`*_{}[\]()#+.!>~-])/g, "$1");

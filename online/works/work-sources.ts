@@ -1,0 +1,93 @@
+import type { Save } from "../../contract/library";
+import { type Fields, textOf } from "../../contract/loose-values";
+import { MOST_CHAPTERS, type SourceSave, type WorkSources } from "../../contract/works";
+import { sourceChapters } from "../../service/save-novel";
+import { ServiceRefusal } from "../../service/service-request";
+import { type LibraryRecords, libraryOf } from "../libraries/libraries";
+import { refuseBanned, type User } from "../readers/people";
+import { notFound } from "../requests/call";
+import type { World } from "../worlds/worlds";
+import type { NewWork } from "./work-records";
+
+type Records = LibraryRecords & { sealedArchives: Set<string> };
+
+/** What somebody has played can become a novel, where the world's author allows it. */
+export function sourcesOf(site: Records, user: User): WorkSources {
+  const own = [...site.worlds.values()].filter(world => world.kind === "world" && world.author_id === user.id);
+  return {
+    apps: own.map(({ id, book, allow_derivatives }) => ({ ...source(id), name: book.title, allow_derivatives })),
+    archives: archivesOf(site, user).map(({ id, title, save }) => saveView(site, user, id, title, save)),
+    conversations: conversationsOf(site, user).map(save => saveView(site, user, save.id, save.name, save)),
+  };
+}
+
+const source = (app_id: string) => ({ app_id, source_type: "interactive", char_card: 0 }) as const;
+
+const saveView = (site: Records, user: User, id: string, title: string, save: Save): SourceSave => ({
+  ...source(save.bookId),
+  id,
+  title,
+  app_name: save.book.title,
+  can_import: isOpen(site.worlds.get(save.bookId), user),
+});
+
+const isOpen = (world: World | undefined, user: User): boolean =>
+  !!world && (world.allow_derivatives || world.author_id === user.id);
+
+const isWorld = ({ worlds }: Records, save: Save): boolean => worlds.get(save.bookId)?.kind !== "character";
+
+const conversationsOf = (site: Records, user: User): Save[] =>
+  libraryOf(site, user, "shelf")
+    .db.saves.filter(save => !save.replicaDeleted && isWorld(site, save))
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+
+interface Archive {
+  id: string;
+  title: string;
+  save: Save;
+}
+
+const archivesOf = (site: Records, user: User): Archive[] =>
+  Object.values(libraryOf(site, user, "shelf").db.settings.replicaPlayRecords ?? {})
+    .flatMap(({ archives }) => archives)
+    .sort((a, b) => b.created_at - a.created_at)
+    .filter(({ id }) => !site.sealedArchives.has(id))
+    .flatMap(({ id, title, snapshot }) => (snapshot && isWorld(site, snapshot) ? [{ id, title, save: snapshot }] : []));
+
+export function changeLicence(site: Records, user: User, { id, allow_derivatives }: Fields): void {
+  refuseBanned(user);
+  const world = site.worlds.get(textOf(id));
+  if (world?.author_id !== user.id || world.kind !== "world") throw notFound();
+  world.allow_derivatives = allow_derivatives === true;
+}
+
+/** The novel of a save, which names the world that it was played in. */
+export function importSave(site: Records, user: User, fields: Fields): Omit<NewWork, "language"> {
+  if (fields.rights_confirmed !== true) throw new Error("请先确认你拥有改编的权利。");
+  const archive = fields.archive_id ? archivesOf(site, user).find(one => one.id === fields.archive_id) : undefined;
+  const save = archive?.save ?? conversationsOf(site, user).find(one => one.id === fields.conversation_id);
+  if (!save) throw notFound();
+  const world = site.worlds.get(save.bookId);
+  if (!isOpen(world, user)) throw new ServiceRefusal("原作品尚未开放改编。", 403);
+  const chapters = sourceChapters(save, []).map(({ title, text }) => ({ title, text }));
+  if (chapters.length === 0) throw new Error("这个存档还没有可整理的剧情。");
+  // Those that are too many follow in the last ones.
+  const size = Math.ceil(chapters.length / MOST_CHAPTERS);
+  const joined = Array.from({ length: Math.ceil(chapters.length / size) }, (_, place) => {
+    const part = chapters.slice(place * size, (place + 1) * size);
+    return { title: part[0]?.title ?? "", text: part.map(({ text }) => text).join("\n\n") };
+  });
+  const { title } = save.book;
+  const author = world?.is_anonymous ? undefined : site.people.users.get(world?.author_id ?? "");
+  return {
+    kind: "novel",
+    title: textOf(fields.title).trim() || archive?.title || title,
+    content: { chapters: joined },
+    source: {
+      type: "interactive",
+      title,
+      attribution: [{ title, author_name: author?.name ?? "" }],
+      snapshot: { content: { chapters: structuredClone(joined) } },
+    },
+  };
+}

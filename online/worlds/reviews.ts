@@ -1,0 +1,119 @@
+import { randomUUID } from "node:crypto";
+import type { Book } from "../../contract/library";
+import { unixNow } from "../../contract/unix-time";
+import { ServiceRefusal } from "../../service/service-request";
+import { submissions } from "../content/submissions";
+import { type NoticeRecords, notify } from "../readers/notices";
+import type { User } from "../readers/people";
+import { notFound } from "../requests/call";
+import { newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
+
+export interface ReviewRecords extends WorldRecords, NoticeRecords {
+  /** Newest first. */
+  revisions: Revision[];
+}
+
+/** An edition that an author has published. Others see it once it has been approved. */
+export interface Revision {
+  id: string;
+  author_id: string;
+  /** As it was handed in; later changes don't reach it. */
+  world: World;
+  /** Of the draft. */
+  version: number;
+  status: "pending" | "approved" | "rejected";
+  note: string;
+  created_at: number;
+}
+
+/** Takes an edition into the queue. It takes the place of an earlier one that still waits. */
+export function handIn({ revisions }: ReviewRecords, author: User, book: Book, version: number): Revision {
+  const now = unixNow();
+  const revision: Revision = {
+    id: randomUUID(),
+    author_id: author.id,
+    world: newWorld(structuredClone(book), author.id, now),
+    version,
+    status: "pending",
+    note: "",
+    created_at: now,
+  };
+  const waiting = revisions.findIndex(one => one.world.id === book.id && one.status === "pending");
+  if (waiting >= 0) revisions.splice(waiting, 1);
+  revisions.unshift(revision);
+  return revision;
+}
+
+/** The latest revision of a work. */
+export const revisionOf = ({ revisions }: ReviewRecords, bookId: string): Revision | undefined =>
+  revisions.find(one => one.world.id === bookId);
+
+/**
+ * Approved, an edition stands on everybody's shelf. Rejected, it goes, and with it what was published of it: only who saw
+ * it published `mayTakeDown`, and nobody who still took it for waiting.
+ */
+export function decide(
+  site: ReviewRecords,
+  revisionId: string,
+  { isApproved, note, mayTakeDown = false }: { isApproved: boolean; note: string; mayTakeDown?: boolean },
+): Revision {
+  const revision = site.revisions.find(one => one.id === revisionId);
+  if (!revision) throw notFound();
+  const { world, author_id, status } = revision;
+  const { id, book } = world;
+  if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown)))
+    throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  const known = site.worlds.get(id);
+  const isTakenDown = status === "approved";
+  if (isTakenDown && known?.book !== book) throw new ServiceRefusal("作品已有新版本，请刷新后再操作。", 409);
+  // What readers have made of a world outlives its editions.
+  if (isApproved) site.worlds.set(id, { ...world, ...(known && readersPart(known)) });
+  else if (isTakenDown) site.worlds.delete(id);
+  revision.status = isApproved ? "approved" : "rejected";
+  revision.note = note;
+  notify(site.notices, site.people.users.get(author_id), "system", {
+    title: `《${book.title}》${isApproved ? "已通过审阅" : isTakenDown ? "已下架" : "未通过审阅"}`,
+    content: note,
+  });
+  return revision;
+}
+
+const readersPart = ({
+  plays,
+  likes,
+  favourites,
+  ratings,
+  earlier_ratings,
+  allow_derivatives,
+  published_at,
+}: World) => ({
+  plays,
+  likes,
+  favourites,
+  ratings,
+  earlier_ratings,
+  allow_derivatives,
+  published_at,
+});
+
+/** What stood on the site from its beginning has been approved; some others wait. */
+export const firstRevisions = (worlds: Worlds, startedAt: number): Revision[] => [
+  ...submissions.map(content => firstRevision(worldOf(content, startedAt), "pending")),
+  ...[...worlds.values()].map(world => firstRevision(world, "approved")),
+];
+
+const firstRevision = (world: World, status: Revision["status"]): Revision => ({
+  id: `revision-${world.id}`,
+  author_id: world.author_id,
+  world,
+  version: 1,
+  status,
+  note: "",
+  created_at: world.published_at,
+});
+
+/** Takes a work out of the queue and from everybody's shelf. Saves hold their own copy. */
+export function withdrawWorld(site: ReviewRecords, bookId: string): void {
+  site.worlds.delete(bookId);
+  site.revisions = site.revisions.filter(one => one.world.id !== bookId);
+}

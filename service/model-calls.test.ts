@@ -1,0 +1,190 @@
+import { expect, test, vi } from "vitest";
+import type { ModelChunk, ModelResult, ModelRun } from "../contract/bridge";
+import { REPLY_LATE } from "../contract/chat";
+import type { Library, Settings } from "../contract/library";
+import { createModelCalls } from "./model-calls";
+
+const connection = {
+  id: "a",
+  name: "甲",
+  baseUrl: "http://localhost/v1",
+  model: "moon",
+  inputPrice: 2,
+  outputPrice: 8,
+};
+
+/** Calls against a host that answers as the test says. */
+function shell(
+  settings: Partial<Settings>,
+  run: (run: ModelRun, tell: (delta: string) => void) => Promise<ModelResult>,
+) {
+  const db = { settings: { connections: [connection], routes: {}, usage: [], generationLanguage: "", ...settings } };
+  let tell = (_chunk: ModelChunk) => {};
+  const cancelled: string[] = [];
+  const saves: string[] = [];
+  let failSave = false;
+  const calls = createModelCalls({
+    db: db as unknown as Library,
+    save: async () => {
+      if (failSave) throw new Error("磁盘已满");
+      saves.push(JSON.stringify(db));
+    },
+    desktop: {
+      onChunk: listener => {
+        tell = listener;
+        return () => {};
+      },
+      cancelModel: async id => void cancelled.push(id),
+      generateMessageMedia: async () => ({ type: "image/png", dataUrl: "data:" }),
+      runModel: request => run(request, delta => tell({ id: request.id, delta })),
+    },
+  });
+  return { calls, db, cancelled, saves, failSaves: () => (failSave = true) };
+}
+
+const answer = (content: string): ModelResult => ({ content, usage: { prompt_tokens: 1000, completion_tokens: 500 } });
+const messages = [{ role: "user" as const, content: "走。" }];
+
+test("a call takes the route of its purpose, streams, and says what it cost", async () => {
+  const routed = { ...connection, id: "b", model: "sun" };
+  let sent: ModelRun | undefined;
+  const { calls, db } = shell({ connections: [connection, routed], routes: { worlds: "b" } }, async (run, tell) => {
+    sent = run;
+    tell("雾");
+    tell("散了");
+    return answer("雾散了");
+  });
+  const pieces: string[] = [];
+  expect(await calls.chat({ messages, purpose: "game", onChunk: piece => pieces.push(piece) })).toBe("雾散了");
+  expect(pieces).toEqual(["雾", "散了"]);
+  expect(sent?.connectionId).toBe("b");
+  expect(db.settings.usage).toMatchObject([
+    { group: "worlds", model: "sun", input: 1000, output: 500, estimate: 0.006 },
+  ]);
+});
+
+test("a call for a connection that is gone takes the default one", async () => {
+  const asked: string[] = [];
+  const { calls } = shell({ routes: { worlds: "gone" } }, async run => {
+    asked.push(run.connectionId);
+    return answer("好");
+  });
+  await calls.chat({ messages, purpose: "game" });
+  await calls.chat({ messages, connectionId: "gone" });
+  expect(asked).toEqual(["a", "a"]);
+});
+
+test("the output language goes into a copy of the system message", async () => {
+  const system = { role: "system" as const, content: "甲。输出使用简体中文。乙。输出使用简体中文。" };
+  const { calls } = shell({ generationLanguage: "English" }, async run => answer(JSON.stringify(run.messages)));
+  const first = JSON.parse(await calls.chat({ messages: [system] }))[0].content;
+  expect(first).toMatch(/^甲。乙。输出使用简体中文。\nUse English for/);
+  expect(system.content).toContain("甲。输出");
+  expect(JSON.parse(await calls.chat({ messages }))).toHaveLength(2);
+});
+
+test("nobody sees what a model thinks, and thoughts alone are no answer", async () => {
+  const answers = ["灯<think>怎么写</think>亮了。", "先想想</think>灯亮了。", "再想想</think>灯亮了。", "<think>想"];
+  const { calls } = shell({}, async (_run, tell) => {
+    const text = answers.shift() ?? "";
+    for (const piece of text.match(/.{1,4}/gs) ?? []) tell(piece);
+    return answer(text);
+  });
+  const shown: string[] = [];
+  const ask = async () => {
+    const at = shown.push("") - 1;
+    return calls.chat({ messages, onChunk: piece => (shown[at] += piece) });
+  };
+  for (let times = 0; times < 3; times++) expect(await ask()).toBe("灯亮了。");
+  // How a model begins is known after its first answer.
+  expect([shown[0], shown[2]]).toEqual(["灯亮了。", "灯亮了。"]);
+  await expect(ask()).rejects.toThrow("模型只写了思考过程");
+});
+
+test("a dialogue is asked again with its newer half where no room is left, and later begins with what fits", async () => {
+  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) => {
+    sizes.push(messages.length);
+    if (messages.length > 10)
+      throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
+    return messages.length > 6
+      ? answer("<think>还没想完")
+      : { ...answer("灯亮了。"), cut: messages.length > 4 ? "limit" : undefined };
+  });
+  const ask = () => calls.chat({ messages: said, isDialogue: true });
+  for (let turns = 0; turns < 3; turns++) expect(await ask()).toBe("灯亮了。");
+  expect(sizes).toEqual([14, 8, 5, 3, 3]);
+  await expect(calls.chat({ messages: said })).rejects.toThrow("本次材料过长");
+});
+
+test("what a slow model has written in time goes to whoever takes a cut reply", async () => {
+  let thoughts = "";
+  const { calls, db } = shell({}, async (_run, tell) => {
+    tell(`${thoughts}灯亮了。雾`);
+    throw new Error(`Error invoking remote method 'model:run': Error: ${REPLY_LATE}`);
+  });
+  const onCut = vi.fn();
+  expect(await calls.chat({ messages, onCut })).toBe("灯亮了。雾");
+  expect(onCut.mock.calls).toEqual([["time"]]);
+  await expect(calls.chat({ messages })).rejects.toThrow(REPLY_LATE);
+  thoughts = "<think>";
+  await expect(calls.chat({ messages, onCut })).rejects.toThrow(REPLY_LATE);
+  thoughts = "先想想。";
+  db.settings.connections = [{ ...connection, model: "moon-r1" }];
+  await expect(calls.chat({ messages, onCut })).rejects.toThrow(REPLY_LATE);
+});
+
+test("a model forgets nothing for a service that ends every answer early", async () => {
+  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) => {
+    sizes.push(messages.length);
+    return { content: "灯亮了，雾", cut: "limit", usage: null };
+  });
+  await calls.chat({ messages });
+  for (let turns = 0; turns < 5; turns++) await calls.chat({ messages: said, isDialogue: true });
+  expect(sizes).toEqual([1, 14, 10, 14, 14, 14]);
+});
+
+test("what is remembered meanwhile gives way to a story on a service of this machine", async () => {
+  const { calls, cancelled } = shell({}, run =>
+    run.maxTokens ? new Promise(() => {}) : Promise.resolve(answer("走")),
+  );
+  void calls.chat({ messages, purpose: "memory", maxTokens: 400 });
+  while (!calls.isBusy()) await new Promise(done => setTimeout(done));
+  await calls.chat({ messages, purpose: "worlds" });
+  expect(cancelled).toHaveLength(1);
+});
+
+test("a paid reply survives a failed save and is logged once", async () => {
+  const parts = shell({}, async () => {
+    parts.failSaves();
+    return answer("留下了");
+  });
+  expect(await parts.calls.chat({ messages })).toBe("留下了");
+  expect(parts.db.settings.usage).toHaveLength(1);
+});
+
+test("stopping cancels the running call, which fails as stopped, and refuses new ones", async () => {
+  let end = (_error: Error) => {};
+  const { calls, db, cancelled } = shell({}, () => new Promise((_done, failed) => (end = failed)));
+  const call = calls.chat({ messages });
+  const outcome = expect(call).rejects.toMatchObject({ name: "AbortError", message: "操作已停止。" });
+  while (!calls.isBusy()) await new Promise(done => setTimeout(done));
+  const idle = calls.stop();
+  expect(cancelled).toHaveLength(1);
+  end(new Error("Error invoking remote method 'model:run': Error: socket closed"));
+  await outcome;
+  await idle;
+  expect(db.settings.usage).toMatchObject([{ status: "cancelled" }]);
+  await expect(calls.chat({ messages })).rejects.toThrow("操作已停止。");
+  calls.resume();
+  expect(calls.isBusy()).toBe(false);
+});
+
+test("without a connection nothing is saved", async () => {
+  const { calls, saves } = shell({ connections: [] }, async () => answer(""));
+  await expect(calls.chat({ messages })).rejects.toThrow("请打开设置，添加一个本机或在线模型连接。");
+  expect(saves).toEqual([]);
+});

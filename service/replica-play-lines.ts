@@ -1,0 +1,91 @@
+import type { Save } from "../contract/library";
+
+/**
+ * What has been typed in a conversation and not sent stands in its save as one text. Several pages can write on it at the
+ * same time, each in a field of its own: what a page is writing belongs to it alone, and what it has left belongs to
+ * whoever comes next.
+ */
+interface Part {
+  /** The page that wrote it last. */
+  page: string;
+  isLeft: boolean;
+  words: string;
+  /** Milliseconds. */
+  at: number;
+}
+
+/** Whoever hasn't written for so long may sit at another page by now. */
+const REST_MS = 10_000;
+
+const partsBySave = new WeakMap<Save, Part[]>();
+
+/** When each page has written what it has told last. Others may have taken that up and sent it since. */
+const toldBySave = new WeakMap<Save, Map<string, number>>();
+
+/** What stands in a page's field. Without a page, all that has been typed. */
+export const lineOf = (save: Save, page: string): string => textOf(openTo(page, partsOf(save)));
+
+/** Gives a page what it had and what others have left, and the line as it is to be stored. */
+export function takeLine(save: Save, page: string): string {
+  const parts = partsOf(save);
+  const taken = openTo(page, parts);
+  return replace(save, parts, taken, { page, isLeft: false, words: textOf(taken), at: Date.now() });
+}
+
+interface Writing {
+  words: string;
+  /** What stood in the page's field. Absent, all that has been typed. */
+  before?: string;
+  /** Milliseconds of the page. */
+  at: number;
+  line?: unknown;
+}
+
+/** Puts what a page has written in place of what stood in its field before. Gives the line as it is to be stored. */
+export function writeLine(save: Save, page: string, { words, before, at, line }: Writing): string {
+  const parts = partsOf(save);
+  const told = toldBySave.get(save) ?? new Map<string, number>();
+  toldBySave.set(save, told);
+  // The page has told that, or more, by itself.
+  if (line === "late" && (told.get(page) ?? 0) >= at) return textOf(parts);
+  told.set(page, at);
+  const isLeft = line === "left" || line === "late";
+  const open = openTo(page, parts);
+  const isWhole = !page || textOf(open) === before;
+  // A page that was loaded anew has another name, and its words may come from both.
+  const old = open.filter(one => isWhole || one.page === page || one.words === before || one.words === words);
+  // Somebody else has taken them up.
+  const isOthers = old.length === 0 && (words === before || (isLeft && parts.some(one => one.words === words)));
+  if (isOthers) return textOf(parts);
+  return replace(save, parts, old, { page, isLeft, words, at: Date.now() });
+}
+
+/** Takes out what a page has sent. What others write stays. */
+export function withoutSent(save: Save, page: string, action: string): string {
+  const parts = partsOf(save);
+  const open = openTo(page, parts);
+  const own = open.filter(part => part.page === page);
+  const sent = [own, open, ...open.map(part => [part])].find(some => textOf(some).trim() === action) ?? [];
+  return replace(save, parts, sent);
+}
+
+function partsOf(save: Save): Part[] {
+  const { replicaInput: words = "" } = save;
+  const parts = partsBySave.get(save);
+  // Storing may have failed, or the line have been written elsewhere.
+  if (parts && textOf(parts) === words) return parts;
+  return words ? [{ page: "", isLeft: true, words, at: 0 }] : [];
+}
+
+const openTo = (page: string, parts: Part[]): Part[] =>
+  parts.filter(part => !page || part.isLeft || part.page === page || part.at < Date.now() - REST_MS);
+
+function replace(save: Save, parts: Part[], old: Part[], part?: Part): string {
+  const at = parts.findIndex(one => old.includes(one));
+  const next = parts.filter(one => !old.includes(one));
+  if (part?.words) next.splice(at < 0 ? next.length : at, 0, part);
+  partsBySave.set(save, next);
+  return textOf(next);
+}
+
+const textOf = (parts: Part[]): string => parts.map(({ words }) => words).join("\n");

@@ -1,0 +1,132 @@
+import { expect, test } from "vitest";
+import type { ChatRequest } from "../contract/chat";
+import type { StreamEvent } from "../contract/guest";
+import type { Settings } from "../contract/library";
+import { smallBook } from "../story/fixtures";
+import { testService } from "./test-service";
+
+const answering = (answer: string, calls: ChatRequest[] = []) =>
+  testService({ books: [smallBook()] }, async request => {
+    calls.push(request);
+    request.onChunk?.(answer);
+    return answer;
+  });
+
+const entry = (name: string) => ({ name, keywords: ["雾", "港"], content: "常年有雾。" });
+const fills: [field: string, answer: string, outcome: unknown][] = [
+  [
+    "world",
+    JSON.stringify({ world: [...Array.from("一二三四五六七八九十", entry), { name: "空" }] }),
+    Array.from("一二三四五六七八", name => ({ name, keywords: "雾，港", content: "常年有雾。" })),
+  ],
+  ["suggested", "1. 上船\n2、问路\n\n3. 等雾散\n4. 敲钟\n5. 喊人\n6. 睡觉", ["上船", "问路", "等雾散", "敲钟", "喊人"]],
+  ["summary", '```json\n{"value":" 雾里的信。 "}\n```', "雾里的信。"],
+  ["all", '{"payload":{"name":"雾港","summary":7}}', { name: "雾港" }],
+  ["summary", '{"value":"雾里\n有信。",\n}', "雾里\n有信。"],
+];
+test.each(fills)("fills %s", async (field, answer, outcome) => {
+  const reply = await answering(answer).ask("POST /studio/ai-fill", { field, info: "雾港" });
+  expect(reply).toEqual(field === "all" ? { field, payload: outcome } : { field, value: outcome });
+});
+
+test.each(["all", "summary"])("a record that breaks off fills nothing: %s", async field =>
+  expect(answering('{"summary":"雾里').ask("POST /studio/ai-fill", { field, info: "雾港" })).rejects.toThrow(
+    "格式有误",
+  ),
+);
+
+test("what a model has finished before it was cut is filled in, and says so", async () => {
+  const cutAfter = (answer: string) =>
+    testService({}, async ({ onCut }) => {
+      onCut?.("time");
+      return answer;
+    }).ask("POST /studio/ai-fill", { field: "all", info: "雾港" });
+  const world = [entry("灯塔")];
+  const answer = JSON.stringify({ name: "雾, {港}", world: [...world, entry("码头")] });
+  const notice = expect.stringContaining("四分钟");
+  for (const end of [-1, -20])
+    expect(await cutAfter(answer.slice(0, end))).toMatchObject({
+      payload: { name: "雾, {港}", world: [{ name: "灯塔" }, ...(end === -1 ? [{ name: "码头" }] : [])] },
+      notice,
+    });
+  await expect(cutAfter('{"name":"雾')).rejects.toThrow("四分钟");
+});
+
+test("a small model is told less of a long work", async () => {
+  const lengths: number[] = [];
+  const { ask } = testService({}, async ({ messages }) => {
+    lengths.push(messages[1]?.content.length ?? 0);
+    if (lengths.length < 3)
+      throw new Error("Error invoking remote method 'model:run': Error: 本次材料过长，请分段处理。");
+    return "雾里的信。";
+  });
+  const current = { pre_prompt: "雾".repeat(50_000) };
+  expect(await ask("POST /studio/ai-fill", { field: "summary", info: "雾港", current })).toMatchObject({
+    value: "雾里的信。",
+  });
+  expect(lengths).toEqual([36_008, 6008, 1008]);
+});
+
+test("a chat offers only what was asked for, and shows the model a form's whole source", async () => {
+  const calls: ChatRequest[] = [];
+  const service = answering('好的。{"update":{"form_html":"<b>","summary":"x"}}', calls);
+  const content = `${"表".repeat(20_000)}把按钮放大`;
+  const body = {
+    field: "form",
+    history: [{ role: "user", content }],
+    current: { summary: "雾", form_html: "<i>", key: 1 },
+  };
+  expect(await service.ask("POST /studio/ai-chat", body)).toEqual({ reply: "好的。", update: { form_html: "<b>" } });
+  const [, reference, wish] = calls[0]?.messages ?? [];
+  expect(reference?.content).toBe('已有作品设定：\n{"form_html":"<i>","summary":"雾"}');
+  expect(wish?.content.endsWith("把按钮放大")).toBe(true);
+});
+
+test.each([
+  [{ info: " " }, "请输入 1 至 1200 字的作品设定。"],
+  [{ info: "雾", byok_id: "gone" }, "选定的模型连接已移除，请重新选择。"],
+])("refuses %j", async (body, message) =>
+  expect(answering("{}").ask("POST /studio/ai-fill", body)).rejects.toThrow(message),
+);
+
+test("the preview plays one turn of the draft and keeps nothing", async () => {
+  const service = answering("船离了岸。");
+  await service.ask("GET /my/apps/harbour");
+  const before = structuredClone(service.db);
+  const play = async (test_message: string) => {
+    const events: StreamEvent[] = [];
+    await service.ask("POST /my/apps/harbour/preview", { test_message }, { events });
+    return events;
+  };
+  const end = (text: string) => [
+    { event: "text", data: { delta: text } },
+    { event: "done", data: { len: text.length } },
+  ];
+  expect(await play("1")).toEqual(end("灯亮了。"));
+  expect(await play("问路")).toEqual(end("船离了岸。"));
+  expect(service.db).toEqual(before);
+  await expect(play(" ")).rejects.toThrow("请输入测试消息。");
+});
+
+test("a preview that its author stops says so, and one that fails says why", async () => {
+  const stop = new AbortController();
+  const run = async (signal: AbortSignal) => {
+    const events: StreamEvent[] = [];
+    const service = testService(
+      { books: [smallBook()], settings: { connections: [], routes: {} } as unknown as Settings },
+      async () => {
+        stop.signal.throwIfAborted();
+        throw new Error("Error invoking remote method 'model:run': Error: 服务没有接受连接。");
+      },
+    );
+    await service.ask("POST /my/apps/harbour/preview", { test_message: "问路" }, { events, signal });
+    return events;
+  };
+  const done = { event: "done", data: { len: 0 } };
+  expect(await run(new AbortController().signal)).toEqual([
+    { event: "error", data: { msg: "服务没有接受连接。" } },
+    done,
+  ]);
+  stop.abort();
+  expect(await run(stop.signal)).toEqual([{ event: "stopped", data: {} }, done]);
+});

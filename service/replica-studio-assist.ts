@@ -1,0 +1,207 @@
+import type { ModelMessage } from "../contract/bridge";
+import { cutText, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import type { Settings } from "../contract/library";
+import { type Fields, isFilledText, isRecord, textOf } from "../contract/loose-values";
+import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
+import { endedRecord, jsonIn, startOf, withoutFence } from "../story/plain-text";
+import type { ServiceContext } from "./service-request";
+
+type Context = Pick<ServiceContext, "db" | "api">;
+
+const labels = new Map<AssistField, string>([
+  ["name", "作品名称"],
+  ["summary", "简介"],
+  ["description", "作品介绍"],
+  ["pre_prompt", "叙事主提示词"],
+  ["opening", "初次问候"],
+  ["suggested", "四条建议提问"],
+  ["world", "世界书条目，每条包含 name、keywords、content"],
+  ["pre_text", "前置提示"],
+  ["post_text", "后置提示"],
+  ["form", "进入故事前的交互表单"],
+]);
+/** Every field that one answer can fill; a form is a document of its own. */
+const textFields = [...labels.keys()].filter(field => field !== "form");
+
+/** The names that a model may use for a member of the work. */
+const aliases = new Map([
+  ["opening", "opening_statement"],
+  ["suggested", "suggested_questions"],
+  ["title", "name"],
+  ["prompt", "pre_prompt"],
+  ["intro", "summary"],
+  ["form", "form_html"],
+]);
+const memberNamed = (name: string): string => aliases.get(name) ?? name;
+
+const changeable = new Set([
+  "name",
+  "summary",
+  "description",
+  "pre_prompt",
+  "pre_text",
+  "post_text",
+  "opening_statement",
+  "suggested_questions",
+  "world",
+  "form_html",
+  "pre_chat_form",
+]);
+
+/** How much a model is told of the work: less where its window is too small. */
+const referenceLengths = [36_000, 6000, 1000];
+const MESSAGE_LENGTH = 3000;
+/** The page sends a form's whole source along with what is wanted of it. */
+const FORM_MESSAGE_LENGTH = 24_000;
+
+/** The model connection that a request of the studio names; nothing leaves the choice to the settings. */
+export function connection({ db }: Pick<Context, "db">, body: Fields): string | undefined {
+  const { connections, routes }: Settings = db.settings;
+  if (body.byok_id) {
+    if (connections.some(one => one.id === body.byok_id)) return textOf(body.byok_id);
+    throw new Error("选定的模型连接已移除，请重新选择。");
+  }
+  const name = body.model_name || body.model;
+  const named = name ? connections.find(one => one.id === name || one.model === name) : undefined;
+  return named?.id ?? (routes.create || undefined);
+}
+
+/** Lets a model talk with the author about one field, and propose it. */
+export async function assistInChat(ctx: Context, body: Fields, signal: AbortSignal): Promise<AssistChatAnswer> {
+  const field = fieldOf(body);
+  const most = field === "form" ? FORM_MESSAGE_LENGTH : MESSAGE_LENGTH;
+  const history = (Array.isArray(body.history) ? body.history : [])
+    .filter(isRecord)
+    .filter(turn => (turn.role === "user" || turn.role === "assistant") && typeof turn.content === "string")
+    .slice(-12)
+    .map(turn => ({ role: turn.role as "user" | "assistant", content: startOf(textOf(turn.content), most) }));
+  if (!history.at(-1)?.content.trim()) throw new Error("请先输入希望修改的内容。");
+  const task =
+    "返回 JSON 对象，reply 是回复，update 是供创作者选择的具体字段修改。表单使用 form_html 给出完整 HTML，保留输入字段标识。";
+  const { text, parsed, notice } = await ask(ctx, body, signal, task, history);
+
+  const update: Fields = {};
+  const wanted = memberNamed(field);
+  for (const [name, value] of Object.entries(isRecord(parsed?.update) ? parsed.update : {})) {
+    const member = memberNamed(name);
+    const isWanted = field === "all" || member === wanted || (field === "form" && member === "pre_chat_form");
+    if (isWanted && changeable.has(member)) update[member] = value;
+  }
+  const spoken = text.includes("{") ? text.slice(0, text.indexOf("{")).trim() : "";
+  const reply = textOf(parsed?.reply) || spoken || (parsed ? "" : text) || "方案已生成，可检查后填入。";
+  return { reply: notice ? `${reply}\n\n${notice}` : reply, update };
+}
+
+/** Lets a model write fields from the author's idea. */
+export async function assistFill(ctx: Context, body: Fields, signal: AbortSignal): Promise<FillAnswer> {
+  const field = fieldOf(body);
+  const info = textOf(body.info).trim();
+  if (!info || info.length > 1200) throw new Error("请输入 1 至 1200 字的作品设定。");
+  const task = "只返回 JSON 对象。字段使用给定英文键，suggested 是字符串数组，world 是条目数组。";
+  const { text, parsed, notice } = await ask(ctx, body, signal, task, [{ role: "user", content: info }]);
+  const source = isRecord(parsed?.payload) ? parsed.payload : parsed;
+
+  // A model may answer for one field with its text alone.
+  const spoken = field === "all" || isInPieces(text) ? undefined : text;
+  const filled: Fields = {};
+  for (const name of field === "all" ? textFields : [field]) {
+    const given = source ? (source[name] ?? (field === "all" ? undefined : source.value)) : spoken;
+    const value = name === "form" ? undefined : readField(name, given);
+    if (value !== undefined) filled[name] = value;
+  }
+  if (Object.keys(filled).length === 0) throw new Error("模型返回的创作字段格式有误，请重试。");
+  const answer = field === "all" ? { field, payload: filled as FilledFields } : { field, value: filled[field] };
+  return notice ? { ...answer, notice } : answer;
+}
+
+/** The pieces of a broken record or list are no text. */
+const isInPieces = (text: string): boolean => /[[{]\s*"/.test(text);
+
+const fieldOf = ({ field }: Fields): AssistField | "all" =>
+  labels.has(field as AssistField) ? (field as AssistField) : "all";
+
+interface Answer {
+  text: string;
+  /** What the text holds as JSON, if it does. */
+  parsed: Fields | undefined;
+  /** Why it ends too early. */
+  notice: string;
+}
+
+async function ask(
+  ctx: Context,
+  body: Fields,
+  signal: AbortSignal,
+  task: string,
+  asked: ModelMessage[],
+): Promise<Answer> {
+  if (signal.aborted) throw new Error("操作已取消。");
+  const field = fieldOf(body);
+  const scope = (field === "all" ? textFields : [field]).map(name => `${name}（${labels.get(name)}）`).join("、");
+  const reference = JSON.stringify(referenceOf(body));
+  let notice = "";
+  const write = async ([length = 0, ...shorter]: number[]): Promise<string> => {
+    const messages: ModelMessage[] = [
+      {
+        role: "system",
+        content: `你是澜庭汐屿互动作品的创作编辑。沿用已有世界设定，创作范围为${scope}。${task}`,
+      },
+      { role: "user", content: `已有作品设定：\n${startOf(reference, length)}` },
+      ...asked,
+    ];
+    try {
+      return await ctx.api.chat({
+        purpose: "create",
+        connectionId: connection(ctx, body),
+        signal,
+        onCut: cut => (notice = cutText(cut, "模型的回答")),
+        maxTokens: (field === "form" ? 12_000 : 4500) + ROOM_FOR_THOUGHTS,
+        messages,
+      });
+    } catch (error) {
+      const isTooLong = error instanceof Error && error.message.endsWith(INPUT_TOO_LONG);
+      const left = shorter.filter(one => one < reference.length);
+      if (!isTooLong || left.length === 0) throw error;
+      return write(left);
+    }
+  };
+  const answer = await write(referenceLengths);
+  const text = withoutFence(startOf(answer, 100_000));
+  if (!text) throw new Error("模型未返回内容。");
+  const found = jsonIn(notice ? endedRecord(text) : text);
+  const parsed = isRecord(found) ? found : undefined;
+  if (notice && !parsed && isInPieces(text)) throw new Error(notice);
+  return { text, parsed, notice };
+}
+
+/** Only what the model writes about. The form stands first: a long work would push it out. */
+function referenceOf({ current, context }: Fields): Fields {
+  const source = isRecord(current) ? current : isRecord(context) ? context : {};
+  const names = ["form_html", ...labels.keys()].filter(name => source[name] !== undefined);
+  return Object.fromEntries(names.map(name => [name, source[name]]));
+}
+
+function readField(name: AssistField, value: unknown): unknown {
+  if (name === "world" && Array.isArray(value)) {
+    const entries = value.filter(isRecord).filter(row => isFilled(row.name) && isFilled(row.content));
+    return entries.length > 0 ? entries.slice(0, 8).map(readEntry) : undefined;
+  }
+  if (name === "suggested" && (Array.isArray(value) || typeof value === "string")) {
+    const lines = (typeof value === "string" ? value.split("\n") : value)
+      .map(line =>
+        startOf(textOf(line), 500)
+          .replace(/^\s*\d+[.、]/, "")
+          .trim(),
+      )
+      .filter(Boolean);
+    return lines.length > 0 ? lines.slice(0, 5) : undefined;
+  }
+  return isFilled(value) ? value.trim() : undefined;
+}
+
+const isFilled = (value: unknown): value is string => isFilledText(value, Number.POSITIVE_INFINITY);
+
+function readEntry({ name, keywords, content }: Fields): SuggestedEntry {
+  const words = Array.isArray(keywords) ? keywords.map(textOf).join("，") : textOf(keywords);
+  return { name: startOf(textOf(name), 250), keywords: startOf(words, 1000), content: startOf(textOf(content), 8000) };
+}

@@ -1,0 +1,239 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Draft } from "../contract/library";
+import type { CatalogueWork, DraftView, PublishAnswer } from "../contract/studio";
+import { unixNow } from "../contract/unix-time";
+import { smallBook, smallSave } from "../story/fixtures";
+import { publishEdition } from "./replica-studio-publish";
+import { testService } from "./test-service";
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.parse("2026-03-01T08:00:00Z") }));
+afterEach(() => void vi.useRealTimers());
+
+const prompt = "雾港只有一条船，船夫从不说自己的名字，也从不收第二枚铜币。";
+
+async function newWork(service: ReturnType<typeof testService>, config: object = {}) {
+  const { id } = await service.ask<{ id: string }>("POST /my/apps", { name: "雾港", mode: "advanced" });
+  const view = await service.ask<DraftView>(`PUT /my/apps/${id}`, { config: { pre_prompt: prompt, ...config } });
+  return { id, view };
+}
+
+test("a book of the shelf becomes one draft when it is opened, and none when it is listed", async () => {
+  const service = testService({ books: [smallBook()], saves: [smallSave(["", "走了"])] });
+  const listed = await service.ask<{ apps: CatalogueWork[] }>("GET /my/apps");
+  expect(listed.apps).toMatchObject([
+    { id: "harbour", status: "published", shelf_backed: true, created_at: 0, play_count: 1, message_count: 1 },
+  ]);
+  expect(service.db.drafts).toEqual([]);
+
+  const opened = await service.ask<DraftView>("GET /my/apps/harbour");
+  await service.ask("GET /my/apps/harbour");
+  expect(service.db.drafts).toHaveLength(1);
+  expect(opened).toMatchObject({
+    app: { has_story_nodes: true, requires_prompt: false, draft_version: 1, published_version: 1 },
+    config: { opening_statement: "闻舟把一件蓑衣递给你。", world_book: [], memory_limit: 6 },
+  });
+
+  service.db.books.push(smallBook({ version: "1.0.10", title: "雾港 · 增补" }));
+  const followed = await service.ask<DraftView>("GET /my/apps/harbour");
+  expect(followed.app).toMatchObject({ name: "雾港 · 增补", draft_version: 2, status: "published" });
+});
+
+test("two windows on one work never overwrite each other", async () => {
+  const service = testService();
+  const { id, view } = await newWork(service);
+  const { draft_version } = view.app;
+  const change = (name: string) =>
+    service.ask<DraftView>(`PUT /my/apps/${id}`, { name, expected_version: draft_version });
+  const [first, second] = await Promise.allSettled([change("潮声"), change("灯塔")]);
+  expect(first).toMatchObject({
+    status: "fulfilled",
+    value: { app: { name: "潮声", draft_version: draft_version + 1 } },
+  });
+  expect(second).toMatchObject({ reason: { message: "另一窗口已保存修改，请重新打开作品后继续。" } });
+});
+
+test("what a save sends back as it was keeps the version, and a failed save leaves the work alone", async () => {
+  const service = testService();
+  const { id, view } = await newWork(service, { bg_image: "/assets/dunes.webp" });
+  const { app, config } = view;
+  const body = { ...app, char_card: false, tag_ids: app.tags.map(tag => tag.id), config };
+  expect(await service.ask(`PUT /my/apps/${id}`, body)).toEqual(view);
+
+  service.failSaves("磁盘已满");
+  await expect(service.ask(`PUT /my/apps/${id}`, { name: "潮声" })).rejects.toThrow("磁盘已满");
+  service.failSaves();
+  expect(await service.ask(`GET /my/apps/${id}`)).toEqual(view);
+});
+
+test("what another editor writes during a save isn't overwritten by the next one", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const [draft] = service.db.drafts as [Draft];
+  const write = (title: string) => () => {
+    draft.book.title = title;
+    draft.replicaStudio = { ...draft.replicaStudio, version: (draft.replicaStudio?.version ?? 1) + 1 };
+  };
+  for (const [line, title] of [
+    [`PUT /my/apps/${id}`, "灯塔"],
+    [`POST /my/apps/${id}/publish`, "长夜"],
+  ] as const) {
+    service.duringSave(write(title));
+    const { app } = await service.ask<DraftView>(line, { summary: title });
+    const next = service.ask(`PUT /my/apps/${id}`, { name: "潮声", expected_version: app.draft_version });
+    await expect(next).rejects.toThrow("另一窗口已保存修改");
+    expect(draft.book.title).toBe(title);
+  }
+});
+
+test("a native story keeps its own narrator and form as long as only its prompt changes", async () => {
+  const identityFields = [{ id: "name", label: "姓名" }];
+  const service = testService({ books: [smallBook({ identityFields })] });
+  await service.ask("PUT /my/apps/harbour", { config: { pre_prompt: prompt } });
+  const [draft] = service.db.drafts as [Draft];
+  expect(draft.book.siteConfig).toBeUndefined();
+  expect(draft.book.narration).toEqual({ mode: "mixed", style: prompt });
+
+  await service.ask("PUT /my/apps/harbour", { config: { pre_chat_form: [{ key: "name", label: "称呼" }] } });
+  expect(draft.book.identityFields).toMatchObject([{ id: "name", label: "称呼" }]);
+});
+
+test("a cover from the web is kept as an address, and goes when it is taken away", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const cover = async (cover: string) =>
+    (await service.ask<DraftView>(`PUT /my/apps/${id}`, { cover, expected_version: undefined })).app.cover;
+  expect(await cover("https://example.org/a.png")).toBe("https://example.org/a.png");
+  expect(await cover("/assets/dunes.webp")).toBe("/assets/dunes.webp");
+  expect(service.db.drafts[0]?.book.cover).toBe("./assets/dunes.webp");
+  expect(await cover("https://example.org/a.png")).toBe("https://example.org/a.png");
+  expect(await cover("")).toBe("");
+});
+
+const refusedSaves: [name: string, body: object, message: string][] = [
+  ["another kind", { char_card: 1 }, "作品类型不能切换，请新建对应类型的作品。"],
+  ["settings that are a list", { config: [] }, "作品配置应为对象。"],
+  ["a list that is a text", { config: { world_book: "雾" } }, "创作配置 world_book 包含无效条目。"],
+  ["a cover that is a number", { cover: 5 }, "封面地址有误。"],
+  ["a text that would be cut", { summary: "雾".repeat(501) }, "「简介」最多 500 字，现在有 501 字，请缩短后再保存。"],
+  [
+    "a tag too many",
+    {
+      tag_ids: "古风 校园 奇幻世界 科幻未来 武侠江湖 悬疑推理 历史人物 文字冒险 互动小说 解谜游戏 模拟养成"
+        .split(" ")
+        .map(name => `tag-${name}`),
+    },
+    "「管理标签」最多 10 个，现在选了 11 个，请减少后再保存。",
+  ],
+  [
+    "a moving cover that no world file could carry",
+    { cover: `data:video/mp4;base64,${"A".repeat(17 * 1024 * 1024)}` },
+    "封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。",
+  ],
+];
+test.each(refusedSaves)("refuses %s", async (_name, body, message) => {
+  const service = testService();
+  const { id } = await newWork(service);
+  await expect(service.ask(`PUT /my/apps/${id}`, body)).rejects.toThrow(message);
+});
+
+test("publishes the next free version, and takes back only what it has published itself", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  service.db.books.push(smallBook({ id, version: "1.0.2" }));
+  const published = await service.ask<PublishAnswer>(`POST /my/apps/${id}/publish`, {});
+  expect(published).toMatchObject({ status: "published", app: { status: "published" } });
+  expect(service.db.books.map(book => book.version)).toEqual(["1.0.2", "1.0.3"]);
+  expect(service.db.books[1]?.nodes[0]?.text).toBe("雾港 · 故事开始。");
+  await expect(service.ask(`POST /my/apps/${id}/publish`, {})).rejects.toThrow("该版本已经发布或预约，请先更新草稿。");
+
+  service.failSaves("磁盘已满");
+  await expect(service.ask(`DELETE /my/apps/${id}`)).rejects.toThrow("磁盘已满");
+  expect(service.db.books).toHaveLength(2);
+  service.failSaves();
+  await service.ask(`DELETE /my/apps/${id}`);
+  expect(service.db.books.map(book => book.version)).toEqual(["1.0.2"]);
+  expect(service.db.drafts).toEqual([]);
+});
+
+test("a work that was published without the studio goes off the shelf with its draft, and one uninstalled can still go", async () => {
+  const book = smallBook();
+  const draft: Draft = { id: book.id, updatedAt: "", mode: "simple", book };
+  const service = testService({ drafts: [draft], books: [smallBook({ version: "0.9" })] });
+  expect(await publishEdition(service.ctx, draft, smallBook())).toBe(true);
+  const view = () => service.ask<DraftView>("GET /my/apps/harbour");
+  expect(await view()).toMatchObject({ app: { status: "published", draft_version: 1 } });
+  expect(draft.replicaStudio?.releases).toEqual(["0.9", "1.0.0"]);
+  await service.ask("DELETE /my/apps/harbour");
+  expect([service.db.books, service.db.drafts]).toEqual([[], []]);
+
+  service.db.books.push(smallBook());
+  await view();
+  service.db.books = [];
+  expect(await view()).toMatchObject({ app: { status: "draft", public_status: "draft", shelf_backed: false } });
+  await service.ask("POST /my/apps/harbour/publish");
+  expect(service.db.books).toHaveLength(1);
+  service.db.books = [];
+  await service.ask("DELETE /my/apps/harbour");
+  expect(service.db.drafts).toEqual([]);
+});
+
+test("whoever stands on an imported card keeps name and memory, and the narrator hears of a new persona", async () => {
+  const service = testService();
+  const card = { name: "闻舟 · 角色卡", char_card: true, char_name: "闻舟", initial_memory: "灯塔下的约定。" };
+  const { id } = await service.ask<{ id: string }>("POST /my/apps", card);
+  await service.ask(`PUT /my/apps/${id}`, { config: { pre_prompt: "他从不说自己的名字。" } });
+  expect(service.db.drafts[0]?.book).toMatchObject({
+    characters: [{ name: "闻舟", shared: "灯塔下的约定。", description: "他从不说自己的名字。" }],
+    narration: { style: "他从不说自己的名字。" },
+  });
+});
+
+test("a half-wired story is neither published nor booked, and keeps nobody else from saving", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  const [draft] = service.db.drafts as [Draft];
+  draft.book.nodes[0]?.choices.push({ label: "上船", to: "nowhere" });
+  for (const scheduled_at of [0, 1e10])
+    await expect(service.ask(`POST /my/apps/${id}/publish`, { scheduled_at })).rejects.toThrow("剧情还没有接好");
+  await service.ask("PUT /user/settings", { font_size: 3 });
+  expect(service.db.books).toEqual([]);
+});
+
+test("booked works come onto the shelf at their time, and one that can't is tried less and less often", async () => {
+  const service = testService();
+  const works = [await newWork(service), await newWork(service)];
+  for (const { id } of works) {
+    const answer = await service.ask<PublishAnswer>(`POST /my/apps/${id}/publish`, { scheduled_at: unixNow() + 100 });
+    expect(answer.status).toBe("approved_scheduled");
+  }
+  const job = service.db.drafts[0]?.replicaStudio?.scheduled;
+  job?.book.nodes[0]?.choices.push({ label: "上船", to: "nowhere" });
+  await vi.advanceTimersByTimeAsync(101_000);
+  expect(service.db.books.map(book => book.id)).toEqual([works[0]?.id]);
+
+  const tries = vi.spyOn(service.ctx.writes, "turn");
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(tries.mock.calls.length).toBe(3);
+  job?.book.nodes[0]?.choices.pop();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(service.db.books).toHaveLength(2);
+});
+
+const uploads: [type: string, size: number, outcome: string][] = [
+  ["image/png", 3 * 1024 * 1024, "image"],
+  ["image/png", 3 * 1024 * 1024 + 1, "素材大小超过 3 MiB。"],
+  ["audio/mp3", 3, "audio"],
+  ["image/svg+xml", 3, "请选择 PNG、JPEG、WebP、GIF、MP3、MP4 或 WebM 文件。"],
+];
+test.each(uploads)("an upload of %s with %i bytes: %s", async (type, size, outcome) => {
+  const service = testService();
+  const data = `data:${type};base64,${Buffer.alloc(size, 1).toString("base64")}`;
+  const send = () =>
+    service
+      .ask<{ kind: string }>("POST /upload", { file: { name: "雾.png", data } })
+      .catch((error: Error) => ({ kind: error.message }));
+  expect((await send()).kind).toBe(outcome);
+  await send();
+  const { items } = await service.ask<{ items: object[] }>("GET /image/library");
+  expect(items).toMatchObject(outcome === "image" ? [{ prompt: "雾.png", size: "3072 KiB" }] : []);
+});

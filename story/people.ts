@@ -1,0 +1,49 @@
+import type { Bond, Character, Save, Turn } from "../contract/library";
+import { surnameOf } from "./person-names";
+
+/** Everybody whom a save knows: the cast of its book, then those whom the reader registered. */
+export const peopleOf = ({ book, localCharacters = [] }: Pick<Save, "book" | "localCharacters">): Character[] => [
+  ...book.characters,
+  ...localCharacters,
+];
+
+/** What the reader calls a contact. */
+export const cardName = ({ nickname, character }: Pick<Bond, "nickname" | "character">): string =>
+  nickname || character.name;
+
+/** The people whom the author or the reader placed in a turn. */
+export const peopleIn = (save: Save, turn: Turn): Character[] =>
+  peopleOf(save).filter(({ id }) => turn.encounters.includes(id));
+
+/** The person who has that name, or has it among their other names. */
+export const findPerson = (save: Save, name: string): Character | undefined =>
+  peopleOf(save).find(one => one.name === name || one.aliases?.includes(name));
+
+/** The id of a person met only in the narration. Whoever registers that name uses it too, or one person becomes two. */
+export const narrativeId = (name: string): string => `narrative:${name}`;
+
+const titles =
+  "姑娘 小姐 先生 女士 公子 少爷 大人 夫人 太太 老师 师傅 大夫 医生 船长 队长 掌柜 老板 将军 警官 教授 大哥 大姐 大叔".split(
+    " ",
+  );
+
+/**
+ * How else a story calls its people: by the names that the author gives, and by surname and title. What could mean
+ * several of them means none; the player's name counts too.
+ */
+export function otherNames(people: Character[], playerName: string): Map<string, string> {
+  const meant = new Map<string, Set<string>>();
+  const add = (alias: string, name: string) => meant.set(alias, (meant.get(alias) ?? new Set()).add(name));
+  const addTitles = (name: string) => {
+    const surname = surnameOf(name);
+    if (surname) for (const title of titles) add(surname + title, name);
+  };
+  addTitles(playerName.trim());
+  for (const { name, aliases } of people) {
+    addTitles(name.trim());
+    for (const alias of aliases ?? []) if (alias.trim()) add(alias.trim(), name.trim());
+  }
+  const names = new Map<string, string>();
+  for (const [alias, [name = "", ...others]] of meant) if (!others.length) names.set(alias, name);
+  return names;
+}

@@ -1,0 +1,159 @@
+import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
+import type { MemoryRecord, Save, Turn } from "../contract/library";
+import { isRecord, numberOf, textOf } from "../contract/loose-values";
+import type { SaveMemory } from "../contract/play";
+import { unixNow } from "../contract/unix-time";
+import { peopleIn } from "./people";
+import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
+import { relationshipPrompt } from "./replica-relationships";
+
+type Switch = 0 | 1;
+
+const SUMMARY_UNITS = 8000;
+const WORLD_UNITS = 20_000;
+
+export const memoryOf = (save: Save): SaveMemory => readMemory(save, save.replicaMemory);
+
+/** The memory after an edit by the player; parts that the data leaves out stay. */
+export function manualMemory(save: Save, data: MemoryRecord): SaveMemory {
+  const memory = memoryOf(save);
+  const given = Object.entries(data).filter(([, value]) => value !== null && value !== undefined);
+  const edited = readMemory(save, { ...memory, ...Object.fromEntries(given) });
+  return { ...edited, revision: memory.revision + 1, updated_at: unixNow() };
+}
+
+/** The memory without what was noted by itself, which may speak of a text that has changed. What the player wrote stays. */
+export function withoutNotes(save: Save): SaveMemory {
+  const { summary, world } = memoryOf(save);
+  const without = (text: string, note: RegExp) =>
+    text
+      .split("\n")
+      .filter(line => !note.test(line))
+      .join("\n")
+      .trim();
+  return manualMemory(save, {
+    summary: without(summary, /^(?:\d+\.(?!\d)|玩家：|作品：)/),
+    world: without(world, /^第 \d+ 次行动 · /),
+  });
+}
+
+/** The memory as a part of the story's prompt; empty when there is nothing to remember. */
+export function memoryPrompt(save: Save): string {
+  const { summary, summary_on, world, world_on } = memoryOf(save);
+  const relationships = world_on ? [world, relationshipPrompt(save)].filter(Boolean).join("\n") : "";
+  const blocks = [
+    summary_on && summary && `【记忆总结】\n${summary}`,
+    relationships && `【人物关系网】\n${relationships}`,
+  ];
+  return blocks.filter(Boolean).join("\n\n");
+}
+
+/** The memory with the facts of a turn, whether the save has the turn already or gets it in the same write. */
+export function recordedMemory(save: Save, turn: Turn, source: MemoryRecord = memoryOf(save)): SaveMemory {
+  const memory = { ...readMemory(save, source), revision: memoryOf(save).revision + 1, updated_at: unixNow() };
+  const title = excerptOf(turn.title, 60);
+  const action = excerptOf(turn.action, 120);
+  const text = excerptOf(turn.text, 170);
+
+  if (memory.summary_on) memory.summary = addLine(memory.summary, [title, action, text].filter(Boolean).join(" · "));
+
+  if (memory.world_on && turn.encounters.length) {
+    const position = save.turns.findIndex(one => one.id === turn.id);
+    const number = position === -1 ? save.turns.length : position;
+    const met = peopleIn(save, turn).map(({ name }) => name);
+    const facts = [title, action, met.length && `相遇：${met.join("、")}`, text].filter(Boolean).join("。");
+    const entry = `第 ${number} 次行动 · ${facts}`;
+    memory.world = endOf([memory.world.trim(), entry].filter(Boolean).join("\n"), WORLD_UNITS);
+  }
+  return memory;
+}
+
+/** A branch remembers its last exchanges; what the parent noted may speak of turns that the branch never had. */
+export function branchMemory(save: Save): void {
+  if (!save.replicaMemory) return;
+  const lines: string[] = [];
+  for (const turn of save.turns.toReversed()) {
+    const action = turn.replicaHideQuery ? "" : excerptOf(turn.action, 450);
+    const text = turn.replicaHideAnswer ? "" : excerptOf(turn.text, 700);
+    if (text) lines.unshift(`作品：${text}`);
+    if (action) lines.unshift(`玩家：${action}`);
+    if (lines.length >= 20) break;
+  }
+  save.replicaMemory = {
+    ...memoryOf(save),
+    summary: endOf(lines.slice(-20).join("\n"), SUMMARY_UNITS),
+    world: "",
+    revision: 0,
+    updated_at: unixNow(),
+  };
+  delete save.replicaMemoryAnchor;
+}
+
+interface Improvement {
+  chat: Chat;
+  connectionId?: string;
+  signal?: AbortSignal;
+  /** Whether the caller still wants the result. */
+  valid(): boolean;
+}
+
+/** The recorded memory with a model's summary of the turn in place of the facts, or as it was when that fails. */
+export async function improveMemory(
+  save: Save,
+  turn: Turn,
+  base: MemoryRecord,
+  factual: MemoryRecord,
+  { chat, connectionId, signal, valid }: Improvement,
+): Promise<SaveMemory> {
+  const memory = readMemory(save, factual);
+  const { summary, summary_on } = readMemory(save, base);
+  if (!summary_on || !valid()) return memory;
+  const exchange = `玩家：${excerptOf(turn.action, 2000)}\n作品：${excerptOf(turn.text, 3000)}`;
+  let answer = "";
+  try {
+    answer = await chat({
+      purpose: "worlds",
+      connectionId,
+      signal,
+      maxTokens: 420 + ROOM_FOR_THOUGHTS,
+      messages: [
+        { role: "system", content: "只归纳给定回合的时间、地点、人物和事件，不添加未出现的情节。" },
+        { role: "user", content: `概括最新一轮，不超过 150 字，输出单段正文，不编号。\n${exchange}` },
+      ],
+    });
+  } catch {
+    // The facts are recorded; only a better wording is missing.
+  }
+  const latest = excerptOf(answer, 300).replace(/^\d+\.(?!\d)\s*/, "");
+  return latest ? { ...memory, summary: addLine(summary, latest) } : memory;
+}
+
+function readMemory(save: Save, stored: unknown): SaveMemory {
+  const memory = isRecord(stored) ? stored : {};
+  return {
+    conversation_id: save.id,
+    summary: startOf(textOf(memory.summary), SUMMARY_UNITS),
+    world: startOf(textOf(memory.world), WORLD_UNITS),
+    summary_on: readSwitch(memory.summary_on),
+    world_on: readSwitch(memory.world_on ?? 1),
+    revision: numberOf(memory.revision),
+    updated_at: numberOf(memory.updated_at),
+  };
+}
+
+const readSwitch = (value: unknown): Switch => (value === 1 || value === "1" || value === true ? 1 : 0);
+
+/** Numbers go on from the last numbered line, also after lines were dropped or edited by hand. */
+function addLine(summary: string, latest: string): string {
+  const last = summary.split("\n").findLast(line => /^\d+\.\s/.test(line));
+  const number = BigInt(last?.split(".")[0] ?? 0) + 1n;
+  const lines = [summary.trim(), `${number}. ${latest}`].filter(Boolean).join("\n").split("\n");
+  return endOf(lines.slice(-30).join("\n"), SUMMARY_UNITS);
+}
+
+/** A turn's text in one plain line. */
+function excerptOf(raw: string, units: number): string {
+  // One after the other: a script may hold the text of a style element.
+  const text = withoutElements(withoutElements(startOf(raw, 16_000), ["script"]), ["style"]);
+  return startOf(withoutTags(text, 400).replace(/\s+/g, " ").trim(), units);
+}

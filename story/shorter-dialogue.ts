@@ -1,0 +1,72 @@
+import type { ModelMessage } from "../contract/bridge";
+import { INPUT_TOO_LONG, ONLY_THOUGHTS } from "../contract/chat";
+
+export type DialogueWindows = ReturnType<typeof dialogueWindows>;
+
+/**
+ * Asks models, and again with half of the dialogue where that leaves no room for an answer, twice at most. So a small
+ * window ends no story. The oldest goes first; directions and lore, which stand before it, stay whole, and so does what
+ * is asked. What was too much for a model isn't sent to it again.
+ */
+export function dialogueWindows() {
+  /** Model to the length of messages that leaves it room. */
+  const rooms = new Map<string, number>();
+  /** Model to the last answer that ended short, and the length of what it was asked. */
+  const endings = new Map<string, { asked: number; written: number }>();
+  /** Models whose service ends every answer at a limit of its own. */
+  const limited = new Set<string>();
+  const tooMuch = (model: string, asked: number) => void rooms.set(model, asked * 0.75);
+
+  async function ask(
+    model: string,
+    messages: ModelMessage[],
+    call: (messages: ModelMessage[]) => Promise<string>,
+    triesLeft = 2,
+  ): Promise<string> {
+    try {
+      return await call(messages);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : "";
+      const isTooLong = reason.endsWith(INPUT_TOO_LONG);
+      if (!isTooLong && !reason.endsWith(ONLY_THOUGHTS)) throw error;
+      if (triesLeft === 0 || messages.length < 3) throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
+      if (isTooLong) tooMuch(model, lengthOf(messages));
+      return ask(model, newest(messages, lengthOf(messages.slice(1, -1)) / 2), call, triesLeft - 1);
+    }
+  }
+
+  return {
+    /**
+     * An answer has ended early, at no limit of ours. At the end of a window, less to read is more to write. Where every
+     * answer ends at the same length instead, a shorter dialogue would only make the model forget.
+     */
+    endedShort(model: string, messages: ModelMessage[], written: number) {
+      if (limited.has(model)) return;
+      const asked = lengthOf(messages);
+      const last = endings.get(model);
+      endings.set(model, { asked, written });
+      const hasLimit = last && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
+      if (!hasLimit) return tooMuch(model, asked);
+      limited.add(model);
+      rooms.delete(model);
+    },
+    ask(model: string, messages: ModelMessage[], call: (messages: ModelMessage[]) => Promise<string>) {
+      const room =
+        (rooms.get(model) ?? Number.POSITIVE_INFINITY) - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
+      return ask(model, lengthOf(messages.slice(1, -1)) > room ? newest(messages, room) : messages, call);
+    },
+  };
+}
+
+const NO_ROOM = "模型一次读不下这里的设定和你写的内容，请写短一些、调大它的上下文长度，或换一个模型。";
+
+const lengthOf = (messages: ModelMessage[]) => messages.reduce((sum, { content }) => sum + content.length, 0);
+
+/** By its length: one long reply may outweigh all the others. */
+function newest(messages: ModelMessage[], room: number): ModelMessage[] {
+  const dialogue = messages.slice(1, -1);
+  const start = dialogue.findLastIndex(({ content }) => (room -= content.length) < 0) + 1;
+  // The newest goes only when it is all that is left.
+  const kept = dialogue.slice(Math.max(1, Math.min(start, dialogue.length - 1)));
+  return [...messages.slice(0, 1), ...kept, ...messages.slice(-1)];
+}

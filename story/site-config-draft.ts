@@ -1,0 +1,148 @@
+import type { Book, Draft, IdentityField, SiteConfig } from "../contract/library";
+import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { newDraft, updateMedia } from "./author-model";
+import { parseJsonFile } from "./json-file";
+import { safeImage } from "./package-world";
+import { startOf } from "./plain-text";
+import { publicSiteConfig, siteConfigErrors } from "./site-config-schema";
+import { openingOf } from "./world-engine";
+
+/** The longest configuration that is read, in characters. */
+export const MAX_CONFIG_LENGTH = 32 * 1024 * 1024;
+
+/** What a configuration says about its work, beside names, which are cut. */
+const aboutKeys = ["summary", "description", "lang", "language", "audience", "collection"];
+
+/** A page that draws a text of many millions of characters stands still for minutes. */
+const MAX_TEXT_LENGTH = 350_000;
+
+/** A new world with the settings that the web studio starts from; its story goes on as long as the player likes. */
+export function ordinaryDraft(mode: Draft["mode"] = "simple"): Draft {
+  const draft = newDraft();
+  const { book } = draft;
+  Object.assign(book, {
+    catalogKind: "world",
+    siteConfig: { source_mode: mode, memory_type: 1, memory_limit: 12, completion_params: {} },
+    narration: { mode: "mixed", memoryBudget: 12 },
+  });
+  for (const node of book.nodes) node.ending = false;
+  return { ...draft, mode };
+}
+
+/** A draft made from a work's configuration, as the web studio writes it. */
+export function importSiteConfig(text: unknown): Draft {
+  if (typeof text !== "string" || text.length > MAX_CONFIG_LENGTH) throw new Error("网站配置超过 32 MiB。");
+  return draftOfConfig(parse(text));
+}
+
+/** The same for a configuration that is parsed already. */
+export function draftOfConfig(source: unknown): Draft {
+  if (!isRecord(source) || !isRecord(source.config))
+    throw new Error("请选择网站创作页导出的作品配置，需包含 config 对象。");
+  if (source.char_card === true || source.char_card === 1 || source.catalogKind === "character")
+    throw new Error("这是角色卡配置，请在独立角色卡入口使用。");
+  const errors = siteConfigErrors(source.config);
+  if (errors.length > 0) throw new Error(errors.join("\n"));
+  const texts = [...aboutKeys.map(key => source[key]), ...(Array.isArray(source.tags) ? source.tags : [])];
+  if (texts.some(text => textOf(text).length > MAX_TEXT_LENGTH)) throw new Error("作品的简介、说明或标签过长。");
+
+  const draft = ordinaryDraft(source.mode === "advanced" ? "advanced" : "simple");
+  const { book, mode } = draft;
+  const config = publicSiteConfig(source.config);
+  book.siteConfig = config;
+  book.title = startOf([source.name, source.title].map(textOf).find(one => one.trim()) ?? "导入的作品", 250);
+  book.summary = textOf(source.summary);
+  book.language = textOf(source.lang) || textOf(source.language);
+  if (source.author) book.author = startOf(textOf(source.author), 250);
+  book.tags = tagsIn(source.tags);
+  config.source_mode = mode;
+  config.source_description = textOf(source.description) || textOf(config.source_description);
+  if (source.audience) config.source_audience = textOf(source.audience);
+  if (source.collection) config.source_collection = textOf(source.collection);
+  updateMedia(book, "motionCover", source.cover);
+  updateMedia(book, "sceneArt", config.bg_image);
+  updateMedia(book, "sceneArtMobile", config.bg_mobile);
+  if (safeImage(source.cover)) book.cover = textOf(source.cover);
+  else if (!book.motionCover && typeof source.cover === "string" && source.cover.length <= 4000)
+    config.source_cover = source.cover;
+
+  book.suggestedActions = Array.isArray(config.suggested_questions) ? [...config.suggested_questions] : [];
+  const opening = openingOf(book);
+  if (opening) opening.text = openingText(config, book);
+  syncSiteIdentity(book);
+  return draft;
+}
+
+/** The tags that a file names. */
+export const tagsIn = (tags: unknown): string[] =>
+  Array.isArray(tags) ? tags.filter(tag => typeof tag === "string").slice(0, 100) : [];
+
+function parse(text: string): unknown {
+  try {
+    return parseJsonFile(text);
+  } catch (cause) {
+    throw new Error("请输入有效的网站配置 JSON。", { cause });
+  }
+}
+
+interface StorySettings {
+  opening_statement: string;
+  pre_prompt: string;
+  suggested_questions: string[];
+}
+
+/** What a hand-written story says itself of the web studio's settings. */
+export const storySettings = (book: Book): StorySettings => ({
+  opening_statement: openingOf(book)?.text ?? "",
+  pre_prompt: book.narration?.style || book.instructions || "",
+  suggested_questions: [...(book.suggestedActions ?? [])],
+});
+
+/** Changes them in the story. With settings of the web studio it would have another narrator. */
+export function changeStory(book: Book, change: Partial<StorySettings>): void {
+  const { opening_statement: text, pre_prompt: style, suggested_questions: actions } = change;
+  const opening = openingOf(book);
+  if (text !== undefined && opening) opening.text = text;
+  if (style !== undefined) book.narration = { ...book.narration, mode: book.narration?.mode || "mixed", style };
+  if (actions) book.suggestedActions = [...actions];
+}
+
+/** What a reader sees first: the greeting, else the first of several, else the summary. */
+export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "summary">): string {
+  const [first] = textOf(config.ai_opening_statements)
+    .split(/[\n|]/)
+    .filter(line => line.trim());
+  return textOf(config.opening_statement) || first?.trim() || summary;
+}
+
+/**
+ * Puts the rows of the opening form in place of the identity fields that stem from it. `previous` names the rows of
+ * before, whose fields go when their row has gone.
+ */
+export function syncSiteIdentity(book: Book, previous: string[] = []): void {
+  const form = isRecord(book.siteConfig) ? book.siteConfig.pre_chat_form : undefined;
+  const rows = (Array.isArray(form) ? form : []).filter(isRecord).filter(row => textOf(row.key) && textOf(row.label));
+  const managed = new Set([...previous, ...rows.map(row => textOf(row.key))]);
+  const fields = book.identityFields ?? [];
+  const ids = new Map(fields.map(field => [field.sourceKey, field.id]));
+  book.identityFields = fields.filter(field => !field.sourceKey || !managed.has(field.sourceKey));
+  for (const row of rows) {
+    book.identityFields.push(identityField(row, ids.get(textOf(row.key))));
+    // A second row of that name is a field of its own.
+    ids.delete(textOf(row.key));
+  }
+}
+
+function identityField(row: Fields, id: string = crypto.randomUUID()): IdentityField {
+  // Forms from files hold numbers too, and the library takes texts only.
+  const value = Array.isArray(row.default) ? row.default.map(textOf).join("\n") : textOf(row.default);
+  const options = Array.isArray(row.options) ? row.options.map(textOf) : [];
+  return {
+    id,
+    sourceKey: textOf(row.key),
+    label: textOf(row.label),
+    required: !!row.required,
+    ...(value && { defaultValue: value }),
+    ...(options.length > 0 && { options }),
+  };
+}

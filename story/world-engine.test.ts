@@ -1,0 +1,362 @@
+import { describe, expect, test } from "vitest";
+import type { Bond, Book, Effects, Flags, Requirement, Save, StoryNode } from "../contract/library";
+import {
+  advance,
+  availableChoices,
+  bondMessages,
+  branchFrom,
+  extend,
+  invite,
+  latestBooks,
+  openingOf,
+  permits,
+  startSave,
+  storyMessages,
+} from "./world-engine";
+import { latestTurn } from "./world-scene";
+
+const node = (id: string, more: Partial<StoryNode> = {}): StoryNode => ({
+  id,
+  title: id,
+  text: `${id}的正文`,
+  choices: [],
+  ...more,
+});
+
+const harbour = (more: Partial<Book> = {}): Book => ({
+  id: "harbour",
+  version: 1,
+  title: "雾港",
+  opening: "码头",
+  nodes: [
+    node("码头", {
+      choices: [
+        { label: "登船", to: "船上", effects: { set: { score: 2 }, add: { score: 3 } } },
+        { label: "出示船票", to: "船上", requires: "ticket" },
+      ],
+    }),
+    node("船上", { encounters: ["cheng"], choices: [{ label: "返回", to: "码头" }] }),
+    node("终点", { ending: true }),
+  ],
+  characters: [{ id: "cheng", name: "阿澄" }],
+  ...more,
+});
+
+const start = (book = harbour()) => startSave(book, "第一周目", "旅人");
+const offer = (save: Save, label: string) => {
+  const choice = availableChoices(save).find(one => one.label === label);
+  if (!choice) throw new Error(`no choice ${label}`);
+  return choice;
+};
+const play = (save: Save, label: string) => advance(save, offer(save, label));
+const lastId = (save: Save) => save.turns.at(-1)?.id;
+
+describe("requirements", () => {
+  const cases: [requires: Requirement | undefined, flags: Flags, open: boolean][] = [
+    [undefined, {}, true],
+    ["", {}, true],
+    ["ticket", { ticket: 1 }, true],
+    ["ticket", { ticket: 0 }, false],
+    ["toString", {}, false],
+    [["ticket", "coat"], { ticket: true }, false],
+    [[], {}, true],
+    [{ coins: 1 }, { coins: true }, false],
+    [{ coins: 2, coat: null }, { coins: 2, coat: null }, true],
+    [{ constructor: null } as never, {}, false],
+  ];
+  for (const [requires, flags, open] of cases)
+    test(`${JSON.stringify(requires)} with ${JSON.stringify(flags)}`, () =>
+      expect(permits(requires, flags)).toBe(open));
+});
+
+describe("effects", () => {
+  const cases: [name: string, effects: unknown, flags: Flags][] = [
+    ["none", undefined, { score: 1 }],
+    ["a list", ["ticket"], { score: 1, ticket: true }],
+    ["set, then add", { set: { score: 2 }, add: { score: 3, coins: 1 } }, { score: 5, coins: 1 }],
+    ["the older flat form", { ticket: false }, { score: 1, ticket: false }],
+    ["a reserved key", JSON.parse('{"set":{"__proto__":null}}'), JSON.parse('{"score":1,"__proto__":null}')],
+  ];
+  for (const [name, effects, flags] of cases)
+    test(name, () => {
+      const save = start(
+        harbour({ nodes: [node("码头", { choices: [{ label: "走", to: "码头", effects: effects as Effects }] })] }),
+      );
+      latestTurn(save).flags = { score: 1 };
+      expect(Object.entries(play(save, "走").flags)).toEqual(Object.entries(flags));
+    });
+
+  const wrong: [name: string, value: unknown, delta: unknown][] = [
+    ["to a switch", true, 1],
+    ["of a text", 1, "2"],
+    ["beyond all numbers", 1e308, 1e308],
+  ];
+  for (const [name, value, delta] of wrong)
+    test(`an addition ${name} changes nothing`, () => {
+      const effects = { set: { ticket: true }, add: { score: delta } } as Effects;
+      const save = start(harbour({ nodes: [node("码头", { choices: [{ label: "走", to: "码头", effects }] })] }));
+      latestTurn(save).flags = { score: value } as Flags;
+      const before = structuredClone(save);
+      expect(() => play(save, "走")).toThrow("这项行动包含无效的数值变化");
+      expect(save).toEqual(before);
+    });
+});
+
+test("the opening turn holds the opening text and the player's answers", () => {
+  const book = harbour({
+    opening: "很久以前，{{ 姓名 }}来到这里。",
+    identityFields: [{ id: "name", label: "姓名", sourceKey: "姓名" }],
+    nodes: [node("码头"), node("船上", { text: "{{name}}，{{旧名}}，{{identity}}" })],
+  });
+  const answers = [
+    { id: "name", label: "姓名", value: "阿$&澄" },
+    { id: "旧名", label: "旧名", value: "" },
+  ];
+  const save = startSave(book, "一", "旅人", "船上", answers);
+  expect(save.turns[0]?.text).toBe("很久以前，阿$&澄来到这里。\n\n阿$&澄，{{旧名}}，{{identity}}");
+  expect(() => start(harbour({ nodes: [] }))).toThrow("这部作品还没有可读章节");
+});
+
+test("a running save doesn't follow its book", () => {
+  const quay = node("码头");
+  const book = harbour({ nodes: [quay] });
+  const save = start(book);
+  quay.title = "新码头";
+  expect(save.book.nodes[0]?.title).toBe("码头");
+  expect(openingOf(book)?.title).toBe("新码头");
+});
+
+test("a choice is played once, on the turn for which it was offered", () => {
+  const save = start();
+  const choice = offer(save, "登船");
+  const offered = lastId(save);
+  expect(availableChoices(save).map(one => one.label)).toEqual(["登船"]);
+  expect(() => advance(save, { ...choice })).toThrow("此行动尚未开放");
+  const turn = advance(save, choice, offered);
+  expect(turn).toMatchObject({
+    nodeId: "船上",
+    action: "登船",
+    text: "船上的正文",
+    flags: { score: 5 },
+    encounters: ["cheng"],
+  });
+  expect(() => advance(save, choice, offered)).toThrow("存档已改变，请重新选择行动");
+  expect(save.turns).toHaveLength(2);
+});
+
+describe("scenes", () => {
+  const cases: [name: string, more: Partial<StoryNode>, book: Partial<Book>, choices: boolean, free: boolean][] = [
+    ["without a mode", {}, {}, true, true],
+    ["of free action", { narration: { mode: "free" } }, { narration: { mode: "choice" } }, false, true],
+    ["of choices", { narration: "" }, { narration: { mode: "choice" } }, true, false],
+    ["of an unknown mode", { narration: "dream" }, {}, true, true],
+    ["that end the story", { ending: true, narration: "free" }, {}, false, false],
+  ];
+  for (const [name, more, bookFields, choices, free] of cases)
+    test(name, () => {
+      const nodes = [node("码头", { choices: [{ label: "走", to: "码头" }], ...more })];
+      const save = start(harbour({ nodes, ...bookFields }));
+      expect(availableChoices(save).length > 0).toBe(choices);
+      const write = () => extend(save, " 等船 ", " 船来了。\n", "handwritten", lastId(save));
+      if (free)
+        expect(write()).toMatchObject({ nodeId: "码头", action: "等船", text: "船来了。", kind: "handwritten" });
+      else expect(write).toThrow("此场景不支持自由行动");
+    });
+});
+
+test("a continuation is refused when it is blank or its save has moved on", () => {
+  const save = start();
+  const asked = lastId(save);
+  expect(() => extend(save, "等船", " ", "model", asked)).toThrow("请填写行动与结果");
+  play(save, "登船");
+  for (const expected of [asked, undefined])
+    expect(() => extend(save, "等船", "船来了。", "model", expected)).toThrow("存档已改变，本次续写未提交");
+  expect(save.turns).toHaveLength(2);
+});
+
+test("a site-configured book keeps the quick command's content, a character card what was typed", () => {
+  const siteConfig = { quick_commands: [{ command: "help", content: "查看四周" }], banned_words: ["作弊"] };
+  const save = start(harbour({ siteConfig }));
+  expect(extend(save, "/help", "雾很浓。", "model", lastId(save)).action).toBe("查看四周");
+  expect(() => extend(save, "作弊码", "雾很浓。", "model", lastId(save))).toThrow(
+    "该行动包含本作品的屏蔽词，请调整后再试。",
+  );
+  const card = start(harbour({ siteConfig, catalogKind: "character" }));
+  expect(extend(card, "/help", "雾很浓。", "model", lastId(card)).action).toBe("/help");
+});
+
+test("a branch keeps what belongs to its turns", () => {
+  const save = start();
+  const first = play(save, "登船");
+  const later = play(save, "返回");
+  Object.assign(save, {
+    checkpoints: [first, later].map(turn => ({ id: `在${turn.title}`, turnId: turn.id, name: turn.title })),
+    localCharacters: [
+      { id: "cheng", name: "阿澄" },
+      { id: "guest", name: "过客" },
+    ],
+    widgetStates: { opening: 1, [`${first.id}:0`]: 2, [`${later.id}:0`]: 3 },
+    responseDraft: { turnId: later.id, action: "等", text: "雾" },
+    archived: true,
+    input: "等",
+  } satisfies Partial<Save>);
+  const branch = branchFrom(save, first.id, "雨夜之后");
+  expect(branch).toMatchObject({
+    name: "雨夜之后",
+    parent: { saveId: save.id, turnId: first.id, name: "第一周目" },
+    turns: save.turns.slice(0, 2),
+    checkpoints: [{ id: "在船上" }],
+    localCharacters: [{ id: "cheng" }],
+    widgetStates: { opening: 1, [`${first.id}:0`]: 2 },
+    archived: false,
+    input: "",
+  });
+  expect(branch.id).not.toBe(save.id);
+  expect(branch.widgetStates).not.toHaveProperty(`${later.id}:0`);
+  expect(branch).not.toHaveProperty("responseDraft");
+  expect(branch.turns[1]).not.toBe(save.turns[1]);
+  expect(save.turns).toHaveLength(3);
+  expect(() => branchFrom(save, "none", "一")).toThrow("找不到这段经历");
+});
+
+test("a bond remembers every meeting, with the passage that shows it where there is one", () => {
+  const save = start();
+  const bonds: Bond[] = [];
+  expect(() => invite(bonds, save, "cheng")).toThrow("这个存档里还没有遇见该角色");
+  save.replicaMemory = { world_on: 0 };
+  const first = play(save, "登船");
+  play(save, "返回");
+  const second = play(save, "登船");
+  play(save, "返回");
+  save.replicaMemory = { world_on: 1 };
+  const third = play(save, "登船");
+  expect(invite(bonds, save, "cheng")).toMatchObject({
+    inviteTurn: third.id,
+    origin: { turnId: first.id, encounter: "旅人与阿澄在「船上」相遇。", excerpt: "船上的正文" },
+    memories: [
+      { text: "旅人与阿澄在「船上」相遇。", pinned: true, source: "相遇", turnId: first.id },
+      {
+        text: "在「船上」再次与阿澄相遇。",
+        pinned: false,
+        source: "存档回合",
+        turnId: second.id,
+        excerpt: "船上的正文",
+      },
+      { text: "船上的正文", turnId: third.id, excerpt: "船上的正文" },
+    ],
+  });
+});
+
+test("a save has one bond with a character, and more only when invited independently later", () => {
+  const save = start();
+  const bonds: Bond[] = [];
+  play(save, "登船");
+  const bond = invite(bonds, save, "cheng");
+  bond.archived = true;
+  expect(invite(bonds, save, "cheng")).toBe(bond);
+  expect(bond.archived).toBe(false);
+  expect(invite(bonds, save, "cheng", true)).toBe(bond);
+  play(save, "返回");
+  expect(invite(bonds, save, "cheng")).toBe(bond);
+  expect(invite(bonds, save, "cheng", true)).not.toBe(bond);
+  expect(bonds).toHaveLength(2);
+});
+
+test("relationships aren't read from turns made while their switch was off", () => {
+  const save = start();
+  save.replicaMemory = { world_on: "0" };
+  expect(play(save, "登船").relationshipTracking).toBe(false);
+  save.replicaMemory = { world_on: 1 };
+  expect(play(save, "返回")).not.toHaveProperty("relationshipTracking");
+});
+
+test("the shelf shows the latest edition of each book", () => {
+  const editions = [
+    ["a", "2.9"],
+    ["b", 1],
+    ["a", "2.10"],
+    ["b", "1"],
+  ] as const;
+  const books = editions.map(([id, version]) => harbour({ id, version }));
+  expect(latestBooks(books)).toEqual([books[2], books[1]]);
+  expect(latestBooks(books)[1]).toBe(books[1]);
+});
+
+describe("the native prompt", () => {
+  const told = (count: number, book: Partial<Book> = {}) => {
+    const save = start(harbour(book));
+    for (let number = 2; number <= count; number++)
+      extend(save, `行动${number}`, `经过${number}`, "model", lastId(save));
+    return save;
+  };
+  const systemOf = (save: Save, preferences = {}) => storyMessages(save, "点灯", preferences)[0]?.content ?? "";
+
+  test("holds everything in its order", () => {
+    const save = told(1, {
+      narration: { mode: "mixed", perspective: "第二人称", style: "冷静", structure: "短章" },
+      nodes: [node("码头", { narration: { mode: "free", style: "热烈" } as StoryNode["narration"] })],
+      worldEntries: [
+        { id: "a", name: "灯塔", text: "百年前建成。", keywords: ["灯"], hidden: "里面有人。", visibility: "narrator" },
+        { id: "b", name: "密室", text: "没人知道。", visibility: "private" },
+      ],
+    });
+    save.identityFields = [
+      { label: "姓名", value: "阿澄" },
+      { label: "年龄", value: "" },
+    ];
+    save.replicaMemory = { summary_on: 1, summary: "1. 上岸。", world_on: 0 };
+    expect(storyMessages(save, "点灯", { length: "详尽" })).toEqual([
+      {
+        role: "system",
+        content: [
+          "为互动作品《雾港》续写当前场景。玩家身份：旅人。当前章节：码头。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：详尽。",
+          "【记忆总结】\n1. 上岸。",
+          "姓名：阿澄；年龄：",
+          "第二人称。热烈。短章",
+          "灯塔：百年前建成。（叙事参考，避免提前揭示：里面有人。）",
+        ].join("\n"),
+      },
+      { role: "assistant", content: "码头的正文" },
+      { role: "user", content: "点灯" },
+    ]);
+  });
+
+  test("tells recent turns in full and the fifty before them in a line each", () => {
+    const save = told(70);
+    const messages = storyMessages(save, "点灯", { memory: 15 });
+    const digest = systemOf(save).split("之前完成的事件（可按回合号核对）\n")[1]?.split("\n");
+    expect(messages.slice(1, 3).map(message => message.content)).toEqual(["行动56", "经过56"]);
+    expect(digest).toHaveLength(50);
+    expect(digest?.[0]).toBe("第6回合 码头：行动6；经过6");
+    expect(digest?.at(-1)).toBe("第55回合 码头：行动55；经过55");
+    expect(systemOf(told(2), { memory: 1 })).toContain("第1回合 码头：开场；码头的正文");
+    expect(systemOf(told(10))).not.toContain("之前完成的事件");
+  });
+
+  test("continues character cards too, whatever their site configuration says", () => {
+    const siteConfig = { pre_prompt: "网站提示" };
+    expect(systemOf(told(1, { siteConfig }))).toContain("网站提示");
+    expect(systemOf(told(1, { siteConfig, catalogKind: "character" }))).toMatch(/^为互动作品/);
+  });
+});
+
+test("a private chat knows the shared memories and the latest messages", () => {
+  const save = start();
+  play(save, "登船");
+  const bond = invite([], save, "cheng");
+  bond.memories = [];
+  bond.identityFields = [{ label: "姓名", value: "林舟" }];
+  bond.messages = Array.from({ length: 60 }, (_, index) => ({
+    id: `${index}`,
+    role: index % 2 ? "assistant" : "user",
+    text: `${index}`,
+    excluded: index >= 55,
+  }));
+  const messages = bondMessages(bond, "在吗？");
+  expect(messages[0]?.content).toBe(
+    "请用中文扮演阿澄和对方私下交谈。人物资料：无。对方在故事里的身份：旅人。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n无。身份细节：姓名=林舟",
+  );
+  expect(messages).toHaveLength(42);
+  expect(messages[1]?.content).toBe("15");
+  expect(messages.at(-1)).toEqual({ role: "user", content: "在吗？" });
+});

@@ -1,0 +1,382 @@
+import type { ModelMessage } from "../contract/bridge";
+import { cloneTree } from "../contract/clone-tree";
+import type {
+  Bond,
+  BondMemory,
+  Book,
+  Choice,
+  Effects,
+  Flags,
+  IdentityValue,
+  Requirement,
+  Save,
+  StoryNode,
+  Turn,
+} from "../contract/library";
+import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import { matchedEntries } from "./author-rules";
+import { interpolate } from "./placeholders";
+import { startOf } from "./plain-text";
+import { branchMemory, memoryPrompt } from "./replica-memory";
+import { directMeetings } from "./replica-relationships";
+import { sendableMessages } from "./sendable-messages";
+import {
+  clamp,
+  dialogueOf,
+  generateSiteStory,
+  playedConfig,
+  type StoryPreferences,
+  type StoryRequest,
+  siteAction,
+  siteMessages,
+} from "./site-story";
+import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "./world-scene";
+
+/** A new playthrough with its opening turn. The caller adds it to the library. */
+export function startSave(
+  book: Book,
+  name: string,
+  identity: string,
+  openingId?: string,
+  identityFields: IdentityValue[] = [],
+): Save {
+  const node = book.nodes.find(({ id }) => id === openingId) ?? openingOf(book);
+  if (!node) throw new Error("这部作品还没有可读章节");
+  const now = stamp();
+  const save: Save = {
+    id: uid(),
+    bookId: book.id,
+    version: book.version,
+    book: cloneTree(book),
+    name,
+    identity,
+    createdAt: now,
+    updatedAt: now,
+    turns: [],
+    checkpoints: [],
+    input: "",
+    identityFields: cloneTree(identityFields),
+  };
+  const isText = book.opening && !book.nodes.some(({ id }) => id === book.opening);
+  const text = isText ? `${book.opening}\n\n${node.text}` : node.text;
+  append(save, node, "", interpolate(text, openingInputs(save)), {}, node.encounters);
+  return save;
+}
+
+/** The turns of a save whose player has said more of themselves since it began: the opening speaks of them now. */
+export const withOpeningFilled = (save: Save): Turn[] =>
+  save.turns.map((turn, index) => (index ? turn : { ...turn, text: interpolate(turn.text, openingInputs(save)) }));
+
+/** The answers that the opening text may use. Without an answer its place stays as the author wrote it. */
+function openingInputs(save: Save): Map<string, string> {
+  const inputs = new Map<string, string>();
+  for (const { id, value } of save.identityFields ?? []) {
+    if (!id || !value) continue;
+    inputs.set(id, value);
+    const sourceKey = save.book.identityFields?.find(field => field.id === id)?.sourceKey;
+    if (sourceKey) inputs.set(sourceKey, value);
+  }
+  return inputs;
+}
+
+/** An opening text as it is read outside a save: a gap stands for what the player has not said of themselves. */
+export function readableOpening(text: string, { identityFields = [] }: Book, answers: IdentityValue[] = []): string {
+  const values = new Map<string, string>();
+  for (const { id, sourceKey = id, defaultValue } of identityFields) {
+    const value = answers.find(answer => answer.id === id)?.value || defaultValue || "……";
+    for (const key of [id, sourceKey]) values.set(key, value);
+  }
+  return interpolate(text, values);
+}
+
+export const openingOf = (book: Book): StoryNode | undefined =>
+  book.nodes.find(({ id }) => id === book.opening) ?? book.nodes[0];
+
+/** The node on which a story stands. */
+export function nodeAt(save: Pick<Save, "book" | "turns">): StoryNode {
+  const { nodeId } = latestTurn(save);
+  const node = save.book.nodes.find(({ id }) => id === nodeId);
+  if (!node) throw new Error("存档所在的章节不在作品中。");
+  return node;
+}
+
+export function permits(requirement: Requirement | undefined, flags: Flags): boolean {
+  const isSet = (key: string) => Object.hasOwn(flags, key) && Boolean(flags[key]);
+  if (!requirement) return true;
+  if (typeof requirement === "string") return isSet(requirement);
+  if (Array.isArray(requirement)) return requirement.every(isSet);
+  return Object.entries(requirement).every(([key, value]) => Object.hasOwn(flags, key) && flags[key] === value);
+}
+
+/** The choices that may be played now. */
+export const availableChoices = (save: Pick<Save, "book" | "turns">): Choice[] =>
+  choicesAt(save.book, nodeAt(save), latestTurn(save).flags);
+
+export function choicesAt(book: Book, node: StoryNode, flags: Flags): Choice[] {
+  if (sceneEnded(node) || sceneMode(book, node) === "free") return [];
+  return (node.choices ?? []).filter(choice => permits(choice.requires, flags));
+}
+
+/** Plays a choice. With the id of the turn on which it was offered, a save that has moved on refuses it. */
+export function advance(save: Save, choice: Choice, expectedTurnId?: string): Turn {
+  const turn = latestTurn(save);
+  if (expectedTurnId && turn.id !== expectedTurnId) throw new Error("存档已改变，请重新选择行动");
+  if (!availableChoices(save).includes(choice)) throw new Error("此行动尚未开放");
+  const node = save.book.nodes.find(({ id }) => id === choice.to);
+  if (!node) throw new Error("这项行动缺少目标章节，请检查作品");
+  return append(save, node, choice.label, node.text, applyEffects(turn.flags, choice.effects), node.encounters);
+}
+
+function applyEffects(flags: Flags, effects: Effects | undefined): Flags {
+  const { set, add } = readEffects(effects);
+  // Keys come from the book; a plain assignment would take "__proto__" for something else.
+  const next = new Map<string, unknown>([...Object.entries(flags), ...Object.entries(set)]);
+  for (const [key, delta] of Object.entries(add)) {
+    const value = next.has(key) ? next.get(key) : 0;
+    if (typeof delta !== "number" || typeof value !== "number" || !Number.isFinite(value + delta))
+      throw new Error("这项行动包含无效的数值变化");
+    next.set(key, value + delta);
+  }
+  return Object.fromEntries(next) as Flags;
+}
+
+/** The flags that a choice sets and adds to, whichever form its book has. */
+export function readEffects(effects: unknown): { set: Fields; add: Fields } {
+  if (Array.isArray(effects)) return { set: Object.fromEntries(effects.map(key => [key, true])), add: {} };
+  if (!isRecord(effects)) return { set: {}, add: {} };
+  const { set, add } = effects;
+  // Older books write the values to set without a member around them.
+  if (set === undefined && add === undefined) return { set: effects, add: {} };
+  return { set: isRecord(set) ? set : {}, add: isRecord(add) ? add : {} };
+}
+
+/** Appends what came of a free action. A save that has moved on since `expectedTurnId` refuses it. */
+export function extend(
+  save: Save,
+  action: string,
+  text: string,
+  kind: Turn["kind"],
+  expectedTurnId: string | undefined,
+): Turn {
+  const node = nodeAt(save);
+  const turn = latestTurn(save);
+  if (!hasFreeAction(save.book, node)) throw new Error("此场景不支持自由行动");
+  if (turn.id !== expectedTurnId) throw new Error("存档已改变，本次续写未提交");
+  if (!action.trim() || !text.trim()) throw new Error("请填写行动与结果");
+  const config = playedConfig(save.book);
+  const played = config ? siteAction(config, action) : action.trim();
+  return append(save, node, played, text.trim(), turn.flags, [], kind);
+}
+
+function append(
+  save: Save,
+  node: StoryNode,
+  action: string,
+  text: string,
+  flags: Flags,
+  encounters: string[] = [],
+  kind: Turn["kind"] = "story",
+): Turn {
+  const turn: Turn = {
+    id: uid(),
+    nodeId: node.id,
+    title: node.title,
+    action,
+    text,
+    flags: cloneTree(flags),
+    encounters: [...encounters],
+    kind,
+    createdAt: stamp(),
+  };
+  const tracking = save.replicaMemory?.world_on;
+  if (tracking === 0 || tracking === false || tracking === "0") turn.relationshipTracking = false;
+  save.turns.push(turn);
+  save.updatedAt = turn.createdAt;
+  save.input = "";
+  return turn;
+}
+
+/** A new save that goes on from an earlier turn. The caller adds it to the library. */
+export function branchFrom(save: Save, turnId: string, name: string): Save {
+  const index = save.turns.findIndex(({ id }) => id === turnId);
+  if (index < 0) throw new Error("找不到这段经历");
+  const branch = cloneTree({ ...save, turns: save.turns.slice(0, index + 1) });
+  dropUnfinishedTalk(branch);
+  const keptIds = new Set(branch.turns.map(({ id }) => id));
+  const metIds = new Set(branch.turns.flatMap(({ encounters }) => encounters));
+  const now = stamp();
+  branch.id = uid();
+  branch.name = name;
+  branch.parent = { saveId: save.id, turnId, name: save.name };
+  delete branch.responseDraft;
+  delete branch.handwritten;
+  branch.localCharacters &&= branch.localCharacters.filter(({ id }) => metIds.has(id));
+  branch.checkpoints = (branch.checkpoints ?? []).filter(checkpoint => keptIds.has(checkpoint.turnId));
+  branch.widgetStates &&= Object.fromEntries(
+    Object.entries(branch.widgetStates).filter(
+      ([key]) => key === "opening" || keptIds.has(key.slice(0, key.lastIndexOf(":"))),
+    ),
+  );
+  branch.createdAt = branch.updatedAt = now;
+  branch.input = "";
+  branch.archived = false;
+  branchMemory(branch);
+  return branch;
+}
+
+/** Takes out of a copy what has been begun in the conversation and belongs to the save alone. */
+export function dropUnfinishedTalk(copy: Save): void {
+  delete copy.replicaInput;
+  delete copy.replicaIntroPassed;
+  const isOfTalk = (key: string) => key.startsWith(`${encodeURIComponent(copy.id)}|`);
+  copy.widgetStates &&= Object.fromEntries(Object.entries(copy.widgetStates).filter(([key]) => !isOfTalk(key)));
+}
+
+/** The people met in a save, with the turns and passages that show it. */
+export const encountersIn = directMeetings;
+
+/**
+ * The bond with someone met in a save: the one that exists, or a new one at the end of the list. An independent
+ * invitation makes a bond of its own for every turn on which the story stands.
+ */
+export function invite(bonds: Bond[], save: Save, characterId: string, independent = false): Bond {
+  const meeting = encountersIn(save).find(({ character }) => character.id === characterId);
+  if (!meeting) throw new Error("这个存档里还没有遇见该角色");
+  const anchor = latestTurn(save);
+  const known = bonds.find(
+    bond =>
+      bond.saveId === save.id && bond.character.id === characterId && (!independent || bond.inviteTurn === anchor.id),
+  );
+  if (known) {
+    known.archived = false;
+    return known;
+  }
+  const { character, turn, visits } = meeting;
+  const evidenceOf = (visit: Turn) => startOf((visits.get(visit) ?? []).slice(0, 8).join("\n"), 2400);
+  const evidence = evidenceOf(turn);
+  const encounter =
+    character.shared || evidence || `${save.identity || "你"}与${character.name}在「${turn.title}」相遇。`;
+  const memories: BondMemory[] = [
+    {
+      id: uid(),
+      text: [...new Set([encounter, evidence])].filter(Boolean).join("\n"),
+      pinned: true,
+      source: "相遇",
+      turnId: turn.id,
+    },
+  ];
+  for (const visit of visits.keys()) {
+    if (visit === turn) continue;
+    const seen = evidenceOf(visit);
+    memories.push({
+      id: uid(),
+      text: seen || `在「${visit.title}」再次与${character.name}相遇。`,
+      source: "存档回合",
+      turnId: visit.id,
+      excerpt: seen || visit.text,
+      pinned: false,
+    });
+  }
+  const now = stamp();
+  const bond: Bond = {
+    id: uid(),
+    saveId: save.id,
+    bookId: save.bookId,
+    version: save.version,
+    title: save.book.title,
+    saveName: save.name,
+    identity: save.identity,
+    character: cloneTree(character),
+    inviteTurn: anchor.id,
+    inviteTitle: anchor.title,
+    identityFields: cloneTree(save.identityFields ?? []),
+    origin: { turnId: turn.id, title: turn.title, encounter, excerpt: turn.text },
+    memories,
+    messages: [],
+    draft: "",
+    createdAt: now,
+    updatedAt: now,
+  };
+  bonds.push(bond);
+  return bond;
+}
+
+/** The prompt that continues a story after a free action. */
+export function storyMessages(save: Save, action: string, preferences: StoryPreferences = {}): ModelMessage[] {
+  const siteOnes = siteMessages(save, action, preferences);
+  if (siteOnes) return siteOnes;
+  const { book, turns } = save;
+  const node = nodeAt(save);
+  const turn = latestTurn(save);
+  const narration: Fields = { ...book.narration, ...(isRecord(node.narration) ? node.narration : {}) };
+  const budget = clamp(numberOf(preferences.memory) || numberOf(narration.memoryBudget) || 15, 1, 100);
+  const active = turns.slice(-budget);
+  const firstActive = turns.length - active.length;
+  const firstOlder = Math.max(0, firstActive - 50);
+  const digest = turns.slice(firstOlder, firstActive).map((older, index) => {
+    const number = firstOlder + index + 1;
+    return `第${number}回合 ${older.title}：${older.action || "开场"}；${startOf(older.text, 85)}`;
+  });
+  const entries = matchedEntries(book, `${turn.text}\n${action}`, turn.flags, { audience: "model" });
+  const system = [
+    `为互动作品《${book.title}》续写当前场景。玩家身份：${save.identity}。当前章节：${node.title}。用中文叙述玩家行动的后果，保留原剧情选择，不解锁新角色或凭空改写进度。篇幅：${textOf(preferences.length) || "适中"}。`,
+    memoryPrompt(save),
+    (save.identityFields ?? []).map(({ label, value }) => `${label}：${value}`).join("；"),
+    [narration.perspective, narration.style, narration.structure].map(textOf).filter(Boolean).join("。"),
+    ...entries.map(
+      ({ name, text, hidden }) => `${name}：${text}${hidden ? `（叙事参考，避免提前揭示：${hidden}）` : ""}`,
+    ),
+    digest.length ? ["之前完成的事件（可按回合号核对）", ...digest].join("\n") : "",
+  ];
+  return sendableMessages([
+    { role: "system", content: system.filter(Boolean).join("\n") },
+    ...active.flatMap(dialogueOf),
+    { role: "user", content: action },
+  ]);
+}
+
+/** The prompt that goes on with a private chat. */
+export function bondMessages(bond: Bond, text: string): ModelMessage[] {
+  const { character, identity, identityFields = [], memories, messages } = bond;
+  const shared = memories.filter(memory => !memory.excluded).map(memory => memory.text);
+  const details = identityFields.map(({ label, value }) => `${label}=${value}`).join("、");
+  const system = `请用中文扮演${character.name}和对方私下交谈。人物资料：${character.description || "无"}。对方在故事里的身份：${identity || "旅人"}。仅可使用以下共同记忆和本聊天消息，未知的事情请坦言不知。共同记忆：\n${shared.join("\n") || "无"}。身份细节：${details}`;
+  return sendableMessages([
+    { role: "system", content: system },
+    ...messages
+      .filter(message => !message.excluded)
+      .slice(-40)
+      .map(message => ({ role: message.role, content: message.text })),
+    { role: "user", content: text },
+  ]);
+}
+
+/**
+ * Lets the model continue a story after a free action. The save stays as it is: the caller appends the answer with
+ * `extend`, against the turn on which it asked.
+ */
+export async function generateStory(
+  save: Save,
+  action: string,
+  preferences: StoryPreferences,
+  request: StoryRequest,
+): Promise<string> {
+  if (playedConfig(save.book)) return generateSiteStory(save, action, preferences, request);
+  const { chat, connectionId, signal, onChunk, onCut } = request;
+  const messages = storyMessages(save, action, preferences);
+  return chat({ purpose: "worlds", connectionId, signal, onChunk, onCut, messages, isDialogue: true });
+}
+
+/** One book per id, its highest version, in the order in which the ids first appear. */
+export function latestBooks(books: Book[]): Book[] {
+  const versions = new Intl.Collator(undefined, { numeric: true });
+  const latest = new Map<string, Book>();
+  for (const book of books) {
+    const kept = latest.get(book.id);
+    if (!kept || versions.compare(String(book.version), String(kept.version)) > 0) latest.set(book.id, book);
+  }
+  return [...latest.values()];
+}
+
+export const stamp = (): string => new Date().toISOString();
+export const uid = (): string => crypto.randomUUID();

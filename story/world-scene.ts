@@ -1,0 +1,48 @@
+import type { Save, Turn } from "../contract/library";
+import { isRecord } from "../contract/loose-values";
+
+// Validation asks for the mode before a book is checked, so both records may hold anything.
+interface Narrated {
+  narration?: unknown;
+}
+
+/** "choice", "free" or "mixed"; an unknown mode of the author's reads like "mixed". */
+export const sceneMode = (book: Narrated, node: Narrated): string =>
+  readMode(node.narration) || readMode(book.narration) || "mixed";
+
+export const sceneEnded = (node: { ending?: unknown }): boolean => node.ending === true;
+
+export const hasFreeAction = (book: Narrated, node: Narrated & { ending?: unknown }): boolean =>
+  !sceneEnded(node) && sceneMode(book, node) !== "choice";
+
+/** What follows the latest reply: the open choices, which can be taken by their numbers. */
+export const choiceList = (labels: string[]): string =>
+  labels.length > 0 ? `\n\n${labels.map((label, index) => `${index + 1}. ${label}`).join("\n")}` : "";
+
+/** The number by which an action takes one of them, from 1. */
+export function choiceNumber(action: string): number | undefined {
+  const [, number] = /^\s*(\d+)[.、。]?\s*$/.exec(action) ?? [];
+  return number === undefined ? undefined : Number(number);
+}
+
+/** The turn on which a story stands. */
+export function latestTurn(save: Pick<Save, "turns">): Turn {
+  const turn = save.turns.at(-1);
+  if (!turn) throw new Error("这份存档里没有可读的回合。");
+  return turn;
+}
+
+/**
+ * Whether a story still stands where somebody saw it. A new picture makes another record of the turn, and an action that
+ * was corrected may have led elsewhere.
+ */
+export function standsAt(save: Pick<Save, "turns">, seen: Turn | undefined): boolean {
+  const { id, nodeId } = latestTurn(save);
+  return seen?.id === id && seen.nodeId === nodeId;
+}
+
+/** Older books keep the mode in a record. */
+function readMode(narration: unknown): string {
+  const mode = isRecord(narration) ? narration.mode : narration;
+  return typeof mode === "string" ? mode : "";
+}
