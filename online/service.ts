@@ -11,7 +11,7 @@
 //
 // Add requests:  write a table into a module of its own and name it in `tables.ts`.
 //
-//     export const forum: Table = {
+//     export const forum: Table<ForumRecords> = {
 //       everybody: { "GET /forum/posts/:id": ({ site }, { id }) => ({ post: findPost(site, textOf(id)) }) },
 //       users: { "POST /forum/posts": ({ site, user }, fields) => addPost(site, user, fields) },
 //       administrators: { … },
@@ -21,24 +21,26 @@
 // the answer's data; nothing returned is null. It refuses with `new ServiceRefusal("一句话。", 404)` or, for 400, with any
 // error. Who calls `onEvent` streams. Fixed words in a path come before names, whichever table they stand in.
 //
-// Add records:   what lives as long as the service is one member of `Site` (`site.ts`), which its own module makes from
-// plain data in `content/`. A time in the content is told in hours or days before the start.
+// Add records:   what lives as long as the service is declared where it is worked on, such as `ForumRecords` in
+// `community/forum.ts`. `Site` (`site.ts`) joins all of them, and is filled from plain data in `content/`. A module names
+// the records that it takes, and knows nothing of the others. A time in the content is told in hours or days before the
+// start.
 //
 // What stands ready for every table:
 //
-//     call.ts        what a table is made of, and `notFound()`
-//     people.ts      findPerson(people, id), refuseBanned(user) before anything is written, userView, personView
-//     fields.ts      readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
-//     ledger.ts      spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
-//     bills.ts       propsOf, changeProps: what is in somebody's bag
-//     play.ts        paid(call, fields, place): lets the local service answer, and books what its models have cost
-//     libraries.ts   libraryOf: a reader's shelf and own works; contextOf: a model outside any conversation
-//     media.ts       readUpload(data address), addressOf(media, data address); libraries hold such addresses
-//     notices.ts     notify(site.notices, to, kind, …)
-//     growth.ts      experience, `privilegesOf` a level, and `today()`
-//     reviews.ts     handIn, decide: the way of a world onto everybody's shelf
-//     models.ts      what is offered, and readers' own models
-//     forced-words.ts refuseForcedWords(site, user, …texts)
+//     requests/   call.ts          what a table is made of, and `notFound()`
+//                 fields.ts        readWords(value, most): trimmed, neither blank nor too long; pageOf(items, fields, size)
+//                 media.ts         readUpload(data address), addressOf(media, data address); libraries hold such addresses
+//                 forced-words.ts  refuseForcedWords(site, user, …texts)
+//     readers/    people.ts        findPerson(people, id), refuseBanned(user) before anything is written, userView, personView
+//                 ledger.ts        spendPoints(ledger, user, cost, source) refuses who has too few; bookPoints gives and takes
+//                 notices.ts       notify(site.notices, to, kind, …)
+//                 growth.ts        experience, `privilegesOf` a level, and `today()`
+//     libraries/  libraries.ts     libraryOf: a reader's shelf and own works; contextOf: a model outside any conversation
+//                 bills.ts         propsOf, changeProps: what is in somebody's bag
+//                 models.ts        what is offered, and readers' own models
+//     worlds/     reviews.ts       handIn, decide: the way of a world onto everybody's shelf
+//     play/       play.ts          paid(call, fields, place): lets the local service answer, and books what its models cost
 //
 // A repeated `request_id` is answered from what it led to before, and `/operations/<request_id>` tells of it; no table has
 // to do anything for that. What is to go on when its reader leaves, such as a job, is started and not awaited.

@@ -8,7 +8,7 @@ import { siteConfig } from "../story/site-story";
 import { availableChoices, latestBooks, nodeAt, startSave } from "../story/world-engine";
 import { choiceNumber, hasFreeAction } from "../story/world-scene";
 import { conversationView, type FoundMessage, findMessage, validBookId } from "./replica-play-data";
-import type { GuestSession, ServiceContext } from "./service-request";
+import type { GuestPage, ServiceContext } from "./service-request";
 
 export interface PlayContext extends ServiceContext {
   /** The draft that an id of the studio names. Absent as long as there is no studio. */
@@ -25,7 +25,7 @@ export interface PlayScope {
   preview?: { draft: Draft; version: number; routeId: string };
 }
 
-export function viewScope(ctx: PlayContext, session: GuestSession, data: Fields): PlayScope {
+export function viewScope(ctx: PlayContext, session: GuestPage, data: Fields): PlayScope {
   const requested = textOf(data.app_id) || textOf(data.expected_app_id);
   const isPreview = data.preview === "draft" || session.preview || (session.playPreview && !requested);
   if (isPreview) return previewScope(ctx, session, data, requested);
@@ -35,7 +35,7 @@ export function viewScope(ctx: PlayContext, session: GuestSession, data: Fields)
   return { book, saves: ctx.db.saves };
 }
 
-function previewScope(ctx: PlayContext, session: GuestSession, data: Fields, requested: string): PlayScope {
+function previewScope(ctx: PlayContext, session: GuestPage, data: Fields, requested: string): PlayScope {
   const routeId = session.bookId || textOf(data.app_id) || routeOfPreview(ctx, data) || session.playBookId || "";
   const draft = ctx.replicaDraft?.(idOfRoute(routeId));
   const isOther = requested && ![draft?.id, draft?.book.id].includes(idOfRoute(requested));
@@ -59,7 +59,7 @@ function routeOfPreview({ db }: Pick<PlayContext, "db">, data: Fields): string |
  * The book of a window. One that has left the shelf is still played from its saves, also when another stands there that
  * was made from it.
  */
-function selectedBook({ db }: Pick<PlayContext, "db">, session: GuestSession, requested: string): Book {
+function selectedBook({ db }: Pick<PlayContext, "db">, session: GuestPage, requested: string): Book {
   const id = session.bookId || requested || session.playBookId || "";
   const books = [...latestBooks(db.books), ...db.saves.map(save => save.book)].filter(book => !isCharacterCard(book));
   const book = books.find(one => one.id === id) ?? books.find(one => validBookId(one, id));

@@ -44,14 +44,14 @@ import {
   scopedMessage,
   updateInputs,
 } from "./replica-play-saves";
-import type { GuestSession, ServiceRequest } from "./service-request";
+import type { GuestPage, ServiceRequest } from "./service-request";
 
 /** Plays one turn of a conversation, or writes one of its replies anew, and tells of it while it happens. */
 export async function chat(
   ctx: PlayContext,
   scope: PlayScope,
   request: Pick<ServiceRequest, "body" | "onEvent" | "signal">,
-  session: GuestSession,
+  session: GuestPage,
 ): Promise<object> {
   const body = isRecord(request.body) ? request.body : {};
   const send: (event: ChatEvent) => void = request.onEvent;

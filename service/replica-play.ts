@@ -69,13 +69,13 @@ import {
 import { chat } from "./replica-play-turn";
 import { keepUnfinished, keepWidget, readWidget } from "./replica-play-unfinished";
 import { novelRequest } from "./save-novel";
-import type { GuestSession, ServiceRequest } from "./service-request";
+import type { GuestPage, ServiceRequest } from "./service-request";
 
 /** A request whose path and book are known. */
 interface Asked {
   ctx: PlayContext;
   scope: PlayScope;
-  session: GuestSession;
+  session: GuestPage;
   request: ServiceRequest;
   /** The query of a GET, else the body. Nobody has checked the members. */
   data: Fields;
@@ -132,7 +132,7 @@ const patterns: [path: RegExp, routes: Routes][] = [
 ];
 
 /** Answers what the play page asks. A path that isn't one of its own gets no answer. */
-export async function playRequest(ctx: PlayContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
+export async function playRequest(ctx: PlayContext, request: ServiceRequest, session: GuestPage): Promise<unknown> {
   const { path, query, body } = request;
   const method = request.method.toUpperCase();
   const data = method === "GET" ? query : isRecord(body) ? body : {};
@@ -187,7 +187,7 @@ const freeQuota = {
 };
 
 /** A window shows its own world only. */
-function worldAnswer(ctx: PlayContext, session: GuestSession, data: Fields, path: string): WorldAnswer | undefined {
+function worldAnswer(ctx: PlayContext, session: GuestPage, data: Fields, path: string): WorldAnswer | undefined {
   const [, segment] = /^\/apps\/([^/]+)$/.exec(path) ?? [];
   if (!segment) return undefined;
   const id = decoded(segment);

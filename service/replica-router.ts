@@ -15,7 +15,7 @@ import { ensureStudioDraft, replicaDraft } from "./replica-studio-drafts";
 import { startStudioSchedules, whenPublished } from "./replica-studio-publish";
 import { studioDraftView } from "./replica-studio-views";
 import {
-  type GuestSession,
+  type GuestPage,
   type ServiceContext,
   type ServicePart,
   ServiceRefusal,
@@ -23,7 +23,7 @@ import {
 } from "./service-request";
 
 interface GuestLink {
-  session: GuestSession;
+  session: GuestPage;
   /** Requests that may change something. Their page hears of it from the answer. */
   writing: number;
 }
@@ -133,7 +133,7 @@ export function connectReplica(
 const mediaIn = (value: unknown): string[] => Array.from(storedMediaIn(value), path => nameOfStoredMedium(path) ?? "");
 
 /** A play page shows the saves of its book, the studio all works, and both the models. */
-function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestSession, { kind, id }: Told): boolean {
+function mayShow({ db }: Pick<PageContext, "db">, { bookId, preview }: GuestPage, { kind, id }: Told): boolean {
   if (kind === "settings") return id === "connections" || id === "sitePlayerPrefs";
   if (!bookId || preview) return kind === "drafts" || kind === "books";
   return kind === "saves" && db.saves.find(save => save.id === id)?.bookId === bookId;
@@ -146,7 +146,7 @@ function sentenceOf(error: unknown): string {
 
 const parts: ServicePart[] = [routerRequest, studioRequest, playDrafts];
 
-export async function dispatch(ctx: ServiceContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
+export async function dispatch(ctx: ServiceContext, request: ServiceRequest, session: GuestPage): Promise<unknown> {
   const translated = withBookId(request, session);
   for (const part of parts) {
     const data = await part(ctx, translated, session);
@@ -156,7 +156,7 @@ export async function dispatch(ctx: ServiceContext, request: ServiceRequest, ses
 }
 
 /** An author plays drafts of the studio as everybody plays books. */
-function playDrafts(ctx: ServiceContext, request: ServiceRequest, session: GuestSession): Promise<unknown> {
+function playDrafts(ctx: ServiceContext, request: ServiceRequest, session: GuestPage): Promise<unknown> {
   const drafts: Pick<PlayContext, "replicaDraft" | "draftApp"> = {
     replicaDraft: id => replicaDraft(ctx, id),
     draftApp(draft, id) {
@@ -168,7 +168,7 @@ function playDrafts(ctx: ServiceContext, request: ServiceRequest, session: Guest
 }
 
 /** A play page knows its book by the id in its own address. */
-function withBookId(request: ServiceRequest, { routeId, bookId }: GuestSession): ServiceRequest {
+function withBookId(request: ServiceRequest, { routeId, bookId }: GuestPage): ServiceRequest {
   if (!routeId || !bookId || routeId === bookId) return request;
   const translate = <Members>(members: Members): Members => {
     if (!isRecord(members)) return members;
@@ -215,7 +215,7 @@ const siteUi = {
 async function routerRequest(
   ctx: ServiceContext,
   { method, path, body }: ServiceRequest,
-  session: GuestSession,
+  session: GuestPage,
 ): Promise<unknown> {
   const { settings } = ctx.db;
   switch (`${method} ${path}`) {
@@ -247,14 +247,14 @@ async function routerRequest(
 }
 
 /** The main window's chapter editor goes on with what was begun in the studio. */
-async function openEncounter(ctx: ServiceContext, form: unknown, session: GuestSession): Promise<object> {
+async function openEncounter(ctx: ServiceContext, form: unknown, session: GuestPage): Promise<object> {
   if (session.bookId) throw new Error("请从创作工作台开始写作。");
   const draft = await ctx.writes.insert(ctx.db.drafts, encounterDraft(form));
   ctx.openChapterEditor(draft);
   return { id: draft.id };
 }
 
-async function openChapters(ctx: ServiceContext, routeId: string, session: GuestSession): Promise<object> {
+async function openChapters(ctx: ServiceContext, routeId: string, session: GuestPage): Promise<object> {
   if (session.bookId) throw new Error("请从创作工作台打开剧情节点。");
   const draft = await ensureStudioDraft(ctx, routeId, { fromRoute: true });
   if (isCharacterCard(draft.book)) throw new Error("请选择书架中的互动作品。");

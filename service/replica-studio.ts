@@ -24,13 +24,13 @@ import { hideVoice, interests, library, removeImage, upload, voices } from "./re
 import { preview } from "./replica-studio-preview";
 import { flushSchedules, publish, startStudioSchedules, withdraw } from "./replica-studio-publish";
 import { catalogueWork, readShelf, studioDraftView, tagGroups } from "./replica-studio-views";
-import type { GuestSession, ServiceContext, ServiceRequest } from "./service-request";
+import type { GuestPage, ServiceContext, ServiceRequest } from "./service-request";
 
 /** The studio: its catalogue, one work in its editor, and what helps to write it. */
 export async function studioRequest(
   ctx: ServiceContext,
   request: ServiceRequest,
-  session: GuestSession,
+  session: GuestPage,
 ): Promise<unknown> {
   const { method, path, signal } = request;
   const body = isRecord(request.body) ? request.body : {};
@@ -77,7 +77,7 @@ interface WorkPath {
 async function workRequest(
   ctx: ServiceContext,
   request: ServiceRequest,
-  session: GuestSession,
+  session: GuestPage,
   { routeId, ending, body }: WorkPath,
 ): Promise<unknown> {
   const id = idOfRoute(routeId);

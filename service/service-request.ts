@@ -34,7 +34,7 @@ export interface ServiceRequest {
 }
 
 /** One guest window, from its first request until it closes. Every request of the window shares the record. */
-export interface GuestSession {
+export interface GuestPage {
   /** The book of a play window; absent in the studio. */
   bookId?: string;
   /** The id in the address of a play page. */
@@ -55,7 +55,7 @@ export interface GuestSession {
  * One part of the service. Gives the answer's data, or undefined for a path that it doesn't know, so that the next part
  * is asked. A route without an answer of its own gives an empty record.
  */
-export type ServicePart = (ctx: ServiceContext, request: ServiceRequest, session: GuestSession) => Promise<unknown>;
+export type ServicePart = (ctx: ServiceContext, request: ServiceRequest, session: GuestPage) => Promise<unknown>;
 
 /** A refusal whose number a page may look at. Any other error of a part counts as 400. */
 export class ServiceRefusal extends Error {

@@ -2,7 +2,7 @@ import type { ChatRequest } from "../contract/chat";
 import type { StreamEvent } from "../contract/guest";
 import type { Library } from "../contract/library";
 import { smallBook } from "../story/fixtures";
-import type { GuestSession } from "./service-request";
+import type { GuestPage } from "./service-request";
 import { testService } from "./test-service";
 
 /** A window of the small book's play page. */
@@ -46,5 +46,5 @@ export function playWindow({ session = { bookId: "harbour" }, ...library }: Part
 }
 
 interface Options {
-  session?: GuestSession;
+  session?: GuestPage;
 }

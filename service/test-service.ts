@@ -5,7 +5,7 @@ import { validate } from "../contract/library-check";
 import { createWrites } from "../library/writes";
 import { smallLibrary } from "../story/fixtures";
 import { dispatch } from "./replica-router";
-import type { GuestSession, ServiceContext } from "./service-request";
+import type { GuestPage, ServiceContext } from "./service-request";
 
 interface TestService {
   ctx: ServiceContext;
@@ -21,7 +21,7 @@ interface TestService {
   ask<Answer = Record<string, unknown>>(
     line: string,
     body?: unknown,
-    options?: { session?: GuestSession; signal?: AbortSignal; events?: StreamEvent[] },
+    options?: { session?: GuestPage; signal?: AbortSignal; events?: StreamEvent[] },
   ): Promise<Answer>;
 }
 

@@ -27,7 +27,7 @@ interface Preview extends ScriptPreview {
 }
 
 /** What a window has under way: one preview or one run. */
-interface Desk {
+interface TestBench {
   preview?: Preview;
   running?: { token: string; abort: AbortController };
 }
@@ -41,10 +41,10 @@ interface TestRequest {
 
 /** The user sees each file before it runs, agrees once more, and only what they saw runs. */
 export function createScriptTests({ permissions, desktop, ask }: ScriptTestParts) {
-  const desks = new WeakMap<AppWindow, Desk>();
+  const desks = new WeakMap<AppWindow, TestBench>();
   const rootOf = async (workspaceId: unknown) => rootFor(await permissions.read(), workspaceId);
 
-  async function preview(desk: Desk, root: string, workspaceId: unknown): Promise<ScriptPreview | null> {
+  async function preview(desk: TestBench, root: string, workspaceId: unknown): Promise<ScriptPreview | null> {
     desk.preview = undefined;
     const paths = await desktop.askForPaths({
       title: "同时选择测试入口和它导入的本地 JS 文件",
@@ -61,7 +61,7 @@ export function createScriptTests({ permissions, desktop, ask }: ScriptTestParts
     return { token, files, entries };
   }
 
-  async function run(desk: Desk, root: string, request: TestRequest): Promise<ScriptReport> {
+  async function run(desk: TestBench, root: string, request: TestRequest): Promise<ScriptReport> {
     const seen = desk.preview;
     desk.preview = undefined;
     const isValid =

@@ -14,7 +14,7 @@ import { findMessage } from "../../service/replica-play-data";
 import { dispatch } from "../../service/replica-router";
 import { replicaDraft } from "../../service/replica-studio-drafts";
 import { whenPublished } from "../../service/replica-studio-publish";
-import type { GuestSession, ServiceContext } from "../../service/service-request";
+import type { GuestPage, ServiceContext } from "../../service/service-request";
 import type { MediaLoader } from "../../story/embedded-media";
 import { latestBooks } from "../../story/world-engine";
 import { genres } from "../content/world";
@@ -46,7 +46,7 @@ export interface Holding {
   gateway: ModelGateway;
   models: KnownModels;
   /** One for each world and each preview. It holds what stops a running turn. */
-  sessions: Map<string, GuestSession>;
+  sessions: Map<string, GuestPage>;
 }
 
 /** By kind and user. */
@@ -123,7 +123,7 @@ function shelfOf({ worlds, revisions }: LibraryRecords, user: User): Library["bo
 /** Where a request belongs: a library, and the window that the page would be in the application. */
 export interface Place {
   holding: Holding;
-  session: GuestSession;
+  session: GuestPage;
   /** The world that is played; empty where there is none. */
   bookId: string;
 }
@@ -157,7 +157,7 @@ export function studioOf(site: LibraryRecords, user: User): Place {
   return { holding, session: {}, bookId: "" };
 }
 
-function sessionOf({ sessions }: Holding, bookId: string, preview: boolean): GuestSession {
+function sessionOf({ sessions }: Holding, bookId: string, preview: boolean): GuestPage {
   const session = sessions.get(bookId) ?? { bookId, routeId: bookId, preview };
   sessions.set(bookId, session);
   return session;

@@ -3,14 +3,14 @@ import type { SiteCharacter } from "../../contract/online";
 import { DialogBox } from "../controls/dialog";
 import { usePart } from "../controls/store";
 import { Word } from "../conversation/foot-pieces";
-import type { PlaySession } from "../conversation/play-session";
+import type { Play } from "../conversation/play-state";
 import { Face } from "./face";
 import { type CallPhase, formatCallClock, holdToTalk, releaseTalk, type VoiceCall } from "./voice-call";
 import "./call-overlay.css";
 
 interface CallParts {
   call: VoiceCall;
-  session: PlaySession;
+  play: Play;
   character: SiteCharacter;
   onHangUp(): void;
 }
@@ -25,7 +25,7 @@ const phaseTexts: Record<CallPhase, string> = {
 };
 
 /** Somebody on the telephone, like a moon over the sea. */
-export function CallOverlay({ call, session, character, onHangUp }: CallParts) {
+export function CallOverlay({ call, play, character, onHangUp }: CallParts) {
   const { name, char_avatar } = character;
   const phase = usePart(call, state => state.phase);
   const said = usePart(call, state => state.said);
@@ -60,7 +60,7 @@ export function CallOverlay({ call, session, character, onHangUp }: CallParts) {
           </p>
         )}
       </div>
-      <Word session={session} />
+      <Word play={play} />
       <footer>
         <button
           type="button"

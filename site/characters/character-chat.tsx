@@ -10,7 +10,7 @@ import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { MemoryBoostModal } from "../conversation/memory-boost";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
-import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
+import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
 import { stopReply } from "../conversation/play-turns";
 import { isSecurePage } from "../conversation/speech";
 import { useVisit } from "../conversation/use-visit";
@@ -46,7 +46,7 @@ interface ChatParts {
 
 /** A conversation with one character, beside everybody else whom one could talk with. */
 export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
-  const { session, character } = talk;
+  const { play, character } = talk;
   const { user } = useSession();
   const navigate = useNavigate();
   const ownText = useByokSelection("text");
@@ -57,11 +57,11 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   const [isWhole, setWhole] = useWholeWindow();
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
 
-  const config = usePart(session, state => state.config);
-  const openId = usePart(session, state => state.openId);
-  const work = usePart(session, state => state.work);
-  const memoryBoost = usePart(session, state => state.memoryBoost);
-  const violation = usePart(session, state => state.violation);
+  const config = usePart(play, state => state.config);
+  const openId = usePart(play, state => state.openId);
+  const work = usePart(play, state => state.work);
+  const memoryBoost = usePart(play, state => state.memoryBoost);
+  const violation = usePart(play, state => state.violation);
   const free = useLoaded(
     () => siteApi.get<FreeReplies>("/apps/free-chat-info", { app_id: character.id }),
     user ? character.id : null,
@@ -71,18 +71,18 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   useEffect(() => (work ? () => void lookAtFree() : undefined), [work]);
 
   const speech = speechFields(choice, character, ownVoice.eff);
-  const { voice, call } = useVoices(session, openId, speech, choice.isReading);
+  const { voice, call } = useVoices(play, openId, speech, choice.isReading);
   const isCalling = usePart(call, state => state.isOn);
   const [tools] = useState(() => createTalkTools(voice, message => setDialog({ kind: "refresh", message })));
-  useVisit(session);
+  useVisit(play);
   useLayoutEffect(() => {
-    session.ownModel = ownText.eff;
+    play.ownModel = ownText.eff;
   });
   // A model that isn't offered any more gives way to the one that speaks in its place.
-  const model = usePart(session, state => (chosenModel(state) ?? state.models[0])?.model);
+  const model = usePart(play, state => (chosenModel(state) ?? state.models[0])?.model);
   useEffect(() => {
-    if (config && model) chooseModel(session, model);
-  }, [session, config, model]);
+    if (config && model) chooseModel(play, model);
+  }, [play, config, model]);
   useKeyboardViewport();
 
   const signIn = () => void navigate(signInPath(pathOfTalk(talk)));
@@ -97,7 +97,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
     const reason = openId
       ? "语音通话需要 HTTPS：请使用本站 HTTPS 地址访问（http 页面浏览器禁止麦克风）。"
       : "请先选择角色并开始对话";
-    change(session, { info: "", alert: isPossible ? "" : reason });
+    change(play, { info: "", alert: isPossible ? "" : reason });
     if (!isPossible) return;
     silence(voice);
     void unlockPlayback(voice);
@@ -106,7 +106,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
 
   /** What was said and isn't answered yet comes back into the input. */
   function hangUp(): void {
-    stopReply(session);
+    stopReply(play);
     silence(voice);
     endCall(call);
   }
@@ -129,7 +129,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           isOpen={side.isOpen}
           onClose={() => side.open(false)}
           onFold={() => side.fold(true)}
-          onBegin={() => (user ? void beginConversation(session) : signIn())}
+          onBegin={() => (user ? void beginConversation(play) : signIn())}
         />
       )}
       <SideMask side={side} />
@@ -158,15 +158,15 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
         <VoiceCostPanel model={choice.model} byok={!!ownVoice.eff} />
         {config ? (
           <MessageList
-            session={session}
+            play={play}
             config={config}
             tools={tools}
-            beginning={<Beginning session={session} />}
+            beginning={<Beginning play={play} />}
             hasTools
             onOpen={open => open.kind === "cost" && setDialog(open)}
           />
         ) : (
-          <Waiting session={session} onRetry={() => onChoose(character)} />
+          <Waiting play={play} onRetry={() => onChoose(character)} />
         )}
         <CharacterFoot
           talk={talk}
@@ -175,19 +175,19 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           onMemory={() => setDialog({ kind: "memory" })}
         />
       </section>
-      {isCalling && <CallOverlay call={call} session={session} character={character} onHangUp={hangUp} />}
+      {isCalling && <CallOverlay call={call} play={play} character={character} onHangUp={hangUp} />}
       <MemoryBoostModal
         open={dialog?.kind === "memory"}
         onClose={onClose}
         convId={openId}
         memoryBoost={memoryBoost}
-        setMemoryBoost={memoryBoost => change(session, { memoryBoost })}
+        setMemoryBoost={memoryBoost => change(play, { memoryBoost })}
       />
-      {dialog?.kind === "cost" && <CostDialog session={session} onClose={onClose} message={dialog.message} />}
+      {dialog?.kind === "cost" && <CostDialog play={play} onClose={onClose} message={dialog.message} />}
       {dialog?.kind === "refresh" && (
-        <RefreshDialog session={session} onClose={onClose} message={dialog.message} free={free.value} />
+        <RefreshDialog play={play} onClose={onClose} message={dialog.message} free={free.value} />
       )}
-      {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
+      {violation && <ViolationDialog text={violation} onClose={() => change(play, { violation: "" })} />}
     </main>
   );
 }
@@ -211,9 +211,9 @@ function useWholeWindow(): [isWhole: boolean, setWhole: (isWhole: boolean) => vo
 }
 
 /** Before the first word. */
-function Beginning({ session }: { session: PlaySession }) {
-  const isEmpty = usePart(session, ({ messages, work }) => messages.length === 0 && !work);
-  const isOpening = usePart(session, state => state.opening.state === "loading" || state.opening.state === "failed");
+function Beginning({ play }: { play: Play }) {
+  const isEmpty = usePart(play, ({ messages, work }) => messages.length === 0 && !work);
+  const isOpening = usePart(play, state => state.opening.state === "loading" || state.opening.state === "failed");
   if (!isEmpty || isOpening) return null;
   return (
     <div className="l-fresh">
@@ -226,8 +226,8 @@ function Beginning({ session }: { session: PlaySession }) {
 }
 
 /** In place of the conversations until they have come. Why they haven't stands at the foot. */
-function Waiting({ session, onRetry }: { session: PlaySession; onRetry(): void }) {
-  const hasFailed = usePart(session, state => !!state.alert);
+function Waiting({ play, onRetry }: { play: Play; onRetry(): void }) {
+  const hasFailed = usePart(play, state => !!state.alert);
   return (
     <div className="chat-body">
       {hasFailed ? (

@@ -17,15 +17,15 @@ interface FootParts {
 
 /** What works on the whole conversation, and the draft. */
 export function CharacterFoot({ talk, isGuest, workflow, onMemory }: FootParts) {
-  const { session, character } = talk;
-  const openId = usePart(session, state => state.openId);
-  const memoryBoost = usePart(session, state => state.memoryBoost);
+  const { play, character } = talk;
+  const openId = usePart(play, state => state.openId);
+  const memoryBoost = usePart(play, state => state.memoryBoost);
   /** A code that couldn't be read, to be corrected. */
   const refused = useRef("");
 
   async function bringIn(): Promise<void> {
     const code = (await askText("粘贴存档键（导出的存档码）：", refused.current))?.trim();
-    if (code) refused.current = (await importCode(session, code)) ? "" : code;
+    if (code) refused.current = (await importCode(play, code)) ? "" : code;
   }
 
   if (isGuest)
@@ -48,16 +48,16 @@ export function CharacterFoot({ talk, isGuest, workflow, onMemory }: FootParts) 
         >
           🧠 记忆增强
         </Instrument>
-        <Instrument onClick={() => change(session, { landing: { at: "end" } })}>↓ 回到底部</Instrument>
-        <Instrument title="导出本会话存档键" disabled={!openId} onClick={() => void exportCode(session)}>
+        <Instrument onClick={() => change(play, { landing: { at: "end" } })}>↓ 回到底部</Instrument>
+        <Instrument title="导出本会话存档键" disabled={!openId} onClick={() => void exportCode(play)}>
           💾 导出
         </Instrument>
         <Instrument title="导入存档键" disabled={!openId} onClick={() => void bringIn()}>
           📂 导入
         </Instrument>
       </div>
-      <Word session={session} />
-      <DraftBox session={session} />
+      <Word play={play} />
+      <DraftBox play={play} />
     </footer>
   );
 }

@@ -1,7 +1,7 @@
 import { chatVoices, speechModels } from "../../contract/speech";
 import type { ByokSelection } from "../controls/byok";
 import { usePart } from "../controls/store";
-import { chooseModel } from "../conversation/play-session";
+import { chooseModel } from "../conversation/play-state";
 import { Face } from "./face";
 import { modelGroups, type Talk } from "./talk";
 import type { VoiceChoice } from "./voice-choice";
@@ -27,7 +27,7 @@ export function CharacterHead(parts: HeadParts) {
   const { talk, hasModels, ownText, voice, isWhole, isSideFolded } = parts;
   const { name, char_avatar } = talk.character;
   // Both would answer at the same time.
-  const isBusy = usePart(talk.session, state => !!state.work);
+  const isBusy = usePart(talk.play, state => !!state.work);
   return (
     <header className="chat-head">
       <button type="button" className="wr-btn text l-menu" title="角色与会话" onClick={parts.onSide}>
@@ -86,9 +86,9 @@ export function CharacterHead(parts: HeadParts) {
 }
 
 function Models({ talk, ownText, ownVoice, voice }: HeadParts) {
-  const { session } = talk;
-  const models = usePart(session, state => state.models);
-  const model = usePart(session, state => state.model);
+  const { play } = talk;
+  const models = usePart(play, state => state.models);
+  const model = usePart(play, state => state.model);
   return (
     <div className="l-models">
       {ownText.eff ? (
@@ -101,7 +101,7 @@ function Models({ talk, ownText, ownVoice, voice }: HeadParts) {
       ) : (
         <label>
           文本模型
-          <select value={model} onChange={event => chooseModel(session, event.target.value)}>
+          <select value={model} onChange={event => chooseModel(play, event.target.value)}>
             {models.length === 0 && <option>{model}</option>}
             {modelGroups(models).map(group => {
               const options = group.models.map(({ id, label, model, price }) => (

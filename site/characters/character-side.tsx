@@ -17,9 +17,9 @@ interface SideParts {
 
 /** Everybody whom one can talk with, and the conversations with whoever is there. */
 export function CharacterSide({ talk, characters, isOpen, onClose, onFold, onBegin, onChoose }: SideParts) {
-  const { session, character } = talk;
+  const { play, character } = talk;
   // Whoever may talk always has a conversation.
-  const isLoading = usePart(session, state => state.opening.state !== "ready") && !session.isGuest;
+  const isLoading = usePart(play, state => state.opening.state !== "ready") && !play.isGuest;
 
   return (
     <SidePanel label="角色与会话" isOpen={isOpen} onClose={onClose}>
@@ -59,7 +59,7 @@ export function CharacterSide({ talk, characters, isOpen, onClose, onFold, onBeg
         {characters.length === 0 && <li className="l-muted">暂无角色卡（去「创作 → 制作角色卡」创建）</li>}
       </ul>
       <ConversationList
-        session={session}
+        play={play}
         question="确定删除该会话？聊天记录将一并删除。"
         sign="🗑"
         isComplete={!isLoading}

@@ -1,7 +1,7 @@
 import { change, usePart } from "../controls/store";
 import { askToDelete, copyText, type MessageTools, shownText, Tool } from "../conversation/message-row";
 import { branchFrom, editMessage } from "../conversation/play-edits";
-import type { PlaySession } from "../conversation/play-session";
+import type { Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { type ReplyVoice, toggleReply } from "./reply-voice";
 
@@ -9,54 +9,54 @@ const ABOUT_DELETING = "确认删除这条消息？";
 
 /** What can be done with what was said. `onRefresh` asks how another reply is to be paid. */
 export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) => void): MessageTools => ({
-  Action({ session, row, isLast }) {
+  Action({ play, row, isLast }) {
     const { id, query } = row;
-    const isBusy = usePart(session, state => !!state.work);
+    const isBusy = usePart(play, state => !!state.work);
     return (
       <>
-        <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
-        <Tool disabled={isBusy} onClick={() => sendTurn(session, query, { ...row, images: [] })}>
+        <Tool onClick={() => copyText(play, shownText(id))}>复制</Tool>
+        <Tool disabled={isBusy} onClick={() => sendTurn(play, query, { ...row, images: [] })}>
           重发
         </Tool>
-        {isLast && <Tool onClick={() => editMessage(session, row)}>✏ 编辑</Tool>}
-        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>🗑 删除</Tool>
+        {isLast && <Tool onClick={() => editMessage(play, row)}>✏ 编辑</Tool>}
+        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>🗑 删除</Tool>
       </>
     );
   },
-  Reply({ session, row, isLast, onOpen }) {
+  Reply({ play, row, isLast, onOpen }) {
     const { id, refreshable } = row;
-    const isBusy = usePart(session, state => !!state.work);
+    const isBusy = usePart(play, state => !!state.work);
     return (
       <>
-        <PlayButton session={session} voice={voice} id={id} />
-        <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
+        <PlayButton play={play} voice={voice} id={id} />
+        <Tool onClick={() => copyText(play, shownText(id))}>复制</Tool>
         {isLast && refreshable && (
           <Tool title="重新生成这条回复（可选择刷新卡或积分刷新）" disabled={isBusy} onClick={() => onRefresh(id)}>
             ↻ 刷新
           </Tool>
         )}
-        {isLast && <Tool onClick={() => editMessage(session, row)}>✏ 编辑</Tool>}
-        <Tool title="从这条消息创建分支" onClick={() => branchFrom(session, id)}>
+        {isLast && <Tool onClick={() => editMessage(play, row)}>✏ 编辑</Tool>}
+        <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>
           ⑂ 分支
         </Tool>
         <Tool title="查看消耗详情" onClick={() => onOpen({ kind: "cost", message: id })}>
           消耗
         </Tool>
-        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>🗑 删除</Tool>
+        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>🗑 删除</Tool>
       </>
     );
   },
 });
 
-function PlayButton({ session, voice, id }: { session: PlaySession; voice: ReplyVoice; id: string }) {
+function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: string }) {
   const isPlaying = usePart(voice, state => state.playing === id);
   const isMaking = usePart(voice, state => state.making === id);
-  async function play(): Promise<void> {
-    change(session, { alert: "", info: "" });
+  async function playVoice(): Promise<void> {
+    change(play, { alert: "", info: "" });
     try {
       await toggleReply(voice, { id, text: shownText(id) });
     } catch (error) {
-      change(session, { alert: (error as Error).message });
+      change(play, { alert: (error as Error).message });
     }
   }
   return (
@@ -65,7 +65,7 @@ function PlayButton({ session, voice, id }: { session: PlaySession; voice: Reply
       className="wr-btn text l-play"
       title="播放这条回复的语音"
       disabled={isMaking}
-      onClick={() => void play()}
+      onClick={() => void playVoice()}
     >
       {isPlaying ? "⏸ 暂停" : isMaking ? "⏳ 合成中…" : "▶ 播放"}
     </button>

@@ -1,23 +1,23 @@
 import type { FreeReplies } from "../../contract/online";
 import { Dialog } from "../controls/dialog";
-import type { PlaySession } from "../conversation/play-session";
+import type { Play } from "../conversation/play-state";
 import { refreshReply } from "../conversation/play-turns";
 
 /** From here on a refresh by card takes none. */
 const REFRESHES_FREELY = 15;
 
 interface DialogParts {
-  session: PlaySession;
+  play: Play;
   message: string;
   free?: FreeReplies;
   onClose(): void;
 }
 
 /** Asks with what another reply is paid. */
-export function RefreshDialog({ session, message, free, onClose }: DialogParts) {
+export function RefreshDialog({ play, message, free, onClose }: DialogParts) {
   function refresh(refresh_mode: "card" | "points"): void {
     onClose();
-    void refreshReply(session, message, { refresh_mode });
+    void refreshReply(play, message, { refresh_mode });
   }
   return (
     <Dialog title="选择刷新方式" className="l-small" closeLabel="" onClose={onClose}>

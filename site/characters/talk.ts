@@ -1,6 +1,6 @@
 import type { SiteCharacter } from "../../contract/online";
 import { conversationKey } from "../conversation/play-place";
-import { createSession, type Manner, type PlaySession, type PlayState } from "../conversation/play-session";
+import { createPlay, type Manner, type Play, type PlayState } from "../conversation/play-state";
 import { postExperienceEvent } from "../requests/experiences";
 import { recall, remember } from "../requests/page-memory";
 import { streamWithRecovery } from "../requests/stream-recovery";
@@ -8,7 +8,7 @@ import { streamWithRecovery } from "../requests/stream-recovery";
 /** Somebody who has been chosen, and the conversations with them. */
 export interface Talk {
   character: SiteCharacter;
-  session: PlaySession;
+  play: Play;
 }
 
 const manner: Manner = {
@@ -25,11 +25,11 @@ export const lastCharacter = (): string | null => recall(LAST_CHARACTER);
 
 /** A named conversation is the one that opens, if the reader has it with this character. */
 export function beginTalk(character: SiteCharacter, isGuest: boolean, conversation = ""): Talk {
-  const session = createSession({ id: character.id, isPreview: false, isCharacter: true }, isGuest, manner);
-  if (conversation) remember(conversationKey(session.place), conversation);
+  const play = createPlay({ id: character.id, isPreview: false, isCharacter: true }, isGuest, manner);
+  if (conversation) remember(conversationKey(play.place), conversation);
   remember(LAST_CHARACTER, character.id);
   postExperienceEvent("chat", "choose", character.id);
-  return { character, session };
+  return { character, play };
 }
 
 /** The sign-in leads back to whoever was chosen. */

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useState } from "react";
 import type { MessageRow } from "../../contract/play";
 import { change } from "../controls/store";
 import { shownText } from "../conversation/message-row";
-import type { PlaySession } from "../conversation/play-session";
+import type { Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { createReplyVoice, type ReplyVoice, type Spoken, silence, speakReply, unlockPlayback } from "./reply-voice";
 import { type CallParts, createVoiceCall, endCall, type VoiceCall } from "./voice-call";
@@ -12,18 +12,18 @@ const LONGEST_WAIT_MS = 60_000;
 
 /** The voice that reads replies, and the call in which it speaks. Both end with the conversation. */
 export function useVoices(
-  session: PlaySession,
+  play: Play,
   openId: string,
   speech: ReplyVoice["speech"],
   isReading: boolean,
 ): { voice: ReplyVoice; call: VoiceCall } {
   const [voice] = useState(() => createReplyVoice(speech));
-  const [call] = useState(() => createVoiceCall(partsOf(session, voice)));
+  const [call] = useState(() => createVoiceCall(partsOf(play, voice)));
   useLayoutEffect(() => {
     voice.speech = speech;
-    call.parts = partsOf(session, voice);
-    session.onReply = reply => {
-      if (isReading && !call.state.isOn) void readOut(session, voice, reply);
+    call.parts = partsOf(play, voice);
+    play.onReply = reply => {
+      if (isReading && !call.state.isOn) void readOut(play, voice, reply);
     };
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation ends what the one before has left
@@ -32,7 +32,7 @@ export function useVoices(
       endCall(call);
       silence(voice);
     },
-    [voice, call, session, openId],
+    [voice, call, play, openId],
   );
   useEffect(() => {
     const leaving = new AbortController();
@@ -45,9 +45,9 @@ export function useVoices(
   return { voice, call };
 }
 
-const partsOf = (session: PlaySession, voice: ReplyVoice): CallParts => ({
+const partsOf = (play: Play, voice: ReplyVoice): CallParts => ({
   async ask(words) {
-    const reply = await sendTurn(session, words);
+    const reply = await sendTurn(play, words);
     return reply && spokenOf(reply);
   },
   speak: (reply, onStart) =>
@@ -56,16 +56,16 @@ const partsOf = (session: PlaySession, voice: ReplyVoice): CallParts => ({
       longestMs: LONGEST_WAIT_MS,
       onStart,
     }),
-  tell: alert => change(session, { alert, info: "" }),
+  tell: alert => change(play, { alert, info: "" }),
 });
 
-async function readOut(session: PlaySession, voice: ReplyVoice, reply: MessageRow): Promise<void> {
+async function readOut(play: Play, voice: ReplyVoice, reply: MessageRow): Promise<void> {
   try {
     await speakReply(voice, await spokenOf(reply), {
       refusal: "语音自动播放被浏览器拦截（需点击页面后生效），可点上方「🔊 播报开」重新开启，或点回复下方 ▶ 播放",
     });
   } catch (error) {
-    change(session, { alert: (error as Error).message });
+    change(play, { alert: (error as Error).message });
   }
 }
 

@@ -1,17 +1,17 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { showMessage } from "../texts/message";
 import type { DisplayTexts } from "./display-text";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 
 interface ArrivingParts {
-  session: PlaySession;
+  play: Play;
   texts: DisplayTexts;
   /** More lines have come in. */
   onGrow(): void;
 }
 
 /** The reply that is being written. It is drawn once a frame, and what stands there already stays as it is. */
-export function ArrivingReply({ session, texts, onGrow }: ArrivingParts) {
+export function ArrivingReply({ play, texts, onGrow }: ArrivingParts) {
   const bubble = useRef<HTMLDivElement>(null);
   const grow = useEffectEvent(onGrow);
   useEffect(() => {
@@ -21,7 +21,7 @@ export function ArrivingReply({ session, texts, onGrow }: ArrivingParts) {
 
     async function draw(): Promise<void> {
       frame = 0;
-      const text = session.state.arriving;
+      const text = play.state.arriving;
       if (text === drawn || isWaiting) return;
       isWaiting = true;
       const shown = texts.find(text) ?? (await texts.complete(text));
@@ -33,15 +33,15 @@ export function ArrivingReply({ session, texts, onGrow }: ArrivingParts) {
       look();
     }
     function look(): void {
-      if (session.state.arriving !== drawn) frame ||= requestAnimationFrame(() => void draw());
+      if (play.state.arriving !== drawn) frame ||= requestAnimationFrame(() => void draw());
     }
     look();
-    session.listeners.add(look);
+    play.listeners.add(look);
     return () => {
-      session.listeners.delete(look);
+      play.listeners.delete(look);
       cancelAnimationFrame(frame);
     };
-  }, [session, texts]);
+  }, [play, texts]);
   return (
     <article className="msg bot arriving" aria-busy="true">
       <div className="bubble wr-prose" translate="no" ref={bubble}>

@@ -32,26 +32,26 @@ import {
   forgetSent,
   type Landing,
   newState,
-  type PlaySession,
+  type Play,
   type PlayState,
   type PreferencesAnswer,
   readSent,
   returnSent,
   sameView,
   takeBackSent,
-} from "./play-session";
+} from "./play-state";
 import { leave, takeAbandoned, takeUp, tellMark, tellOwnMark, type UnsentLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
 
 /** Loads the page unless that has begun, and gives what ends the visit. The words are the first draft. */
-export function beginVisit(session: PlaySession, words = ""): () => void {
-  if (!session.visit) void beginAnew(session, words);
+export function beginVisit(play: Play, words = ""): () => void {
+  if (!play.visit) void beginAnew(play, words);
   return () => {
-    leave(session.place, session.line);
-    session.visit = null;
-    endTask(session);
+    leave(play.place, play.line);
+    play.visit = null;
+    endTask(play);
   };
 }
 
@@ -59,51 +59,51 @@ export function beginVisit(session: PlaySession, words = ""): () => void {
  * Asks for a world, also while its page is still being made, or once more when that has failed. Settles when the page can
  * show it.
  */
-export function beginAnew(session: PlaySession, draft: string): Promise<void> {
-  session.visit = {};
-  change(session, { ...newState, draft });
-  return load(session);
+export function beginAnew(play: Play, draft: string): Promise<void> {
+  play.visit = {};
+  change(play, { ...newState, draft });
+  return load(play);
 }
 
-async function load(session: PlaySession): Promise<void> {
-  const { place } = session;
-  if (session.isGuest) return loadForGuest(session);
-  const holds = sameView(session);
+async function load(play: Play): Promise<void> {
+  const { place } = play;
+  if (play.isGuest) return loadForGuest(play);
+  const holds = sameView(play);
   const world = findWorld(place);
   // The conversations of a draft depend on its version.
-  const conversations = place.isPreview ? null : listConversations(session);
+  const conversations = place.isPreview ? null : listConversations(play);
   conversations?.catch(() => {});
   const last = place.isPreview ? null : recall(conversationKey(place));
   const early = last ? askToOpen(place, last) : undefined;
-  void loadModels(session);
-  void loadPreferences(session);
+  void loadModels(play);
+  void loadPreferences(play);
   try {
     const { app, isPrivate } = await world;
     if (!holds()) return;
     if (!place.isPreview && (isPrivate || app.status !== "published")) {
-      change(session, { isDraftOnly: true });
+      change(play, { isDraftOnly: true });
       return;
     }
-    change(session, { world: app });
-    const found = await (conversations ?? listConversations(session));
-    if (holds()) await showLast(session, found, { asked: early });
+    change(play, { world: app });
+    const found = await (conversations ?? listConversations(play));
+    if (holds()) await showLast(play, found, { asked: early });
   } catch (error) {
-    if (holds()) change(session, { alert: describeRequestError(error) });
+    if (holds()) change(play, { alert: describeRequestError(error) });
   }
 }
 
 /** The world and how it begins. */
-async function loadForGuest(session: PlaySession): Promise<void> {
-  const { place } = session;
-  const holds = sameView(session);
+async function loadForGuest(play: Play): Promise<void> {
+  const { place } = play;
+  const holds = sameView(play);
   try {
     if (place.isPreview) throw new Error("登录有编辑权限的账号后才能查看私有草稿预览。");
     const { app, config } = await siteApi.get<WorldAnswer>(`/apps/${place.id}`);
     const texts = createDisplayTexts(config.regex_replaces);
     await showable(texts, [], config.opening_statement);
-    if (holds()) change(session, { world: app, config, texts, introDone: true });
+    if (holds()) change(play, { world: app, config, texts, introDone: true });
   } catch (error) {
-    if (holds()) change(session, { alert: describeRequestError(error) });
+    if (holds()) change(play, { alert: describeRequestError(error) });
   }
 }
 
@@ -120,25 +120,25 @@ async function findWorld(place: PlayPlace): Promise<{ app: WorldApp; isPrivate: 
 }
 
 /** Shows what is said of the world now, such as its rating. */
-export async function refreshWorld(session: PlaySession): Promise<void> {
-  const { visit } = session;
-  const answer = await findWorld(session.place).catch(() => null);
-  if (answer && session.visit === visit) change(session, { world: answer.app });
+export async function refreshWorld(play: Play): Promise<void> {
+  const { visit } = play;
+  const answer = await findWorld(play.place).catch(() => null);
+  if (answer && play.visit === visit) change(play, { world: answer.app });
 }
 
 /** Without the list, the settings decide which model writes. */
-async function loadModels(session: PlaySession): Promise<void> {
-  const { visit } = session;
+async function loadModels(play: Play): Promise<void> {
+  const { visit } = play;
   const answer = await siteApi.get<{ models: PlayState["models"] }>("/system/models").catch(() => null);
-  if (answer && session.visit === visit) change(session, { models: answer.models });
+  if (answer && play.visit === visit) change(play, { models: answer.models });
 }
 
-async function loadPreferences(session: PlaySession): Promise<void> {
-  const { visit } = session;
+async function loadPreferences(play: Play): Promise<void> {
+  const { visit } = play;
   const answer = await siteApi.get<PreferencesAnswer>("/user/settings").catch(() => null);
-  if (!answer || session.visit !== visit) return;
+  if (!answer || play.visit !== visit) return;
   const { font_size = newState.preferences.fontSize, prefs = {} } = answer;
-  change(session, {
+  change(play, {
     preferences: {
       fontSize: font_size,
       autoScroll: prefs.auto_scroll === true,
@@ -149,12 +149,12 @@ async function loadPreferences(session: PlaySession): Promise<void> {
 }
 
 /** The version of the draft whose conversations are on the page. */
-const previewVersion = ({ place, state }: PlaySession): number | undefined =>
+const previewVersion = ({ place, state }: Play): number | undefined =>
   place.isPreview ? state.world?.draft_version || undefined : undefined;
 
-export async function listConversations(session: PlaySession): Promise<Conversation[]> {
-  const { place } = session;
-  const version = previewVersion(session);
+export async function listConversations(play: Play): Promise<Conversation[]> {
+  const { place } = play;
+  const version = previewVersion(play);
   const { items } = await siteApi.get<{ items: Conversation[] }>("/apps/conversations", {
     app_id: place.id,
     ...placeFields(place),
@@ -163,43 +163,39 @@ export async function listConversations(session: PlaySession): Promise<Conversat
   return items.filter(one => belongsTo(place, one, version));
 }
 
-export const searchConversations = (session: PlaySession, text: string, offset: number): Promise<SearchAnswer> => {
-  const version = previewVersion(session);
+export const searchConversations = (play: Play, text: string, offset: number): Promise<SearchAnswer> => {
+  const version = previewVersion(play);
   return siteApi.get("/conversations/search", {
-    app_id: session.place.id,
+    app_id: play.place.id,
     q: text,
     offset,
-    ...placeFields(session.place),
+    ...placeFields(play.place),
     ...(version && { preview_version: version }),
   });
 };
 
 /** Opens the conversation of last time, the latest one, or a first one. */
-async function showLast(
-  session: PlaySession,
-  conversations: Conversation[],
-  wishes: OpeningWishes = {},
-): Promise<void> {
-  change(session, { conversations });
-  const remembered = recall(conversationKey(session.place, previewVersion(session)));
+async function showLast(play: Play, conversations: Conversation[], wishes: OpeningWishes = {}): Promise<void> {
+  change(play, { conversations });
+  const remembered = recall(conversationKey(play.place, previewVersion(play)));
   const conversation = conversations.find(({ id }) => id === remembered) ?? conversations[0];
-  if (conversation) await openConversation(session, conversation.id, wishes);
-  else await beginConversation(session);
+  if (conversation) await openConversation(play, conversation.id, wishes);
+  else await beginConversation(play);
 }
 
 /** A new conversation starts with the form in which readers say who they are. */
-export async function beginConversation(session: PlaySession): Promise<void> {
-  const { place, visit } = session;
-  if ((await session.stopEditing?.()) === false) return;
+export async function beginConversation(play: Play): Promise<void> {
+  const { place, visit } = play;
+  if ((await play.stopEditing?.()) === false) return;
   try {
     const made = await siteApi.post<Conversation>("/apps/conversations", { app_id: place.id, ...placeFields(place) });
-    if (session.visit !== visit) return;
+    if (play.visit !== visit) return;
     if (!belongsTo(place, made)) throw new Error("会话模式不匹配，请重新打开预览。");
-    const others = session.state.conversations.filter(({ id }) => id !== made.id);
-    change(session, { conversations: [made, ...others] });
-    await openConversation(session, made.id, { isNew: true });
+    const others = play.state.conversations.filter(({ id }) => id !== made.id);
+    change(play, { conversations: [made, ...others] });
+    await openConversation(play, made.id, { isNew: true });
   } catch (error) {
-    if (session.visit === visit) change(session, { alert: describeRequestError(error) });
+    if (play.visit === visit) change(play, { alert: describeRequestError(error) });
   }
 }
 
@@ -237,34 +233,34 @@ function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}, first?
 }
 
 /** Shows a conversation, and says on the page why when it can't. False when the reader goes on rewriting a message. */
-export async function openConversation(session: PlaySession, id: string, wishes: OpeningWishes = {}): Promise<boolean> {
-  if (id !== session.state.openId && (await session.stopEditing?.()) === false) return false;
-  await open(session, id, wishes);
+export async function openConversation(play: Play, id: string, wishes: OpeningWishes = {}): Promise<boolean> {
+  if (id !== play.state.openId && (await play.stopEditing?.()) === false) return false;
+  await open(play, id, wishes);
   return true;
 }
 
-async function open(session: PlaySession, id: string, wishes: OpeningWishes): Promise<void> {
-  const { isNew = false, reach, asked, at = isNew ? "start" : session.manner.opensAt } = wishes;
-  const { place, state } = session;
+async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void> {
+  const { isNew = false, reach, asked, at = isNew ? "start" : play.manner.opensAt } = wishes;
+  const { place, state } = play;
   const isAnother = id !== state.openId;
   // The page's address can bring words along before any conversation is open.
   const brought = state.openId ? "" : state.draft;
   if (!isAnother && state.opening.state === "ready") {
     // Nothing is to be read anew, and a reply that is being written goes on.
-    if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(session, reach);
+    if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(play, reach);
     return;
   }
   const conversation = state.conversations.find(one => one.id === id);
   if (conversation && !belongsTo(place, conversation)) {
-    change(session, { alert: "不能在当前模式打开这个会话。" });
+    change(play, { alert: "不能在当前模式打开这个会话。" });
     return;
   }
-  endTask(session);
-  leave(place, session.line);
+  endTask(play);
+  leave(place, play.line);
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
-  change(session, {
+  change(play, {
     openId: id,
     opening: { state: "loading" },
     editing: null,
@@ -282,76 +278,76 @@ async function open(session: PlaySession, id: string, wishes: OpeningWishes): Pr
       draft: brought,
     }),
   });
-  remember(conversationKey(place, conversation?.preview_version ?? previewVersion(session)), id);
-  const holds = sameView(session);
+  remember(conversationKey(place, conversation?.preview_version ?? previewVersion(play)), id);
+  const holds = sameView(play);
   try {
     const { messages, config } = asked?.id === id ? asked : askToOpen(place, id, reach ? { reach } : {});
     const answer = await messages;
-    const settings = readConfig(session, await config);
+    const settings = readConfig(play, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
     if (!holds()) return;
-    session.line = openLine(session, answer.draft);
+    play.line = openLine(play, answer.draft);
     // The page may have been loaded anew since the words in its address were sent.
     const isSent = !!brought && brought === answer.items.findLast(row => row.query)?.query;
-    const { draft } = session.state;
-    change(session, {
+    const { draft } = play.state;
+    change(play, {
       ...settings,
-      draft: (isSent && draft === brought ? "" : draft) || session.line.words,
+      draft: (isSent && draft === brought ? "" : draft) || play.line.words,
       ...shownMessages(answer),
       opening: { state: "ready" },
       landing: reach ? null : { at },
     });
-    takeBackSent(session, answer.items);
-    dropStored(session, answer.items);
-    void meetReturned(session);
-    void inherit(session);
+    takeBackSent(play, answer.items);
+    dropStored(play, answer.items);
+    void meetReturned(play);
+    void inherit(play);
   } catch (error) {
     if (!holds()) return;
     const opening = { state: "failed", message: describeRequestError(error) } as const;
-    change(session, { messages: [], opening, landing: { at: "start" } });
+    change(play, { messages: [], opening, landing: { at: "start" } });
   }
 }
 
-function openLine(session: PlaySession, words: string): UnsentLine {
+function openLine(play: Play, words: string): UnsentLine {
   const line: UnsentLine = {
-    conversation: session.state.openId,
+    conversation: play.state.openId,
     words,
     kept: words,
     at: 0,
     isOpen: false,
     isHeld: false,
     onWords(words, before) {
-      const { openId, draft } = session.state;
+      const { openId, draft } = play.state;
       // Another conversation may be opening.
-      if (session.line === line && openId === line.conversation && draft === before) change(session, { draft: words });
+      if (play.line === line && openId === line.conversation && draft === before) change(play, { draft: words });
     },
   };
   return line;
 }
 
 /** Brings what was being sent and typed in a tab or window that is gone. */
-async function inherit(session: PlaySession): Promise<void> {
-  const { place, state, line } = session;
-  const holds = sameView(session);
+async function inherit(play: Play): Promise<void> {
+  const { place, state, line } = play;
+  const holds = sameView(play);
   const sent = sentKey(place, state.openId);
   const marks = marksOfOthers(sent);
   for (const mark of marks.values()) await whileRunning(readSent(mark).request, holds);
-  const rows = marks.size > 0 ? await reloadMessages(session).catch(() => null) : [];
-  if (rows) for (const mark of await takeAbandoned(sent, holds)) returnSent(session, mark, rows);
+  const rows = marks.size > 0 ? await reloadMessages(play).catch(() => null) : [];
+  if (rows) for (const mark of await takeAbandoned(sent, holds)) returnSent(play, mark, rows);
   const typed = await takeAbandoned(draftKey(place, state.openId), holds);
   for (const mark of typed) await tellMark(place, state.openId, mark);
   if (typed.length === 0 || !holds()) return;
   if (line.isOpen) await takeUp(place, Object.assign(line, { isHeld: false }));
-  else await meetOthers(session);
+  else await meetOthers(play);
 }
 
 /** A story goes on while its reader is away. Whoever comes back before the end of a reply sees it when it is there. */
-async function meetReturned(session: PlaySession): Promise<void> {
-  const { returned } = session;
+async function meetReturned(play: Play): Promise<void> {
+  const { returned } = play;
   if (!returned?.request) return;
-  const holds = sameView(session);
+  const holds = sameView(play);
   await whileRunning(returned.request, holds);
-  if (holds() && session.returned === returned) await meetOthers(session);
+  if (holds() && play.returned === returned) await meetOthers(play);
 }
 
 const READ_FIRST = 6;
@@ -392,127 +388,122 @@ const askForMessages = (place: PlayPlace, id: string, wishes: MessageWishes): Pr
     ...wishes,
   });
 
-const getMessages = ({ place, state }: PlaySession, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
+const getMessages = ({ place, state }: Play, wishes: MessageWishes = {}): Promise<MessagesAnswer> =>
   askForMessages(place, state.openId, wishes);
 
 /** Reads the messages on the page once more, and what may be played now, after something other than a turn has changed them. */
-export async function reloadMessages(session: PlaySession): Promise<MessageRow[]> {
-  const holds = sameView(session);
-  const { place, state } = session;
+export async function reloadMessages(play: Play): Promise<MessageRow[]> {
+  const holds = sameView(play);
+  const { place, state } = play;
   const wishes = { turns: Math.max(PAGE, state.messages.length) };
   const { messages, config } = askFor(place, state.openId, wishes);
   const [answer, settings] = await Promise.all([messages, config]);
   if (holds()) {
-    change(session, { ...shownMessages(answer), config: settings.config });
-    dropStored(session, answer.items);
+    change(play, { ...shownMessages(answer), config: settings.config });
+    dropStored(play, answer.items);
   }
   return answer.items;
 }
 
 /** Brings the page up to date in place. Whoever sends or corrects something here isn't disturbed; the end of that looks. */
-export async function meetOthers(session: PlaySession): Promise<void> {
-  if (!canMeet(session)) return;
-  const holds = sameView(session);
-  void loadModels(session);
-  void loadPreferences(session);
-  const latest = askLatest(session);
+export async function meetOthers(play: Play): Promise<void> {
+  if (!canMeet(play)) return;
+  const holds = sameView(play);
+  void loadModels(play);
+  void loadPreferences(play);
+  const latest = askLatest(play);
   try {
-    const conversations = await listConversations(session);
+    const conversations = await listConversations(play);
     if (!holds()) return;
-    change(session, { conversations });
+    change(play, { conversations });
   } catch (error) {
-    if (holds() && isGone(error)) change(session, { world: null, alert: describeRequestError(error) });
+    if (holds() && isGone(error)) change(play, { world: null, alert: describeRequestError(error) });
     return;
   }
-  await meetLatest(session, latest);
+  await meetLatest(play, latest);
 }
 
 /**
  * Brings what the end of a reply doesn't tell: who wrote it, and what the world remembered for it. What others have done
  * meanwhile can wait until the reader reads.
  */
-export function lookAfterReply(session: PlaySession): void {
-  if (canMeet(session)) void meetLatest(session, askLatest(session));
-  setTimeout(() => void meetOthers(session), READING_MS);
+export function lookAfterReply(play: Play): void {
+  if (canMeet(play)) void meetLatest(play, askLatest(play));
+  setTimeout(() => void meetOthers(play), READING_MS);
 }
 
 const READING_MS = 1000;
 
-const canMeet = (session: PlaySession): boolean =>
-  !!session.visit &&
-  !!session.state.world &&
-  !session.isGuest &&
-  !isBusy(session) &&
-  session.state.opening.state !== "loading";
+const canMeet = (play: Play): boolean =>
+  !!play.visit && !!play.state.world && !play.isGuest && !isBusy(play) && play.state.opening.state !== "loading";
 
-const isBusy = ({ task, sending, state }: PlaySession): boolean =>
-  !!task || sending.has(state.openId) || !!state.editing;
+const isBusy = ({ task, sending, state }: Play): boolean => !!task || sending.has(state.openId) || !!state.editing;
 
-function askLatest(session: PlaySession): Promise<MessagesAnswer> | null {
-  const { openId, messages } = session.state;
+function askLatest(play: Play): Promise<MessagesAnswer> | null {
+  const { openId, messages } = play.state;
   // With the first turn a greeting learns who the player is.
   const turns = messages.filter(row => row.query).length > 1 ? 1 : 2;
-  const latest = openId ? getMessages(session, { turns }) : null;
+  const latest = openId ? getMessages(play, { turns }) : null;
   latest?.catch(() => {});
   return latest;
 }
 
-async function meetLatest(session: PlaySession, latest: Promise<MessagesAnswer> | null): Promise<void> {
-  const holds = sameView(session);
+async function meetLatest(play: Play, latest: Promise<MessagesAnswer> | null): Promise<void> {
+  const holds = sameView(play);
   try {
     const answer = await latest;
-    if (answer && holds() && !isBusy(session)) await meetMessages(session, answer);
+    if (answer && holds() && !isBusy(play)) await meetMessages(play, answer);
   } catch (error) {
-    if (holds() && isGone(error)) close(session, describeRequestError(error));
+    if (holds() && isGone(error)) close(play, describeRequestError(error));
   }
 }
 
 /** The service knows it no more. Nobody has asked, so any other failure waits for the next time. */
 const isGone = (error: unknown): boolean => error instanceof RequestFailure && [400, 404].includes(error.code);
 
-async function meetMessages(session: PlaySession, latest: MessagesAnswer): Promise<void> {
-  const { state, line } = session;
+async function meetMessages(play: Play, latest: MessagesAnswer): Promise<void> {
+  const { state, line } = play;
   // What this page has left may be written on elsewhere.
   if (!line.isOpen && !line.isHeld && state.draft === line.kept && line.words === line.kept) {
     line.words = line.kept = latest.draft;
-    change(session, { draft: latest.draft });
+    change(play, { draft: latest.draft });
   }
   if (latest.changed_at !== state.changedAt) {
-    await reloadMessages(session);
+    await reloadMessages(play);
     return;
   }
   const stored = new Map(latest.items.map(row => [row.id, row]));
-  change(session, { messages: state.messages.map(row => stored.get(row.id) ?? row), statement: latest.statement });
+  change(play, { messages: state.messages.map(row => stored.get(row.id) ?? row), statement: latest.statement });
 }
 
 /** Nothing is open any more. What was typed waits for the conversation that opens next. */
-function close(session: PlaySession, alert = ""): void {
-  endTask(session);
+function close(play: Play, alert = ""): void {
+  endTask(play);
   const { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing } = newState;
-  change(session, { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing, alert });
+  change(play, { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing, alert });
 }
 
 /** Puts the older messages on the page as far back as one of them. */
-async function goBackTo(session: PlaySession, reach: string): Promise<void> {
-  const holds = sameView(session);
-  const { items, more } = await getMessages(session, { reach });
+async function goBackTo(play: Play, reach: string): Promise<void> {
+  const holds = sameView(play);
+  const { items, more } = await getMessages(play, { reach });
   if (!holds()) return;
-  const present = new Set(session.state.messages.map(({ id }) => id));
+  const present = new Set(play.state.messages.map(({ id }) => id));
   const older = items.filter(({ id }) => !present.has(id));
-  change(session, { messages: [...older, ...session.state.messages], hasOlder: more });
+  change(play, { messages: [...older, ...play.state.messages], hasOlder: more });
 }
 
 /** Puts older messages before those on the page. */
-export async function loadOlder(session: PlaySession): Promise<void> {
-  const holds = sameView(session);
-  const first = session.state.messages[0]?.id;
-  if (!first || !session.state.hasOlder) return;
+export async function loadOlder(play: Play): Promise<void> {
+  const holds = sameView(play);
+  const first = play.state.messages[0]?.id;
+  if (!first || !play.state.hasOlder) return;
   try {
-    const { items, more } = await getMessages(session, { before: first });
-    const { messages } = session.state;
-    if (holds() && messages[0]?.id === first) change(session, { messages: [...items, ...messages], hasOlder: more });
+    const { items, more } = await getMessages(play, { before: first });
+    const { messages } = play.state;
+    if (holds() && messages[0]?.id === first) change(play, { messages: [...items, ...messages], hasOlder: more });
   } catch (error) {
-    if (holds()) change(session, { alert: describeRequestError(error) });
+    if (holds()) change(play, { alert: describeRequestError(error) });
   }
 }
 
@@ -520,10 +511,7 @@ export async function loadOlder(session: PlaySession): Promise<void> {
 const FIRST_MODEL = "MiniMax-M2.1";
 
 /** The settings of the work for the open conversation, and what follows from them. */
-function readConfig(
-  { place, state }: PlaySession,
-  answer: ConfigAnswer,
-): Partial<PlayState> & Pick<PlayState, "texts"> {
+function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayState> & Pick<PlayState, "texts"> {
   if (place.isPreview && (answer.preview !== "draft" || !answer.app))
     throw new Error("无法读取私有预览快照，请返回编辑后重新预览。");
   const { config } = answer;
@@ -542,32 +530,32 @@ function readConfig(
 }
 
 /** Shows what has become of the pictures of a reply. */
-export function placeMedia(session: PlaySession, message: string, items: ReplyMedia[], isNewBackdrop: boolean): void {
-  const { messages, backdrop } = session.state;
+export function placeMedia(play: Play, message: string, items: ReplyMedia[], isNewBackdrop: boolean): void {
+  const { messages, backdrop } = play.state;
   const item = items.find(one => one.backdrop)?.id;
   const isOwn = backdrop?.message === message;
-  change(session, {
+  change(play, {
     messages: updateRows(messages, message, items, isNewBackdrop),
     backdrop: item ? { message, item } : isOwn ? null : backdrop,
   });
-  if (isNewBackdrop) session.onBackdrop?.();
+  if (isNewBackdrop) play.onBackdrop?.();
 }
 
-export async function deleteConversation(session: PlaySession, id: string): Promise<void> {
-  const { place, visit } = session;
+export async function deleteConversation(play: Play, id: string): Promise<void> {
+  const { place, visit } = play;
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     remember(tabKey(draftKey(place, id)), null);
-    forgetSent(session, id);
-    const conversations = await listConversations(session);
-    if (session.visit !== visit) return;
-    change(session, { conversations });
-    if (session.state.openId !== id) return;
-    change(session, { draft: "" });
-    close(session);
+    forgetSent(play, id);
+    const conversations = await listConversations(play);
+    if (play.visit !== visit) return;
+    change(play, { conversations });
+    if (play.state.openId !== id) return;
+    change(play, { draft: "" });
+    close(play);
     // A character is never without a conversation.
-    if (place.isCharacter) await showLast(session, conversations, { at: "start" });
+    if (place.isCharacter) await showLast(play, conversations, { at: "start" });
   } catch (error) {
-    if (session.visit === visit) change(session, { alert: describeRequestError(error) });
+    if (play.visit === visit) change(play, { alert: describeRequestError(error) });
   }
 }

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect } from "react";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
-import { type PlaySession, setDraft } from "./play-session";
+import { type Play, setDraft } from "./play-state";
 import { sendTurn, stopReply } from "./play-turns";
 import { leave, takeUp } from "./unsent-line";
 
@@ -19,13 +19,13 @@ function offerDraft(): void {
 }
 
 /** The sheet on which the player writes. It stays writable while a reply comes in. */
-export function DraftBox({ session }: { session: PlaySession }) {
-  const draft = usePart(session, state => state.draft);
-  const work = usePart(session, state => state.work);
-  const isOpen = usePart(session, state => state.opening.state === "ready");
+export function DraftBox({ play }: { play: Play }) {
+  const draft = usePart(play, state => state.draft);
+  const work = usePart(play, state => state.work);
+  const isOpen = usePart(play, state => state.opening.state === "ready");
   /** The last conversation was deleted, or the service knows it no more. What was typed goes into the next one. */
-  const isClosed = usePart(session, state => state.opening.state === "none" && !!state.config);
-  const beginning = useAction(() => beginConversation(session));
+  const isClosed = usePart(play, state => state.opening.state === "none" && !!state.config);
+  const beginning = useAction(() => beginConversation(play));
   useEffect(() => {
     if (isOpen) offerDraft();
   }, [isOpen]);
@@ -34,7 +34,7 @@ export function DraftBox({ session }: { session: PlaySession }) {
       className="wr-draft"
       onSubmit={event => {
         event.preventDefault();
-        void sendTurn(session);
+        void sendTurn(play);
         // The button rests now.
         focusDraft();
       }}
@@ -47,18 +47,18 @@ export function DraftBox({ session }: { session: PlaySession }) {
         placeholder="输入消息…（Shift+回车换行）"
         disabled={!isOpen}
         value={draft}
-        onChange={event => setDraft(session, event.target.value)}
-        onFocus={() => void takeUp(session.place, session.line)}
+        onChange={event => setDraft(play, event.target.value)}
+        onFocus={() => void takeUp(play.place, play.line)}
         onBlur={({ relatedTarget, currentTarget }) => {
           // Whoever presses a button beside the field is still at it.
-          if (!currentTarget.form?.contains(relatedTarget)) leave(session.place, session.line);
+          if (!currentTarget.form?.contains(relatedTarget)) leave(play.place, play.line);
         }}
         onKeyDown={event => {
           if (event.key === "PageUp" || event.key === "PageDown") turnPage(event);
           // While a word is being composed, Enter takes the word.
           if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          void sendTurn(session);
+          void sendTurn(play);
         }}
       />
       <div className="ui-actions">
@@ -67,7 +67,7 @@ export function DraftBox({ session }: { session: PlaySession }) {
             type="button"
             className="wr-btn"
             onClick={() => {
-              stopReply(session);
+              stopReply(play);
               focusDraft();
             }}
           >

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { change, usePart } from "../controls/store";
 import { giveFocusBack } from "./draft-box";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 
 interface InstrumentParts {
   title?: string;
@@ -20,11 +20,11 @@ export const Instrument = ({ title, isOn, disabled, onClick, children }: Instrum
 );
 
 /** One sentence about what has just been done, and one about what went wrong. */
-export function Word({ session }: { session: PlaySession }) {
-  const info = usePart(session, state => state.info);
-  const alert = usePart(session, state => state.alert);
+export function Word({ play }: { play: Play }) {
+  const info = usePart(play, state => state.info);
+  const alert = usePart(play, state => state.alert);
   function close(word: "info" | "alert"): void {
-    change(session, { [word]: "" });
+    change(play, { [word]: "" });
     giveFocusBack();
   }
   return (

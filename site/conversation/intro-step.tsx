@@ -16,26 +16,26 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
-import { endIntro, type PlaySession, sameView, setDraft } from "./play-session";
+import { endIntro, type Play, sameView, setDraft } from "./play-state";
 
 interface IntroParts {
-  session: PlaySession;
+  play: Play;
   config: PlayConfig;
 }
 
 /** Before the first turn readers say who they are: in the author's own form, or on a sheet. */
-export const IntroStep = ({ session, config }: IntroParts) =>
-  config.form_html ? <AuthorForm session={session} config={config} /> : <CharacterSheet session={session} />;
+export const IntroStep = ({ play, config }: IntroParts) =>
+  config.form_html ? <AuthorForm play={play} config={config} /> : <CharacterSheet play={play} />;
 
-function skip(session: PlaySession): void {
-  endIntro(session);
+function skip(play: Play): void {
+  endIntro(play);
   giveFocusBack();
 }
 
 const MEASURED_ABOVE = 24;
 const ANSWER_MS = 400;
 
-function AuthorForm({ session, config }: IntroParts) {
+function AuthorForm({ play, config }: IntroParts) {
   const { form_html, form_css, form_js } = config;
   const frame = useRef<HTMLIFrameElement>(null);
   const [html] = useState(() => buildFormFrame(form_html, form_css, form_js));
@@ -47,31 +47,31 @@ function AuthorForm({ session, config }: IntroParts) {
     if (message?.type === "lxy-form-height") setHeight(message.height);
     if (message?.type === "lxy-form-values") answer.current(message.data);
     // A form can answer a press of its button twice: by its own script, and as forms do.
-    if (message?.type !== "lxy-form" || session.state.introDone) return;
+    if (message?.type !== "lxy-form" || play.state.introDone) return;
     const text = formText(message.data);
-    change(session, { values: message.data, alert: "" });
-    if (text) setDraft(session, text);
-    endIntro(session);
+    change(play, { values: message.data, alert: "" });
+    if (text) setDraft(play, text);
+    endIntro(play);
     focusDraft();
   }
 
   useEffect(() => {
     /** What has been entered so far. A form that doesn't answer has entered nothing. */
-    session.readForm = () =>
+    play.readForm = () =>
       new Promise(resolve => {
         answer.current = resolve;
         setTimeout(resolve, ANSWER_MS, {});
         frame.current?.contentWindow?.postMessage({ type: "lxy-form-collect" }, "*");
       });
     return () => {
-      session.readForm = undefined;
+      play.readForm = undefined;
     };
-  }, [session]);
+  }, [play]);
 
   return (
     <section className="l-brought" style={{ "--form-height": `${height + MEASURED_ABOVE}px` } as React.CSSProperties}>
       <OwnFrame html={html} title="对话前设置" frame={frame} onMessage={receive} />
-      <button type="button" className="wr-btn text" onClick={() => skip(session)}>
+      <button type="button" className="wr-btn text" onClick={() => skip(play)}>
         跳过
       </button>
     </section>
@@ -81,36 +81,36 @@ function AuthorForm({ session, config }: IntroParts) {
 /** How long the button says that it has worked, and how long the sheet then takes to go. */
 const SAID_MS = 720;
 
-function CharacterSheet({ session }: { session: PlaySession }) {
-  const fields = usePart(session, state => state.fields);
-  const values = usePart(session, state => state.values);
+function CharacterSheet({ play }: { play: Play }) {
+  const fields = usePart(play, state => state.fields);
+  const values = usePart(play, state => state.values);
   const [done, setDone] = useState("");
 
   async function take(): Promise<void> {
     const missing = missingFields(fields, values);
     if (missing.length) {
-      change(session, { alert: `请先填写：${missing.join("、")}` });
+      change(play, { alert: `请先填写：${missing.join("、")}` });
       return;
     }
-    const holds = sameView(session);
+    const holds = sameView(play);
     const text = sheetText(values);
     const isCopied = await copy(text).then(
       () => true,
       () => false,
     );
     setDone(isCopied ? "已复制 ✓" : "已填入 ✓");
-    setDraft(session, text);
-    change(session, { alert: "", info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });
+    setDraft(play, text);
+    change(play, { alert: "", info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });
     setTimeout(() => {
       if (!holds()) return;
-      endIntro(session);
+      endIntro(play);
       focusDraft();
     }, SAID_MS);
   }
 
   function roll(): void {
     const info = "🎲 已为你生成一份角色设定，可继续自由修改";
-    change(session, { values: { ...values, ...randomValues(fields) }, alert: "", info });
+    change(play, { values: { ...values, ...randomValues(fields) }, alert: "", info });
   }
 
   return (
@@ -119,7 +119,7 @@ function CharacterSheet({ session }: { session: PlaySession }) {
         <h2>
           <span aria-hidden="true">✨</span>角色创世 · 填写你的角色信息
         </h2>
-        <button type="button" className="wr-btn text" onClick={() => skip(session)}>
+        <button type="button" className="wr-btn text" onClick={() => skip(play)}>
           暂不设置 →
         </button>
       </header>
@@ -131,7 +131,7 @@ function CharacterSheet({ session }: { session: PlaySession }) {
             field={field}
             position={position}
             value={textOf(values[field.key ?? ""])}
-            onChange={value => change(session, { values: { ...values, [field.key ?? ""]: value } })}
+            onChange={value => change(play, { values: { ...values, [field.key ?? ""]: value } })}
           />
         ))}
       </div>

@@ -4,7 +4,7 @@ import { Dialog } from "../controls/dialog";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { placeFields } from "./play-place";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 
 interface Cost {
   model: string;
@@ -15,15 +15,15 @@ interface Cost {
 }
 
 interface CostParts {
-  session: PlaySession;
+  play: Play;
   message: string;
   onClose(): void;
 }
 
 /** What a reply has cost. In the application that is known to the model's own service alone. */
-export function CostDialog({ session, message, onClose }: CostParts) {
+export function CostDialog({ play, message, onClose }: CostParts) {
   const cost = useLoaded(
-    () => siteApi.get<Cost>("/messages/cost", { id: message, ...placeFields(session.place) }),
+    () => siteApi.get<Cost>("/messages/cost", { id: message, ...placeFields(play.place) }),
     message,
   );
   const points = (value = 0) => `${value} 积分`;

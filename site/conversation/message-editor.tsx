@@ -4,24 +4,24 @@ import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";
 import { MessageText } from "./message-text";
 import { isChanged, saveEdit, stopEditing } from "./play-edits";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 
 interface EditorParts {
-  session: PlaySession;
+  play: Play;
   rows: number;
   saveLabel: string;
 }
 
 /** A sheet in place of the message that is being rewritten. */
-export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
-  const editing = usePart(session, state => state.editing);
-  const texts = usePart(session, state => state.texts);
+export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
+  const editing = usePart(play, state => state.editing);
+  const texts = usePart(play, state => state.texts);
   useEffect(() => giveFocusBack, []);
   useUnsaved(!!editing && isChanged(editing));
   if (!editing) return null;
   const { kind, text, before, isOthers, isSaving } = editing;
   // A new reply that is on its way is given up first. The words stay.
-  const stop = () => (isSaving ? session.saving?.abort() : void stopEditing(session));
+  const stop = () => (isSaving ? play.saving?.abort() : void stopEditing(play));
   return (
     <>
       {isOthers && <MessageText text={before} texts={texts} />}
@@ -29,7 +29,7 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
         className="l-rewriting"
         onSubmit={event => {
           event.preventDefault();
-          void saveEdit(session);
+          void saveEdit(play);
         }}
       >
         <textarea
@@ -39,7 +39,7 @@ export function MessageEditor({ session, rows, saveLabel }: EditorParts) {
           ref={beginWriting}
           readOnly={isSaving}
           value={text}
-          onChange={event => change(session, { editing: { ...editing, text: event.target.value } })}
+          onChange={event => change(play, { editing: { ...editing, text: event.target.value } })}
           onKeyDown={event => {
             if (event.nativeEvent.isComposing) return;
             if (event.key === "Escape") {

@@ -19,12 +19,12 @@ import { loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
 
-interface ListParts extends Pick<MessageParts, "session" | "hasTools" | "tools" | "onOpen"> {
+interface ListParts extends Pick<MessageParts, "play" | "hasTools" | "tools" | "onOpen"> {
   config: PlayConfig;
   /** What stands before the messages, or in their place while there are none. */
   beginning: ReactNode;
@@ -36,24 +36,24 @@ const AT_FIRST = 8;
 const NearnessContext = createContext<Nearness>(() => () => {});
 
 /** The story, from the first message to what is being written. */
-export function MessageList({ session, config, beginning, hasTools, tools, onOpen }: ListParts) {
+export function MessageList({ play, config, beginning, hasTools, tools, onOpen }: ListParts) {
   const list = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
   const [nearness] = useState(() => createNearness(() => list.current));
-  const messages = usePart(session, state => state.messages);
-  const texts = usePart(session, state => state.texts);
-  const hasOlder = usePart(session, state => state.hasOlder);
-  const opening = usePart(session, state => state.opening);
-  const work = usePart(session, state => state.work);
-  const unfinished = usePart(session, state => state.unfinished);
-  const openId = usePart(session, state => state.openId);
-  const linkKeys = copiesAddresses(outcome => change(session, outcome));
-  const follow = usePlace(session, list, room, messages[0]?.id, messages.at(-1)?.id);
+  const messages = usePart(play, state => state.messages);
+  const texts = usePart(play, state => state.texts);
+  const hasOlder = usePart(play, state => state.hasOlder);
+  const opening = usePart(play, state => state.opening);
+  const work = usePart(play, state => state.work);
+  const unfinished = usePart(play, state => state.unfinished);
+  const openId = usePart(play, state => state.openId);
+  const linkKeys = copiesAddresses(outcome => change(play, outcome));
+  const follow = usePlace(play, list, room, messages[0]?.id, messages.at(-1)?.id);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
-  useReadOut(session, list, openId, work === "turn", lastReply);
-  const { isCharacter } = session.place;
+  useReadOut(play, list, openId, work === "turn", lastReply);
+  const { isCharacter } = play.place;
   const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
   const questions = isSuggesting ? config.suggested_questions : [];
   return (
@@ -68,12 +68,12 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
     >
       <NearnessContext value={nearness}>
         {beginning}
-        {opening.state === "failed" && <Unopened session={session} message={opening.message} />}
-        {hasOlder && <OlderMessages session={session} first={messages[0]?.id} />}
+        {opening.state === "failed" && <Unopened play={play} message={opening.message} />}
+        {hasOlder && <OlderMessages play={play} first={messages[0]?.id} />}
         {messages.map((row, index) => (
           <Message
             key={row.id}
-            session={session}
+            play={play}
             row={row}
             texts={texts}
             hasTools={hasTools}
@@ -94,10 +94,10 @@ export function MessageList({ session, config, beginning, hasTools, tools, onOpe
         {messages.length > 0 && questions.length > 0 && !unfinished && work !== "turn" && (
           <section className="l-next">
             <h3>💡 猜你想问</h3>
-            <Suggestions session={session} texts={questions} />
+            <Suggestions play={play} texts={questions} />
           </section>
         )}
-        {work === "turn" && <ArrivingReply session={session} texts={texts} onGrow={follow} />}
+        {work === "turn" && <ArrivingReply play={play} texts={texts} onGrow={follow} />}
       </NearnessContext>
       <div ref={room} />
     </div>
@@ -113,19 +113,19 @@ interface MessageItemParts extends MessageParts {
 
 /** One message. Far from what is being read only its place is there, so that a long story costs no more than a short one. */
 const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...parts }: MessageItemParts) {
-  const { session, row } = parts;
+  const { play, row } = parts;
   const place = useRef<HTMLElement>(null);
   const nearness = use(NearnessContext);
   const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
   const hits = useState(false);
-  const isEditing = usePart(session, state => state.editing?.id === row.id);
+  const isEditing = usePart(play, state => state.editing?.id === row.id);
   useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
   const isDrawn = !height || isEditing;
   return (
     <article
       ref={place}
       className={`msg ${row.query ? "user" : "bot"}${isLatest ? " latest" : ""}${isEditing ? " editing" : ""}`}
-      aria-label={row.query ? (session.place.isCharacter ? "你说的话" : "你的行动") : undefined}
+      aria-label={row.query ? (play.place.isCharacter ? "你说的话" : "你的行动") : undefined}
       data-session-message={row.id}
       style={isDrawn ? undefined : { blockSize: height }}
     >
@@ -141,19 +141,19 @@ function likelyHeight(text: string): string {
   return `calc(${(lines * 1.95).toFixed(1)}em + 40px)`;
 }
 
-function OlderMessages({ session, first }: { session: PlaySession; first?: string }) {
+function OlderMessages({ play, first }: { play: Play; first?: string }) {
   const place = useRef<HTMLDivElement>(null);
   const nearness = use(NearnessContext);
   // biome-ignore lint/correctness/useExhaustiveDependencies: Each time older ones have come, more may be wanted.
-  useEffect(() => nearness(place.current, isNear => void (isNear && loadOlder(session))), [session, nearness, first]);
+  useEffect(() => nearness(place.current, isNear => void (isNear && loadOlder(play))), [play, nearness, first]);
   return <div ref={place} className="ui-tide l-older" />;
 }
 
-const Unopened = ({ session, message }: { session: PlaySession; message: string }) => (
+const Unopened = ({ play, message }: { play: Play; message: string }) => (
   <div className="wr-empty">
     <h2>这个会话没能打开</h2>
     <p role="alert">{message}</p>
-    <button type="button" className="wr-btn" onClick={() => void openConversation(session, session.state.openId)}>
+    <button type="button" className="wr-btn" onClick={() => void openConversation(play, play.state.openId)}>
       重新打开
     </button>
   </div>
@@ -161,14 +161,14 @@ const Unopened = ({ session, message }: { session: PlaySession; message: string 
 
 /** Whoever listens to the page hears each new reply once, when it is whole, wherever the focus is, and one that was written anew. */
 function useReadOut(
-  session: PlaySession,
+  play: Play,
   list: RefObject<HTMLDivElement | null>,
   openId: string,
   isWriting: boolean,
   reply = "",
 ): void {
   const before = useRef<{ openId: string; reply: string }>(null);
-  const renewed = usePart(session, ({ refreshed }) => (refreshed?.state === "done" ? refreshed.id : ""));
+  const renewed = usePart(play, ({ refreshed }) => (refreshed?.state === "done" ? refreshed.id : ""));
   useEffect(() => {
     const reply = renewed && `[data-session-message="${CSS.escape(renewed)}"] .bubble`;
     if (reply) speak(list.current?.querySelector(reply)?.textContent ?? "");
@@ -186,19 +186,19 @@ function useReadOut(
 
 /** Moves the story only when it was asked to. The result is called when text has come in below. */
 function usePlace(
-  session: PlaySession,
+  play: Play,
   list: RefObject<HTMLDivElement | null>,
   room: RefObject<HTMLDivElement | null>,
   first = "",
   last = "",
 ): () => void {
-  const landing = usePart(session, state => state.landing);
+  const landing = usePart(play, state => state.landing);
   const landed = useRef<typeof landing>(null);
   const isFollowing = useRef(false);
   /** Where the list stood when it was last seen. */
   const place = useRef(0);
   const before = useRef({ first, last, top: 0 });
-  const isCarried = () => (session.manner.isFollowed || session.state.preferences.autoScroll) && isFollowing.current;
+  const isCarried = () => (play.manner.isFollowed || play.state.preferences.autoScroll) && isFollowing.current;
 
   useEffect(() => {
     const box = list.current;

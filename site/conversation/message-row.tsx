@@ -14,11 +14,11 @@ import { MessageEditor } from "./message-editor";
 import { Images } from "./message-media";
 import { MessageText } from "./message-text";
 import { deleteMessage } from "./play-edits";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 import { PENDING } from "./play-turns";
 
 export interface MessageParts {
-  session: PlaySession;
+  play: Play;
   row: MessageRow;
   texts: DisplayTexts;
   /** The last action, or the last reply. */
@@ -43,10 +43,10 @@ interface ReplyParts extends MessageParts {
 
 /** What the player did, in the player's own hand. */
 export const ActionMessage = memo(function ActionMessage(parts: MessageParts) {
-  const { session, row, texts, isLast, hasTools, tools } = parts;
+  const { play, row, texts, isLast, hasTools, tools } = parts;
   const { id, query, images, plain_text, created_at } = row;
-  const isEditing = usePart(session, state => state.editing?.id === id);
-  if (isEditing) return <MessageEditor session={session} rows={2} saveLabel={isLast ? "保存" : "保存为新分支"} />;
+  const isEditing = usePart(play, state => state.editing?.id === id);
+  if (isEditing) return <MessageEditor play={play} rows={2} saveLabel={isLast ? "保存" : "保存为新分支"} />;
   return (
     <>
       <MessageText text={query} texts={texts} isPlain={plain_text} isEdited={row.edited} />
@@ -73,12 +73,12 @@ export const ActionMessage = memo(function ActionMessage(parts: MessageParts) {
 
 /** What the world answered, with the notes of the instruments in the margin. */
 export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...parts }: ReplyParts) {
-  const { session, row, texts, hasTools, tools } = parts;
+  const { play, row, texts, hasTools, tools } = parts;
   const { id, answer, plain_text, model, created_at, input_cost, output_cost } = row;
-  const isEditing = usePart(session, state => state.editing?.id === id);
-  const note = usePart(session, state => (state.refreshed?.id === id ? state.refreshed : null));
+  const isEditing = usePart(play, state => state.editing?.id === id);
+  const note = usePart(play, state => (state.refreshed?.id === id ? state.refreshed : null));
   const pictures = useMemo(() => matchCgImages(cgImages, answer).chat, [cgImages, answer]);
-  if (isEditing) return <MessageEditor session={session} rows={3} saveLabel="保存" />;
+  if (isEditing) return <MessageEditor play={play} rows={3} saveLabel="保存" />;
   return (
     <>
       {note?.state === "busy" && note.preview ? (
@@ -182,17 +182,17 @@ export function shownText(id: string): string {
   return text.trim();
 }
 
-export async function copyText(session: PlaySession, text: string): Promise<void> {
+export async function copyText(play: Play, text: string): Promise<void> {
   try {
     await copy(text);
-    change(session, { info: "已复制", alert: "" });
+    change(play, { info: "已复制", alert: "" });
   } catch (error) {
-    change(session, { alert: (error as Error).message });
+    change(play, { alert: (error as Error).message });
   }
 }
 
-export async function askToDelete(session: PlaySession, id: string, question: string): Promise<void> {
+export async function askToDelete(play: Play, id: string, question: string): Promise<void> {
   if (!(await ask(question, "删除消息"))) return;
-  await deleteMessage(session, id);
+  await deleteMessage(play, id);
   giveFocusBack();
 }

@@ -12,83 +12,83 @@ import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
 import { type PlayPlace, placeFields } from "./play-place";
-import { addToDraft, type Editing, modelFields, type PlaySession, sameView } from "./play-session";
+import { addToDraft, type Editing, modelFields, type Play, sameView } from "./play-state";
 import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
-export async function editMessage(session: PlaySession, { id, query }: MessageRow): Promise<void> {
-  if (!(await stopEditing(session))) return;
-  session.stopEditing = () => stopEditing(session);
-  const text = textOf(session, id) ?? "";
-  change(session, { editing: { id, kind: query ? "query" : "answer", text, before: text, isSaving: false } });
+export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
+  if (!(await stopEditing(play))) return;
+  play.stopEditing = () => stopEditing(play);
+  const text = textOf(play, id) ?? "";
+  change(play, { editing: { id, kind: query ? "query" : "answer", text, before: text, isSaving: false } });
 }
 
 /** Whether the editor is closed now. Whoever has changed the message in it is asked first. */
-export async function stopEditing(session: PlaySession): Promise<boolean> {
-  const { editing } = session.state;
+export async function stopEditing(play: Play): Promise<boolean> {
+  const { editing } = play.state;
   if (!editing) return true;
   if (isChanged(editing) && !(await ask("对这条消息的修改还没有保存。", "舍弃修改"))) return false;
-  session.saving?.abort();
-  if (session.state.editing?.id === editing.id) change(session, { editing: null });
-  void meetOthers(session);
+  play.saving?.abort();
+  if (play.state.editing?.id === editing.id) change(play, { editing: null });
+  void meetOthers(play);
   return true;
 }
 
 export const isChanged = ({ text, before, isOthers }: Editing): boolean => isOthers || text !== before;
 
 /** What can be corrected of a message on the page. The choices under the latest reply are no part of it. */
-function textOf({ state }: PlaySession, id: string): string | undefined {
+function textOf({ state }: Play, id: string): string | undefined {
   const row = withoutChoices(state).find(one => one.id === id);
   return row && (row.query || row.answer);
 }
 
 /** The editor stays open, with its text, until the service has taken it. */
-export async function saveEdit(session: PlaySession): Promise<void> {
-  const { editing } = session.state;
+export async function saveEdit(play: Play): Promise<void> {
+  const { editing } = play.state;
   if (!editing || editing.isSaving) return;
   if (!editing.text.trim()) {
-    change(session, { alert: "内容不能为空", info: "" });
+    change(play, { alert: "内容不能为空", info: "" });
     return;
   }
-  const holds = sameView(session);
+  const holds = sameView(play);
   const { id, kind, text, before } = editing;
-  const body: EditRequest = { id, kind, content: text, before, ...modelFields(session) };
-  change(session, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
-  const { signal } = (session.saving = new AbortController());
+  const body: EditRequest = { id, kind, content: text, before, ...modelFields(play) };
+  change(play, { editing: { ...editing, isSaving: true }, alert: "", info: "" });
+  const { signal } = (play.saving = new AbortController());
   try {
-    const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(session.place) }, signal);
+    const answer = await siteApi.post<EditAnswer>("/messages/edit", { ...body, ...placeFields(play.place) }, signal);
     if ("branch_id" in answer) {
-      if (holds()) change(session, { editing: null });
-      await goOn(session, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
+      if (holds()) change(play, { editing: null });
+      await goOn(play, answer.branch_id, holds, "已进入改写分支，原时间线已保留");
     } else if (holds()) {
-      showEdit(session, editing, answer.refreshed);
-      change(session, { config: withSuggestions(session.state.config, answer) });
-      void meetOthers(session);
+      showEdit(play, editing, answer.refreshed);
+      change(play, { config: withSuggestions(play.state.config, answer) });
+      void meetOthers(play);
     }
   } catch (error) {
-    await reloadMessages(session).catch(() => {});
+    await reloadMessages(play).catch(() => {});
     if (!holds()) return;
-    change(session, { alert: signal.aborted ? "" : describeRequestError(error) });
+    change(play, { alert: signal.aborted ? "" : describeRequestError(error) });
     // Another message may be in the editor by now.
-    if (session.state.editing?.id === id) goOnEditing(session, session.state.editing);
+    if (play.state.editing?.id === id) goOnEditing(play, play.state.editing);
   }
 }
 
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
-function goOnEditing(session: PlaySession, editing: Editing): void {
-  const now = textOf(session, editing.id);
+function goOnEditing(play: Play, editing: Editing): void {
+  const now = textOf(play, editing.id);
   const isOthers = editing.isOthers || now !== editing.before;
-  if (now !== undefined) change(session, { editing: { ...editing, before: now, isOthers, isSaving: false } });
+  if (now !== undefined) change(play, { editing: { ...editing, before: now, isOthers, isSaving: false } });
   else {
-    change(session, { editing: null });
-    addToDraft(session, editing.text);
+    change(play, { editing: null });
+    addToDraft(play, editing.text);
   }
 }
 
-function showEdit(session: PlaySession, { id, kind, text }: Editing, refreshed: string): void {
-  const { messages, editing } = session.state;
+function showEdit(play: Play, { id, kind, text }: Editing, refreshed: string): void {
+  const { messages, editing } = play.state;
   const at = messages.findIndex(row => row.id === id);
   const replyAt = refreshed ? messages.findIndex((row, index) => index > at && !row.query && row.id !== PENDING) : -1;
-  change(session, {
+  change(play, {
     messages: messages.map((row, index) => {
       if (index === at) return { ...row, [kind]: text, edited: true };
       return index === replyAt ? { ...row, answer: refreshed, edited: true } : row;
@@ -99,45 +99,45 @@ function showEdit(session: PlaySession, { id, kind, text }: Editing, refreshed: 
 }
 
 /** Opens a conversation that has just been made. Whoever has gone elsewhere meanwhile finds it in the list. */
-async function goOn(session: PlaySession, id: string, holds: () => boolean, info = ""): Promise<boolean> {
-  const { visit } = session;
-  const conversations = await listConversations(session);
-  if (session.visit === visit) change(session, { conversations });
-  if (!holds() || !(await openConversation(session, id))) return false;
-  change(session, { info });
+async function goOn(play: Play, id: string, holds: () => boolean, info = ""): Promise<boolean> {
+  const { visit } = play;
+  const conversations = await listConversations(play);
+  if (play.visit === visit) change(play, { conversations });
+  if (!holds() || !(await openConversation(play, id))) return false;
+  change(play, { info });
   return true;
 }
 
 /** Runs what a click asked for, and says on the page why it failed. */
-async function telling(session: PlaySession, run: () => Promise<unknown>): Promise<void> {
-  const { visit } = session;
-  change(session, { info: "", alert: "" });
+async function telling(play: Play, run: () => Promise<unknown>): Promise<void> {
+  const { visit } = play;
+  change(play, { info: "", alert: "" });
   try {
     await run();
   } catch (error) {
-    if (session.visit === visit) change(session, { alert: describeRequestError(error) });
+    if (play.visit === visit) change(play, { alert: describeRequestError(error) });
   }
 }
 
 /** A new conversation that goes on from a message. */
-export const branchFrom = (session: PlaySession, messageId: string): Promise<void> =>
-  telling(session, async () => {
-    const holds = sameView(session);
+export const branchFrom = (play: Play, messageId: string): Promise<void> =>
+  telling(play, async () => {
+    const holds = sameView(play);
     const { id } = await siteApi.post<Conversation>("/apps/branch", { message_id: messageId });
-    await goOn(session, id, holds);
+    await goOn(play, id, holds);
   });
 
-export const deleteMessage = (session: PlaySession, id: string): Promise<void> =>
-  telling(session, async () => {
-    await siteApi.post("/messages/delete", { id, ...placeFields(session.place) });
-    await reloadMessages(session);
+export const deleteMessage = (play: Play, id: string): Promise<void> =>
+  telling(play, async () => {
+    await siteApi.post("/messages/delete", { id, ...placeFields(play.place) });
+    await reloadMessages(play);
   });
 
 /** Puts the code of the conversation into the clipboard, or onto the page when it can't. */
-export const exportCode = (session: PlaySession): Promise<void> =>
-  telling(session, async () => {
-    refusePreview(session);
-    const { openId } = session.state;
+export const exportCode = (play: Play): Promise<void> =>
+  telling(play, async () => {
+    refusePreview(play);
+    const { openId } = play.state;
     if (!openId) return;
     const body = { conversation_id: openId };
     const { code, without_media } = await siteApi.post<ConversationCode>("/conversations/export", body);
@@ -146,7 +146,7 @@ export const exportCode = (session: PlaySession): Promise<void> =>
       () => false,
     );
     const missing = without_media ? "。图片和声音太大，没有放进存档码" : "";
-    change(session, { info: codeNote(session.place, code, isCopied) + missing });
+    change(play, { info: codeNote(play.place, code, isCopied) + missing });
   });
 
 /** What couldn't be copied can be selected. */
@@ -157,10 +157,10 @@ function codeNote({ isCharacter }: PlayPlace, code: string, isCopied: boolean): 
 }
 
 /** Whether the conversation was made and is open now. */
-export async function importCode(session: PlaySession, code: string): Promise<boolean> {
+export async function importCode(play: Play, code: string): Promise<boolean> {
   let isOpen = false;
-  await telling(session, async () => {
-    isOpen = await importConversation(session, { code }, "读档成功");
+  await telling(play, async () => {
+    isOpen = await importConversation(play, { code }, "读档成功");
   });
   return isOpen;
 }
@@ -175,27 +175,23 @@ export interface TranscriptImport {
 }
 
 /** A failure goes to the caller, who shows it beside the file. */
-export const importTranscript = (session: PlaySession, data: TranscriptImport): Promise<boolean> =>
-  importConversation(session, { ...data }, "已打开新会话");
+export const importTranscript = (play: Play, data: TranscriptImport): Promise<boolean> =>
+  importConversation(play, { ...data }, "已打开新会话");
 
-export const previewTranscript = ({ place }: PlaySession, text: string): Promise<TranscriptPreview> =>
+export const previewTranscript = ({ place }: Play, text: string): Promise<TranscriptPreview> =>
   siteApi.post("/conversations/import", { format: "txt", text, preview_only: true, expected_app_id: place.id });
 
-export const exportTranscript = ({ place, state }: PlaySession): Promise<{ text: string; name: string }> =>
+export const exportTranscript = ({ place, state }: Play): Promise<{ text: string; name: string }> =>
   siteApi.post("/conversations/export", { conversation_id: state.openId, expected_app_id: place.id, format: "txt" });
 
-async function importConversation(
-  session: PlaySession,
-  fields: Record<string, unknown>,
-  info: string,
-): Promise<boolean> {
-  refusePreview(session);
-  const holds = sameView(session);
-  const body = { ...fields, expected_app_id: session.place.id };
+async function importConversation(play: Play, fields: Record<string, unknown>, info: string): Promise<boolean> {
+  refusePreview(play);
+  const holds = sameView(play);
+  const body = { ...fields, expected_app_id: play.place.id };
   const { id } = await siteApi.post<{ id: string }>("/conversations/import", body);
-  return goOn(session, id, holds, info);
+  return goOn(play, id, holds, info);
 }
 
-function refusePreview({ place }: PlaySession): void {
+function refusePreview({ place }: Play): void {
   if (place.isPreview) throw new Error("私有预览对话与正式存档隔离，不支持导入、导出或发布存档。");
 }

@@ -24,14 +24,14 @@ import {
   joined,
   keepSent,
   modelFields,
-  type PlaySession,
+  type Play,
   type PlayState,
   type PlayTask,
   type RefreshNote,
   sameView,
   setDraft,
   tellOfStop,
-} from "./play-session";
+} from "./play-state";
 import { takeUp } from "./unsent-line";
 
 /** Id of the row that shows an action until it has been stored. */
@@ -42,81 +42,81 @@ export const PENDING = "tmp";
  * given as `again` is played once more at the end of the conversation, with its pictures. Gives the reply, or null when
  * none was stored or the page shows something else by then.
  */
-export async function sendTurn(session: PlaySession, text?: string, again?: MessageRow): Promise<MessageRow | null> {
-  const { line } = session;
-  const isOwn = text !== undefined || line.isHeld || !line.conversation || !session.state.draft.trim();
-  if (!isOwn && !(await isStillHere(session))) return null;
-  const { place, manner } = session;
-  const { openId, draft, preferences } = session.state;
+export async function sendTurn(play: Play, text?: string, again?: MessageRow): Promise<MessageRow | null> {
+  const { line } = play;
+  const isOwn = text !== undefined || line.isHeld || !line.conversation || !play.state.draft.trim();
+  if (!isOwn && !(await isStillHere(play))) return null;
+  const { place, manner } = play;
+  const { openId, draft, preferences } = play.state;
   const query = (text ?? draft).trim();
-  if (!query || !isIdle(session)) return null;
-  const holds = sameView(session);
-  const seen = seenBy(session.state, query);
-  const task = beginTask(session, "turn");
-  session.sending.add(openId);
+  if (!query || !isIdle(play)) return null;
+  const holds = sameView(play);
+  const seen = seenBy(play.state, query);
+  const task = beginTask(play, "turn");
+  play.sending.add(openId);
   // A button, and what is said aloud, leave alone what is being typed.
   const isTyped = text === undefined;
   const words = isTyped ? draft : query;
   if (!again) {
-    keepSent(session, openId, words);
+    keepSent(play, openId, words);
     // What was typed before the page's address brought these words stands there again.
-    if (isTyped) setDraft(session, session.line.words === draft ? "" : session.line.words);
+    if (isTyped) setDraft(play, play.line.words === draft ? "" : play.line.words);
     // Whoever opens the conversation elsewhere while the reply is written would find the words, and send them again.
-    void takeUp(place, session.line);
+    void takeUp(place, play.line);
   }
-  const inputs = (await session.readForm?.()) ?? session.state.values;
+  const inputs = (await play.readForm?.()) ?? play.state.values;
   if (preferences.autoCopy) void copy(query).catch(() => {});
   const pending = pendingRow(openId, query, again?.images ?? []);
   if (holds()) {
-    endIntro(session);
-    const messages = [...withoutChoices(session.state), pending];
-    change(session, { values: inputs, messages, landing: { at: "end" } });
+    endIntro(play);
+    const messages = [...withoutChoices(play.state), pending];
+    change(play, { values: inputs, messages, landing: { at: "end" } });
   }
 
   const attempt = again?.id ?? openId;
-  const requestId = submitId(session.attempts, attempt, query, pending.images, inputs);
-  if (!again) keepSent(session, openId, words, requestId);
+  const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
+  if (!again) keepSent(play, openId, words, requestId);
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
-  session.returned = null;
-  const { end, failure, isLost } = await requestReply(session, task, request, piece =>
-    change(session, { arriving: session.state.arriving + piece }),
+  play.returned = null;
+  const { end, failure, isLost } = await requestReply(play, task, request, piece =>
+    change(play, { arriving: play.state.arriving + piece }),
   );
-  if (end && holds()) showTurn(session, pending, end);
+  if (end && holds()) showTurn(play, pending, end);
   // The service finishes a reply also when nobody listens any more.
-  if (isLost) await whileRunning(requestId, () => session.task === task);
-  const isStored = !!end || (holds() && (await wasStored(session, requestId)));
-  session.sending.delete(openId);
-  if (isStored) session.attempts.delete(attempt);
+  if (isLost) await whileRunning(requestId, () => play.task === task);
+  const isStored = !!end || (holds() && (await wasStored(play, requestId)));
+  play.sending.delete(openId);
+  if (isStored) play.attempts.delete(attempt);
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
   if (!holds()) return null;
-  if (!again) forgetSent(session, openId);
+  if (!again) forgetSent(play, openId);
   // The service has taken what it has played out of the save.
-  if (isStored && session.line.kept.trim() === query) session.line.kept = "";
+  if (isStored && play.line.kept.trim() === query) play.line.kept = "";
   if (isStored)
-    change(session, {
+    change(play, {
       unfinished: "",
       info: end?.notice ?? (again && !place.isCharacter ? "已重发到当前会话末尾" : ""),
     });
   else {
-    takeBack(session, task, failure || manner.broken);
-    if (!again) session.returned = { request: requestId, words };
+    takeBack(play, task, failure || manner.broken);
+    if (!again) play.returned = { request: requestId, words };
   }
   // What has been typed meanwhile comes after words that come back.
-  setDraft(session, joined(isStored || again ? "" : words, session.state.draft));
-  endWork(session, task);
-  lookAfterReply(session);
-  const reply = isStored && session.state.messages.findLast(row => row.answer);
+  setDraft(play, joined(isStored || again ? "" : words, play.state.draft));
+  endWork(play, task);
+  lookAfterReply(play);
+  const reply = isStored && play.state.messages.findLast(row => row.answer);
   if (!reply) return null;
-  session.onReply?.(reply);
+  play.onReply?.(reply);
   return reply;
 }
 
 /** What this page has left in the input may just have been taken up elsewhere. */
-async function isStillHere(session: PlaySession): Promise<boolean> {
-  const { place, line, state } = session;
-  const holds = sameView(session);
+async function isStillHere(play: Play): Promise<boolean> {
+  const { place, line, state } = play;
+  const holds = sameView(play);
   await takeUp(place, line);
-  return holds() && session.state.draft === state.draft;
+  return holds() && play.state.draft === state.draft;
 }
 
 /** What the player acts on. The service refuses an action behind another scene. */
@@ -138,26 +138,26 @@ export function withoutChoices({ messages, config }: PlayState): MessageRow[] {
 
 /** Writes one reply anew, in its place. `pays` says with what, where that is a question. */
 export async function refreshReply(
-  session: PlaySession,
+  play: Play,
   id: string,
   pays: Pick<ChatTurnRequest, "refresh_mode"> = {},
 ): Promise<void> {
-  if (!isIdle(session)) return;
-  const holds = sameView(session);
-  const task = beginTask(session, "refresh");
-  const note = (refreshed: RefreshNote) => change(session, { refreshed });
+  if (!isIdle(play)) return;
+  const holds = sameView(play);
+  const task = beginTask(play, "refresh");
+  const note = (refreshed: RefreshNote) => change(play, { refreshed });
   let preview = "";
   const noteProgress = () => note({ id, state: "busy", text: "正在重做这条回复…", preview });
   noteProgress();
   const request = {
     ...pays,
-    query: session.manner.again,
+    query: play.manner.again,
     inputs: {},
     regenerate: true,
     message_id: id,
     request_id: crypto.randomUUID(),
   };
-  const { end, failure } = await requestReply(session, task, request, piece => {
+  const { end, failure } = await requestReply(play, task, request, piece => {
     preview += piece;
     noteProgress();
   });
@@ -166,11 +166,11 @@ export async function refreshReply(
   else if (end?.message_id !== id || !end.answer || !("refresh_status" in end))
     note({ id, state: "failed", text: `刷新失败：${failure || "没有收到完整的刷新结果。"}` });
   else {
-    showRefreshed(session, end);
+    showRefreshed(play, end);
     note({ id, state: "done", text: end.notice ?? refreshTexts[end.refresh_status] });
   }
-  endWork(session, task);
-  lookAfterReply(session);
+  endWork(play, task);
+  lookAfterReply(play);
 }
 
 const refreshTexts: Record<RefreshStatus, string> = {
@@ -182,30 +182,30 @@ const refreshTexts: Record<RefreshStatus, string> = {
 };
 
 /** Stops the reply that is being written. The action comes back. */
-export function stopReply(session: PlaySession): void {
-  const { task } = session;
+export function stopReply(play: Play): void {
+  const { task } = play;
   if (!task) return;
   tellOfStop(task);
   task.controller.abort();
-  change(session, { unfinished: session.state.arriving });
-  endWork(session, task);
+  change(play, { unfinished: play.state.arriving });
+  endWork(play, task);
 }
 
 /** A conversation is open, and nothing is being written or sent to it. */
-const isIdle = ({ state, task, sending }: PlaySession): boolean =>
+const isIdle = ({ state, task, sending }: Play): boolean =>
   !task && state.opening.state === "ready" && !sending.has(state.openId);
 
-function beginTask(session: PlaySession, work: "turn" | "refresh"): PlayTask {
-  session.task = { controller: new AbortController() };
-  change(session, { work, arriving: "", unfinished: "", refreshed: null, info: "", alert: "" });
-  return session.task;
+function beginTask(play: Play, work: "turn" | "refresh"): PlayTask {
+  play.task = { controller: new AbortController() };
+  change(play, { work, arriving: "", unfinished: "", refreshed: null, info: "", alert: "" });
+  return play.task;
 }
 
 /** Another task may have begun since this one was stopped. */
-function endWork(session: PlaySession, task: PlayTask): void {
-  if (session.task !== task) return;
-  session.task = null;
-  change(session, { work: null, arriving: "" });
+function endWork(play: Play, task: PlayTask): void {
+  if (play.task !== task) return;
+  play.task = null;
+  change(play, { work: null, arriving: "" });
 }
 
 interface Reply {
@@ -218,14 +218,14 @@ interface Reply {
 
 /** What comes in after the task has been stopped is dropped. */
 async function requestReply(
-  session: PlaySession,
+  play: Play,
   task: PlayTask,
   request: Partial<ChatTurnRequest> & { request_id: string },
   onPiece: (piece: string) => void,
 ): Promise<Reply> {
   const reply: Reply = { failure: "" };
   const take = ({ event, data }: ChatEvent): void => {
-    if (session.task !== task) return;
+    if (play.task !== task) return;
     if (event === "start") task.id = data.task_id;
     else if (event === "text") onPiece(data.delta);
     else if (event === "error") reply.failure = data.msg;
@@ -233,8 +233,8 @@ async function requestReply(
     else reply.end = data;
   };
   try {
-    const body = { ...turnFields(session), ...request };
-    await session.manner.stream("/apps/chat-messages", body, take, task.controller.signal);
+    const body = { ...turnFields(play), ...request };
+    await play.manner.stream("/apps/chat-messages", body, take, task.controller.signal);
   } catch (error) {
     if (!task.controller.signal.aborted) reply.failure = describeRequestError(error);
     reply.isLost = error instanceof LostAnswer;
@@ -242,14 +242,14 @@ async function requestReply(
   return reply;
 }
 
-function turnFields(session: PlaySession): ChatTurnRequest {
-  const { place, state, isStreamed } = session;
+function turnFields(play: Play): ChatTurnRequest {
+  const { place, state, isStreamed } = play;
   return {
     app_id: place.id,
     conversation_id: state.openId,
     page: pageName(),
     ...placeFields(place),
-    ...modelFields(session),
+    ...modelFields(play),
     memory_boost: state.memoryBoost,
     ...(state.memoryRounds > 0 && { memory_rounds: state.memoryRounds }),
     ...(Object.keys(state.params).length > 0 && { params: state.params }),
@@ -277,10 +277,10 @@ const pendingRow = (conversationId: string, query: string, images: string[]): Me
 });
 
 /** The stored reply takes the place of what came in. */
-function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void {
-  const { messages, config } = session.state;
+function showTurn(play: Play, pending: MessageRow, end: TurnEnd): void {
+  const { messages, config } = play.state;
   const reply = { ...pending, id: end.message_id, query: "", answer: end.answer, images: [], created_at: unixNow() };
-  change(session, {
+  change(play, {
     messages: commitTurn(messages, pending, reply, end),
     config: withSuggestions(config, end),
     changedAt: end.changed_at,
@@ -289,11 +289,11 @@ function showTurn(session: PlaySession, pending: MessageRow, end: TurnEnd): void
   });
 }
 
-function showRefreshed(session: PlaySession, end: RefreshEnd): void {
-  const { messages, config } = session.state;
+function showRefreshed(play: Play, end: RefreshEnd): void {
+  const { messages, config } = play.state;
   const isLatest = messages.findLast(row => !row.query)?.id === end.message_id;
   const fresh = { ...end.refresh_meta, answer: end.answer, edited: false };
-  change(session, {
+  change(play, {
     changedAt: end.changed_at,
     ...(end.refresh_status !== "authored_unchanged" && {
       messages: messages.map(row => (row.id === end.message_id ? { ...row, ...fresh } : row)),
@@ -312,16 +312,16 @@ export const withSuggestions = (
     : config;
 
 /** The reply broke off on its way here, yet the service may have finished the turn. */
-async function wasStored(session: PlaySession, requestId: string): Promise<boolean> {
-  const rows = await reloadMessages(session).catch(() => []);
+async function wasStored(play: Play, requestId: string): Promise<boolean> {
+  const rows = await reloadMessages(play).catch(() => []);
   return rows.some(row => row.request_id === requestId);
 }
 
 /** The action didn't happen. What there is of its reply can still be read. */
-function takeBack(session: PlaySession, task: PlayTask, failure: string): void {
-  const { messages, arriving, unfinished } = session.state;
+function takeBack(play: Play, task: PlayTask, failure: string): void {
+  const { messages, arriving, unfinished } = play.state;
   const wasStopped = task.controller.signal.aborted;
-  change(session, {
+  change(play, {
     messages: messages.filter(({ id }) => id !== PENDING),
     unfinished: unfinished || arriving,
     alert: wasStopped ? "" : failure,

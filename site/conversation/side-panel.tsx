@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import { ask } from "../controls/ask";
 import { usePart } from "../controls/store";
 import { deleteConversation, openConversation } from "./conversations";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 
 interface PanelParts {
   label: string;
@@ -43,7 +43,7 @@ export function SidePanel({ label, isOpen, onClose, children }: PanelParts) {
 }
 
 interface ListParts {
-  session: PlaySession;
+  play: Play;
   /** Asked before a conversation is deleted. */
   question: string;
   /** What the button that deletes one shows. */
@@ -53,14 +53,14 @@ interface ListParts {
   onClose(): void;
 }
 
-export function ConversationList({ session, question, sign, isComplete = true, onClose }: ListParts) {
-  const conversations = usePart(session, state => state.conversations);
-  const openId = usePart(session, state => state.openId);
+export function ConversationList({ play, question, sign, isComplete = true, onClose }: ListParts) {
+  const conversations = usePart(play, state => state.conversations);
+  const openId = usePart(play, state => state.openId);
 
   async function remove(id: string, row: Element | null): Promise<void> {
     if (!(await ask(question, "删除会话"))) return;
     const neighbour = row?.nextElementSibling ?? row?.previousElementSibling ?? row?.closest("aside");
-    await deleteConversation(session, id);
+    await deleteConversation(play, id);
     // The focus would go with the row.
     if (!row?.isConnected) neighbour?.querySelector("button")?.focus();
   }
@@ -75,7 +75,7 @@ export function ConversationList({ session, question, sign, isComplete = true, o
             aria-pressed={id === openId}
             onClick={() => {
               onClose();
-              void openConversation(session, id);
+              void openConversation(play, id);
             }}
           >
             <b translate="no" title={name}>

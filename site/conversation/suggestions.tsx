@@ -1,14 +1,14 @@
 import { Link, useLocation } from "react-router";
 import { signInPath } from "../requests/return-path";
 import { focusDraft } from "./draft-box";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 import { sendTurn } from "./play-turns";
 
 /** Words to go on with, which would be the player's own. Each is sent as it stands. */
-export const Suggestions = ({ session, texts }: { session: PlaySession; texts: string[] }) => (
+export const Suggestions = ({ play, texts }: { play: Play; texts: string[] }) => (
   <div className="wr-suggest" translate="no">
     {texts.map(text =>
-      session.isGuest ? (
+      play.isGuest ? (
         <WordsAfterSignIn key={text} text={text} />
       ) : (
         <button
@@ -17,7 +17,7 @@ export const Suggestions = ({ session, texts }: { session: PlaySession; texts: s
           onClick={() => {
             // The words go, and whoever works by keyboard would be left nowhere.
             focusDraft();
-            void sendTurn(session, text);
+            void sendTurn(play, text);
           }}
         >
           {text}

@@ -4,23 +4,23 @@ import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useReturn } from "../requests/session";
 import { beginVisit, meetOthers } from "./conversations";
-import type { PlaySession } from "./play-session";
+import type { Play } from "./play-state";
 import { leave } from "./unsent-line";
 
 /** Loads a page's conversations, keeps them up to date, and keeps what is typed when the page goes. */
-export function useVisit(session: PlaySession, words = ""): void {
+export function useVisit(play: Play, words = ""): void {
   const host = useHost();
   // Before the first picture, which would hold up the requests.
-  useLayoutEffect(() => beginVisit(session, words), [session, words]);
-  useEffect(() => followOthers(host, () => void meetOthers(session)), [host, session]);
+  useLayoutEffect(() => beginVisit(play, words), [play, words]);
+  useEffect(() => followOthers(host, () => void meetOthers(play)), [host, play]);
   useReturn(() => {
-    if (!session.visit) return;
-    change(session, { alert: "" });
-    void meetOthers(session);
+    if (!play.visit) return;
+    change(play, { alert: "" });
+    void meetOthers(play);
   });
   useEffect(() => {
-    const go = () => leave(session.place, session.line);
+    const go = () => leave(play.place, play.line);
     addEventListener("beforeunload", go);
     return () => removeEventListener("beforeunload", go);
-  }, [session]);
+  }, [play]);
 }

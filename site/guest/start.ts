@@ -2,7 +2,7 @@
 import { everyPage, readTypefaces } from "../../kit/read-typefaces";
 import { beginAnew } from "../conversation/conversations";
 import { readPlace, readWords } from "../conversation/play-place";
-import { createSession } from "../conversation/play-session";
+import { createPlay } from "../conversation/play-state";
 import { followAppearance } from "./appearance";
 import { enterWindow } from "./guest-window";
 
@@ -20,7 +20,7 @@ const typefaces = readTypefaces({
 const [, world] = /^\/play\/([^/]+)$/.exec(location.pathname) ?? [];
 const query = new URLSearchParams(location.search);
 /** The visit to the world that the window was opened for. */
-export const early = world ? createSession(readPlace(decodeURIComponent(world), query)) : undefined;
+export const early = world ? createPlay(readPlace(decodeURIComponent(world), query)) : undefined;
 
 /** Drawing twice would take longer than waiting for what usually comes at once. */
 export const arrival = Promise.race([

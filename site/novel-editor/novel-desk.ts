@@ -7,7 +7,7 @@ import { createReader, type Reader } from "./read-aloud";
 const UNSAVED = "有未保存的修改";
 
 /** An opened novel in front of its writer. */
-export interface Desk {
+export interface NovelDesk {
   dialog: HTMLDialogElement;
   novel: OpenedNovel;
   request: NovelRequest;
@@ -50,12 +50,12 @@ function partsOf(dialog: HTMLDialogElement) {
 }
 
 /** Shows a loaded novel, its first chapter open. */
-export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest): Desk {
+export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest): NovelDesk {
   const parts = partsOf(dialog);
   const { chapters } = novel;
   const list = dialog.querySelector("[role=listbox]") as HTMLElement;
   const illustrations = dialog.querySelector(".novel-gallery") as HTMLDetailsElement;
-  const desk: Desk = {
+  const desk: NovelDesk = {
     dialog,
     novel,
     request,
@@ -102,7 +102,7 @@ export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: N
 }
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
-export function clearDesk({ reader, gallery }: Desk): void {
+export function clearDesk({ reader, gallery }: NovelDesk): void {
   reader.stop();
   gallery.stop();
 }
@@ -117,12 +117,13 @@ export function say(dialog: HTMLDialogElement, message: string, isFailure = fals
 export const messageOf = (error: unknown, otherwise: string): string =>
   error instanceof Error && error.message ? failureText(error) : otherwise;
 
-export const tell = ({ dialog }: Desk, message: string, isFailure = false): void => say(dialog, message, isFailure);
+export const tell = ({ dialog }: NovelDesk, message: string, isFailure = false): void =>
+  say(dialog, message, isFailure);
 
-export const tellFailure = (desk: Desk, error: unknown): void =>
+export const tellFailure = (desk: NovelDesk, error: unknown): void =>
   tell(desk, messageOf(error, "操作失败，请重试。"), true);
 
-export function showChapter(desk: Desk, next: OpenedChapter): void {
+export function showChapter(desk: NovelDesk, next: OpenedChapter): void {
   const { novel, parts, places, contents, gallery, reader } = desk;
   const { textField, chapterField } = parts;
   reader.stop();
@@ -139,7 +140,7 @@ export function showChapter(desk: Desk, next: OpenedChapter): void {
 }
 
 /** The rewritten text beside the writer's own, where there is one. */
-export function showRevision(desk: Desk): void {
+export function showRevision(desk: NovelDesk): void {
   const { parts, revisions, chapter } = desk;
   const text = revisions.get(chapter.id);
   parts.revision.hidden = text === undefined;
@@ -149,11 +150,11 @@ export function showRevision(desk: Desk): void {
   showCount(desk);
 }
 
-function showCount({ parts, novel, chapter }: Desk): void {
+function showCount({ parts, novel, chapter }: NovelDesk): void {
   parts.count.textContent = `共 ${novel.chapters.length} 章 · 本章 ${chapter.imageCount} 幅插图`;
 }
 
-export function setRevision(desk: Desk, { id }: OpenedChapter, text: string | null): void {
+export function setRevision(desk: NovelDesk, { id }: OpenedChapter, text: string | null): void {
   const { revisions, contents, novel } = desk;
   if (text === null) revisions.delete(id);
   else revisions.set(id, text);
@@ -164,29 +165,29 @@ export function setRevision(desk: Desk, { id }: OpenedChapter, text: string | nu
   noteUnsaved(desk);
 }
 
-function noteUnsaved({ dialog, edits, savedEdits, revisions }: Desk): void {
+function noteUnsaved({ dialog, edits, savedEdits, revisions }: NovelDesk): void {
   dialog.toggleAttribute("data-unsaved", edits !== savedEdits || revisions.size > 0);
 }
 
-export function noteEdit(desk: Desk): void {
+export function noteEdit(desk: NovelDesk): void {
   desk.edits++;
   noteUnsaved(desk);
   tell(desk, UNSAVED);
 }
 
-export function renameNovel(desk: Desk): void {
+export function renameNovel(desk: NovelDesk): void {
   desk.novel.title = desk.parts.titleField.value;
   noteEdit(desk);
 }
 
-export function renameChapter(desk: Desk): void {
+export function renameChapter(desk: NovelDesk): void {
   const { novel, chapter, contents, parts } = desk;
   chapter.title = parts.chapterField.value;
   contents.rename(novel.chapters.indexOf(chapter), chapter.title);
   noteEdit(desk);
 }
 
-export function changeText(desk: Desk): void {
+export function changeText(desk: NovelDesk): void {
   desk.chapter.text = desk.parts.textField.value;
   desk.reader.stop();
   setRevision(desk, desk.chapter, null);
@@ -197,7 +198,7 @@ export function changeText(desk: Desk): void {
 type Work = "polish" | "write";
 
 /** While the model writes, the texts that it was given stay as they are. A save takes nobody's pen away. */
-function setBusy(desk: Desk, work: Work | ""): void {
+function setBusy(desk: NovelDesk, work: Work | ""): void {
   const { dialog, novel, parts, contents, gallery } = desk;
   const isBusy = work !== "";
   const isPolishing = work === "polish";
@@ -215,7 +216,7 @@ function setBusy(desk: Desk, work: Work | ""): void {
 }
 
 /** A button that was switched off loses the focus; it comes back unless the writer has gone elsewhere. */
-export async function whileBusy(desk: Desk, work: Work, task: () => Promise<void>): Promise<void> {
+export async function whileBusy(desk: NovelDesk, work: Work, task: () => Promise<void>): Promise<void> {
   const { dialog, parts } = desk;
   const before = document.activeElement as HTMLElement | null;
   setBusy(desk, work);
@@ -227,7 +228,7 @@ export async function whileBusy(desk: Desk, work: Work, task: () => Promise<void
   if (isLost) before?.focus();
 }
 
-export async function write(desk: Desk, action: "save" | "export"): Promise<void> {
+export async function write(desk: NovelDesk, action: "save" | "export"): Promise<void> {
   if (desk.isBusy) return;
   const { novel, edits } = desk;
   tell(desk, action === "save" ? "正在保存书稿…" : "正在导出小说…");
@@ -249,7 +250,7 @@ export async function write(desk: Desk, action: "save" | "export"): Promise<void
   });
 }
 
-const editsOf = ({ novel: { revision, title, chapters }, parts }: Desk) => ({
+const editsOf = ({ novel: { revision, title, chapters }, parts }: NovelDesk) => ({
   revision,
   title,
   chapters: chapters.map(({ id, turnIds, title, text }) => ({ id, turnIds, title, text })),
@@ -260,7 +261,7 @@ const editsOf = ({ novel: { revision, title, chapters }, parts }: Desk) => ({
   format: parts.formatField.value as NovelFormat,
 });
 
-function showMissingTitle(desk: Desk): void {
+function showMissingTitle(desk: NovelDesk): void {
   const { novel, parts } = desk;
   const untitled = novel.chapters.find(one => !one.title.trim());
   if (!novel.title.trim()) parts.titleField.focus();
@@ -270,13 +271,13 @@ function showMissingTitle(desk: Desk): void {
   }
 }
 
-export function toggleReading(desk: Desk): void {
+export function toggleReading(desk: NovelDesk): void {
   const { reader, chapter } = desk;
   if (reader.isReading()) reader.stop();
   else if (reader.read(chapter.text)) showReading(desk, true);
   else tell(desk, "本章暂无可朗读的文字。", true);
 }
 
-function showReading({ parts }: Desk, isReading: boolean): void {
+function showReading({ parts }: NovelDesk, isReading: boolean): void {
   parts.readButton.textContent = isReading ? "停止朗读" : "朗读本章";
 }

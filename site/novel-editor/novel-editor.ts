@@ -3,9 +3,9 @@ import { element, html } from "../../kit/markup";
 import {
   changeText,
   clearDesk,
-  type Desk,
   layOut,
   messageOf,
+  type NovelDesk,
   renameChapter,
   renameNovel,
   say,
@@ -108,7 +108,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   };
 }
 
-const acts = new Map<string | undefined, (desk: Desk) => unknown>([
+const acts = new Map<string | undefined, (desk: NovelDesk) => unknown>([
   ["polish", desk => polish(desk, [desk.chapter])],
   ["polish-all", polishAll],
   ["stop", stopPolishing],

@@ -1,7 +1,7 @@
 import type { OpenedChapter } from "../../contract/novel";
 import { endOf } from "../../story/plain-text";
 import {
-  type Desk,
+  type NovelDesk,
   noteEdit,
   setRevision,
   showChapter,
@@ -16,7 +16,7 @@ const LEAD_IN_LENGTH = 1300;
 const LONGEST_TYPED = 20_000;
 
 /** Has the model rewrite chapters one after another. The writer looks at each text before it takes another's place. */
-export async function polish(desk: Desk, chosen: OpenedChapter[]): Promise<void> {
+export async function polish(desk: NovelDesk, chosen: OpenedChapter[]): Promise<void> {
   const { novel, parts, reader } = desk;
   if (desk.isBusy || !novel.model) return;
   const control = new AbortController();
@@ -43,7 +43,11 @@ export async function polish(desk: Desk, chosen: OpenedChapter[]): Promise<void>
 }
 
 /** The model goes on from the end of the chapter before. */
-async function rewritten(desk: Desk, { id, title, text }: OpenedChapter, control: AbortController): Promise<string> {
+async function rewritten(
+  desk: NovelDesk,
+  { id, title, text }: OpenedChapter,
+  control: AbortController,
+): Promise<string> {
   const { novel, revisions, request } = desk;
   const job = crypto.randomUUID();
   desk.polishing = { control, job };
@@ -54,12 +58,12 @@ async function rewritten(desk: Desk, { id, title, text }: OpenedChapter, control
 }
 
 /** A chapter that the writer has emptied would end the whole run. */
-export function polishAll(desk: Desk): Promise<void> {
+export function polishAll(desk: NovelDesk): Promise<void> {
   const written = desk.novel.chapters.filter(chapter => chapter.text.trim());
   return polish(desk, written.length > 0 ? written : [desk.chapter]);
 }
 
-export function stopPolishing(desk: Desk): void {
+export function stopPolishing(desk: NovelDesk): void {
   if (!desk.polishing) return;
   const { control, job } = desk.polishing;
   control.abort();
@@ -70,7 +74,7 @@ export function stopPolishing(desk: Desk): void {
 }
 
 /** Puts rewritten texts in the place of the writer's own. */
-export function take(desk: Desk, taken: OpenedChapter[]): void {
+export function take(desk: NovelDesk, taken: OpenedChapter[]): void {
   for (const chapter of taken) {
     const text = desk.revisions.get(chapter.id);
     if (text === undefined) continue;
@@ -91,7 +95,7 @@ export function take(desk: Desk, taken: OpenedChapter[]): void {
   noteEdit(desk);
 }
 
-export function drop(desk: Desk): void {
+export function drop(desk: NovelDesk): void {
   setRevision(desk, desk.chapter, null);
   showRevision(desk);
   desk.parts.textField.focus({ preventScroll: true });

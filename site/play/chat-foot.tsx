@@ -8,14 +8,14 @@ import { change, usePart } from "../controls/store";
 import { GuestPlayPrompt, ModelUsageNote } from "../conversation/chat-widgets";
 import { DraftBox, focusDraft } from "../conversation/draft-box";
 import { Instrument, Word } from "../conversation/foot-pieces";
-import { addToDraft, chosenModel, type PlaySession } from "../conversation/play-session";
+import { addToDraft, chosenModel, type Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
 import { pathOf } from "../requests/return-path";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import type { ReaderPreferences } from "./reader-settings";
 
 interface ToolParts {
-  session: PlaySession;
+  play: Play;
   reader: ReaderPreferences;
   config: PlayConfig;
   onMemory(): void;
@@ -28,11 +28,11 @@ interface FootParts extends ToolParts {
 }
 
 /** What works on the whole conversation, and the draft. */
-export function ChatFoot({ session, world, reader, config, hasOwnModel, onMemory }: FootParts) {
+export function ChatFoot({ play, world, reader, config, hasOwnModel, onMemory }: FootParts) {
   const location = useLocation();
-  const { isPreview } = session.place;
+  const { isPreview } = play.place;
   const { toolbar } = reader.value;
-  if (session.isGuest)
+  if (play.isGuest)
     return (
       <footer className="chat-foot">
         <GuestPlayPrompt title={world.name} returnTo={pathOf(location)} />
@@ -54,18 +54,18 @@ export function ChatFoot({ session, world, reader, config, hasOwnModel, onMemory
           </button>
         )}
       </div>
-      {!isPreview && <Toolbar session={session} reader={reader} config={config} onMemory={onMemory} />}
-      <Word session={session} />
-      <DraftBox session={session} />
-      {!hasOwnModel && <InputCost session={session} />}
+      {!isPreview && <Toolbar play={play} reader={reader} config={config} onMemory={onMemory} />}
+      <Word play={play} />
+      <DraftBox play={play} />
+      {!hasOwnModel && <InputCost play={play} />}
     </footer>
   );
 }
 
 /** Where the models have prices: about what the typed words alone will cost. */
-function InputCost({ session }: { session: PlaySession }) {
-  const price = usePart(session, state => chosenModel(state)?.price);
-  const { length } = usePart(session, state => state.draft.trim());
+function InputCost({ play }: { play: Play }) {
+  const price = usePart(play, state => chosenModel(state)?.price);
+  const { length } = usePart(play, state => state.draft.trim());
   if (typeof price !== "number") return null;
   const cost = length && Math.max(1, Math.round(((length * 2) / 1000) * price));
   return <p className="l-input-cost">输入粗估 {cost}pt（不含上下文、回复及额外步骤，非整轮报价）</p>;
@@ -74,10 +74,10 @@ function InputCost({ session }: { session: PlaySession }) {
 /** Others have buttons of their own. */
 const OWN_PLACES = ["存档", "读档", "更多", "mod"];
 
-function Toolbar({ session, reader, config, onMemory }: ToolParts) {
-  const openId = usePart(session, state => state.openId);
-  const isBusy = usePart(session, state => !!state.work);
-  const memoryBoost = usePart(session, state => state.memoryBoost);
+function Toolbar({ play, reader, config, onMemory }: ToolParts) {
+  const openId = usePart(play, state => state.openId);
+  const isBusy = usePart(play, state => !!state.work);
+  const memoryBoost = usePart(play, state => state.memoryBoost);
   const { toolbar, streaming, messageActions, commands } = reader.value;
   const own = config.quick_commands.filter(
     ({ command = "" }) => command.trim() && !OWN_PLACES.includes(command.trim().toLowerCase()),
@@ -88,14 +88,14 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
       const answer = await siteApi.post<Partial<ExportedNovel>>("/conversations/novel", {
         ...data,
         // Only this asks a model, and a manuscript is kept whether or not there still is one.
-        ...(data.action === "polish" && byOwnModel(session.ownModel)),
+        ...(data.action === "polish" && byOwnModel(play.ownModel)),
         conversation_id: openId,
-        expected_app_id: session.place.id,
+        expected_app_id: play.place.id,
       });
       if (answer.file) download(answer.file.name, new Blob([answer.file.text]));
-      return session.ownModel ? { ...answer, price: undefined } : answer;
+      return play.ownModel ? { ...answer, price: undefined } : answer;
     };
-    openNovel("", request).catch(error => change(session, { alert: describeRequestError(error) }));
+    openNovel("", request).catch(error => change(play, { alert: describeRequestError(error) }));
   }
 
   return (
@@ -117,7 +117,7 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
         >
           {streaming ? "流式" : "非流式"}
         </Instrument>
-        <Instrument title="回到底部" onClick={() => change(session, { landing: { at: "end" } })}>
+        <Instrument title="回到底部" onClick={() => change(play, { landing: { at: "end" } })}>
           ↓ 回到底部
         </Instrument>
         <Instrument
@@ -139,7 +139,7 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
               key={command}
               title={`指令：${command}`}
               disabled={!openId || isBusy}
-              onClick={() => void sendTurn(session, content)}
+              onClick={() => void sendTurn(play, content)}
             >
               {command}
             </button>
@@ -152,7 +152,7 @@ function Toolbar({ session, reader, config, onMemory }: ToolParts) {
               title={`填入草稿：${text}`}
               disabled={!openId}
               onClick={() => {
-                addToDraft(session, text);
+                addToDraft(play, text);
                 focusDraft();
               }}
             >

@@ -5,13 +5,13 @@ import { pictureAddress } from "../../kit/picture-address";
 import type { ByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
 import { change, usePart } from "../controls/store";
-import { chooseModel, chosenModel, type PlaySession } from "../conversation/play-session";
+import { chooseModel, chosenModel, type Play } from "../conversation/play-state";
 import { useHost } from "../requests/host";
 import { WorldIcon } from "../worlds/world-icon";
 import type { ReaderPreferences } from "./reader-settings";
 
 interface HeadParts {
-  session: PlaySession;
+  play: Play;
   world: WorldApp;
   config: PlayConfig;
   reader: ReaderPreferences;
@@ -26,7 +26,7 @@ interface HeadParts {
 
 /** The head of the page: the way back, and the settings that one touches once an evening. */
 export function ChatHead(parts: HeadParts) {
-  const { session, world, config, reader, ownModels, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
+  const { play, world, config, reader, ownModels, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
   const { streaming } = reader.value;
   const { screen } = useHost();
   return (
@@ -40,18 +40,18 @@ export function ChatHead(parts: HeadParts) {
         </button>
       )}
       <div className="l-title">
-        <Link className="wr-btn text" to={`/app/${session.place.id}`} aria-label="返回作品详情">
+        <Link className="wr-btn text" to={`/app/${play.place.id}`} aria-label="返回作品详情">
           <WorldIcon name="back" />
         </Link>
         <small>当前世界</small>
         <h1 translate="no">{world.name}</h1>
       </div>
-      {session.isGuest ? null : ownModels.eff ? (
+      {play.isGuest ? null : ownModels.eff ? (
         <OwnModelSelect {...ownModels} eff={ownModels.eff} />
       ) : (
-        <Models session={session} />
+        <Models play={play} />
       )}
-      {!session.isGuest && (
+      {!play.isGuest && (
         <label className="l-stream">
           <input
             type="checkbox"
@@ -61,7 +61,7 @@ export function ChatHead(parts: HeadParts) {
           流式
         </label>
       )}
-      {config.bgm_url && <Music session={session} config={config} />}
+      {config.bgm_url && <Music play={play} config={config} />}
       <button type="button" className="wr-btn text" title="聊天设置" onClick={onSettings}>
         ⚙ 设置
       </button>
@@ -72,7 +72,7 @@ export function ChatHead(parts: HeadParts) {
           aria-pressed={isFull}
           title={isFull ? "退出全屏（Esc / F11）" : "纯净模式（全屏，F11）"}
           onClick={() => {
-            screen.set(!isFull).catch(() => change(session, { alert: "暂时无法切换全屏。" }));
+            screen.set(!isFull).catch(() => change(play, { alert: "暂时无法切换全屏。" }));
           }}
         >
           {isFull ? "退出全屏" : "纯净模式"}
@@ -82,12 +82,12 @@ export function ChatHead(parts: HeadParts) {
   );
 }
 
-function Models({ session }: { session: PlaySession }) {
-  const models = usePart(session, state => state.models);
-  const model = usePart(session, state => chosenModel(state)?.id ?? "");
+function Models({ play }: { play: Play }) {
+  const models = usePart(play, state => state.models);
+  const model = usePart(play, state => chosenModel(state)?.id ?? "");
   const { application } = useHost();
   return (
-    <select aria-label="模型" value={model} onChange={event => chooseModel(session, event.target.value)}>
+    <select aria-label="模型" value={model} onChange={event => chooseModel(play, event.target.value)}>
       {application && <option value="">跟随设置</option>}
       {models.map(({ id, label, price }) => (
         <option key={id} value={id} translate="no">
@@ -99,8 +99,8 @@ function Models({ session }: { session: PlaySession }) {
 }
 
 /** The world's music. Browsers may refuse to begin before the reader has touched the page. */
-function Music({ session, config }: Pick<HeadParts, "session" | "config">) {
-  const isWanted = usePart(session, state => state.preferences.autoMusic);
+function Music({ play, config }: Pick<HeadParts, "play" | "config">) {
+  const isWanted = usePart(play, state => state.preferences.autoMusic);
   const { bgm_url } = config;
   const beginsAlone = isWanted || !!config.bgm_autoplay;
   const sound = useRef<HTMLAudioElement>(null);
@@ -120,10 +120,10 @@ function Music({ session, config }: Pick<HeadParts, "session" | "config">) {
     return () => touched.abort();
   }, [beginsAlone]);
 
-  async function play(): Promise<void> {
+  async function startMusic(): Promise<void> {
     await sound.current?.play().catch(({ name }: Error) => {
       // Silenced before it began, it hasn't failed.
-      if (name !== "AbortError") change(session, { alert: "背景音乐暂时无法播放。" });
+      if (name !== "AbortError") change(play, { alert: "背景音乐暂时无法播放。" });
     });
   }
 
@@ -134,7 +134,7 @@ function Music({ session, config }: Pick<HeadParts, "session" | "config">) {
         type="button"
         className="wr-btn text"
         aria-pressed={isPlaying}
-        onClick={() => (isPlaying ? sound.current?.pause() : void play())}
+        onClick={() => (isPlaying ? sound.current?.pause() : void startMusic())}
       >
         {isPlaying ? "🔊 音乐开" : "🔇 音乐"}
       </button>

@@ -14,14 +14,14 @@ import {
   importTranscript,
   previewTranscript,
 } from "../conversation/play-edits";
-import { type PlaySession, setPreferences } from "../conversation/play-session";
+import { type Play, setPreferences } from "../conversation/play-state";
 import { useHost } from "../requests/host";
 import { CommandSettings, VisualSettings } from "./reader-appearance";
 import type { ReaderPreferences } from "./reader-settings";
 import { Export, Import } from "./transcript-files";
 
 interface SettingsParts {
-  session: PlaySession;
+  play: Play;
   world: WorldApp;
   config: PlayConfig;
   reader: ReaderPreferences;
@@ -61,11 +61,11 @@ const sections: SectionEntry[] = [
 
 /** What is set for the conversation, for this work and for this window. */
 export function ChatSettings(parts: SettingsParts) {
-  const { session, section, onSection, onClose } = parts;
+  const { play, section, onSection, onClose } = parts;
   const { application } = useHost();
   const offered = sections.filter(
     ({ inPreview, forGuests, isOnline }) =>
-      (inPreview || !session.place.isPreview) && (forGuests || !session.isGuest) && !(isOnline && application),
+      (inPreview || !play.place.isPreview) && (forGuests || !play.isGuest) && !(isOnline && application),
   );
   const current = offered.find(({ name }) => name === section) ?? offered[0];
   return (
@@ -94,9 +94,9 @@ export function ChatSettings(parts: SettingsParts) {
 
 const DEFAULT_ROUNDS = 6;
 
-function MemoryPage({ session, config }: SettingsParts) {
-  const rounds = usePart(session, state => state.memoryRounds);
-  const boost = usePart(session, state => state.memoryBoost);
+function MemoryPage({ play, config }: SettingsParts) {
+  const rounds = usePart(play, state => state.memoryRounds);
+  const boost = usePart(play, state => state.memoryBoost);
   const own = config.memory_limit || DEFAULT_ROUNDS;
   return (
     <>
@@ -110,12 +110,12 @@ function MemoryPage({ session, config }: SettingsParts) {
             max={20}
             step={1}
             value={rounds}
-            onChange={event => change(session, { memoryRounds: Number(event.target.value) })}
+            onChange={event => change(play, { memoryRounds: Number(event.target.value) })}
           />
         </span>
       </label>
       <p className="s-note">当前：{rounds ? `${rounds} 轮` : `跟随作品默认（${own} 轮）`}</p>
-      <Tick isOn={boost} onChange={memoryBoost => change(session, { memoryBoost })}>
+      <Tick isOn={boost} onChange={memoryBoost => change(play, { memoryBoost })}>
         临时增加 4 轮上下文
       </Tick>
       <p className="s-note">
@@ -136,13 +136,13 @@ const params = [
   { key: "context", label: "上下文窗口", min: 1024, max: 128_000, step: 512 },
 ];
 
-function ParamsPage({ session, onClose }: SettingsParts) {
-  const chosen = usePart(session, state => state.params);
+function ParamsPage({ play, onClose }: SettingsParts) {
+  const chosen = usePart(play, state => state.params);
   /** The fields hold what was typed, so each time others take their place. */
   const [resets, setResets] = useState(0);
   function set(key: string, text: string): void {
     const { [key]: _, ...others } = chosen;
-    change(session, {
+    change(play, {
       params: text.trim() && Number.isFinite(Number(text)) ? { ...others, [key]: Number(text) } : others,
     });
   }
@@ -170,7 +170,7 @@ function ParamsPage({ session, onClose }: SettingsParts) {
           type="button"
           className="wr-btn primary"
           onClick={() => {
-            change(session, { info: "模型参数已应用于本次对话" });
+            change(play, { info: "模型参数已应用于本次对话" });
             onClose();
           }}
         >
@@ -180,7 +180,7 @@ function ParamsPage({ session, onClose }: SettingsParts) {
           type="button"
           className="wr-btn text"
           onClick={() => {
-            change(session, { params: {} });
+            change(play, { params: {} });
             setResets(resets + 1);
           }}
         >
@@ -191,18 +191,18 @@ function ParamsPage({ session, onClose }: SettingsParts) {
   );
 }
 
-function StylePage({ session, reader, css, onCss, onClose }: SettingsParts) {
+function StylePage({ play, reader, css, onCss, onClose }: SettingsParts) {
   async function save(): Promise<void> {
     reader.change({ css });
     onCss(null);
     onClose();
     try {
       await reader.whenKept();
-      change(session, { info: "个人 CSS 已保存并生效" });
+      change(play, { info: "个人 CSS 已保存并生效" });
     } catch (error) {
       // The next reading of the settings would take it away.
       onCss(css);
-      change(session, { alert: (error as Error).message });
+      change(play, { alert: (error as Error).message });
     }
   }
 
@@ -240,8 +240,8 @@ function StylePage({ session, reader, css, onCss, onClose }: SettingsParts) {
 
 const sizes = ["Ⅰ", "Ⅱ", "Ⅲ", "Ⅳ", "Ⅴ"];
 
-function PagePage({ session, reader, hasTools, onTools }: SettingsParts) {
-  const { fontSize, autoScroll, autoCopy } = usePart(session, state => state.preferences);
+function PagePage({ play, reader, hasTools, onTools }: SettingsParts) {
+  const { fontSize, autoScroll, autoCopy } = usePart(play, state => state.preferences);
   return (
     <>
       <h3 className="ui-hidden">页面设置</h3>
@@ -251,10 +251,10 @@ function PagePage({ session, reader, hasTools, onTools }: SettingsParts) {
           <Tick isOn={reader.value.streaming} onChange={streaming => reader.change({ streaming })}>
             流式输出（关闭后整段返回）
           </Tick>
-          <Tick isOn={autoScroll} onChange={autoScroll => void setPreferences(session, { autoScroll })}>
+          <Tick isOn={autoScroll} onChange={autoScroll => void setPreferences(play, { autoScroll })}>
             新消息自动滚动到底部（默认关闭）
           </Tick>
-          <Tick isOn={autoCopy} onChange={autoCopy => void setPreferences(session, { autoCopy })}>
+          <Tick isOn={autoCopy} onChange={autoCopy => void setPreferences(play, { autoCopy })}>
             发送消息后自动复制到剪贴板
           </Tick>
           <Tick isOn={!hasTools} onChange={isHidden => onTools(!isHidden)}>
@@ -270,24 +270,24 @@ function PagePage({ session, reader, hasTools, onTools }: SettingsParts) {
               type="button"
               key={sign}
               aria-pressed={fontSize === index + 1}
-              onClick={() => void setPreferences(session, { fontSize: index + 1 })}
+              onClick={() => void setPreferences(play, { fontSize: index + 1 })}
             >
               {sign}
             </button>
           ))}
         </div>
       </section>
-      {!session.place.isPreview && <CommandSettings reader={reader} />}
+      {!play.place.isPreview && <CommandSettings reader={reader} />}
     </>
   );
 }
 
-function ExportPage({ session, onClose }: SettingsParts) {
-  const openId = usePart(session, state => state.openId);
+function ExportPage({ play, onClose }: SettingsParts) {
+  const openId = usePart(play, state => state.openId);
   return (
     <>
       <h3 className="ui-hidden">导出记录</h3>
-      <Export getText={() => exportTranscript(session)} disabled={!openId} />
+      <Export getText={() => exportTranscript(play)} disabled={!openId} />
       <section>
         <p>把当前会话的完整记录导出为「存档码」，在其他设备/浏览器粘贴即可恢复。</p>
         <div className="ui-actions">
@@ -297,7 +297,7 @@ function ExportPage({ session, onClose }: SettingsParts) {
             disabled={!openId}
             onClick={() => {
               onClose();
-              void exportCode(session);
+              void exportCode(play);
             }}
           >
             生成并复制存档码
@@ -308,19 +308,19 @@ function ExportPage({ session, onClose }: SettingsParts) {
   );
 }
 
-function ImportPage({ session, onClose }: SettingsParts) {
+function ImportPage({ play, onClose }: SettingsParts) {
   const [code, setCode] = useState("");
-  const alert = usePart(session, state => state.alert);
+  const alert = usePart(play, state => state.alert);
   const reading = useAction(async () => {
-    if (await importCode(session, code.trim())) onClose();
+    if (await importCode(play, code.trim())) onClose();
   });
   return (
     <>
       <h3 className="ui-hidden">导入聊天记录</h3>
       <Import
-        preview={text => previewTranscript(session, text)}
+        preview={text => previewTranscript(play, text)}
         create={async data => {
-          if (await importTranscript(session, data)) onClose();
+          if (await importTranscript(play, data)) onClose();
         }}
       />
       <section>
@@ -346,8 +346,8 @@ function ImportPage({ session, onClose }: SettingsParts) {
   );
 }
 
-function SharePage({ session, world }: SettingsParts) {
-  const address = `${location.origin}/play/${encodeURIComponent(session.place.id)}`;
+function SharePage({ play, world }: SettingsParts) {
+  const address = `${location.origin}/play/${encodeURIComponent(play.place.id)}`;
   const [word, setWord] = useState("");
   return (
     <>

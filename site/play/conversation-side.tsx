@@ -4,13 +4,13 @@ import type { WorldApp } from "../../contract/play";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "../conversation/conversations";
 import { stopEditing } from "../conversation/play-edits";
-import type { PlaySession } from "../conversation/play-session";
+import type { Play } from "../conversation/play-state";
 import { ConversationList, SidePanel } from "../conversation/side-panel";
 import { pathOf, signInPath } from "../requests/return-path";
 import { WorldIcon } from "../worlds/world-icon";
 
 interface SideParts {
-  session: PlaySession;
+  play: Play;
   world: WorldApp;
   /** In narrow windows it lies over the story. */
   isOpen: boolean;
@@ -21,16 +21,16 @@ interface SideParts {
 }
 
 /** The other conversations with this world, and what the world is. */
-export function ConversationSide({ session, world, isOpen, onClose, onFold, onRate, onSearch }: SideParts) {
-  const { place } = session;
+export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate, onSearch }: SideParts) {
+  const { place } = play;
   const [hasDetail, setDetail] = useState(false);
   const navigate = useNavigate();
   const location = useLocation();
 
-  const beginning = useAction(() => beginConversation(session));
+  const beginning = useAction(() => beginConversation(play));
 
   async function goBack(): Promise<void> {
-    if (await stopEditing(session)) await navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
+    if (await stopEditing(play)) await navigate(`/${place.isPreview ? "studio" : "app"}/${place.id}`);
   }
 
   return (
@@ -45,7 +45,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
           className="wr-btn text"
           onClick={() => {
             onClose();
-            if (session.isGuest) void navigate(signInPath(pathOf(location)));
+            if (play.isGuest) void navigate(signInPath(pathOf(location)));
             else void beginning.run();
           }}
         >
@@ -70,7 +70,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
         <button type="button" aria-pressed={hasDetail} onClick={() => setDetail(!hasDetail)}>
           作品详情
         </button>
-        {!session.isGuest && (
+        {!play.isGuest && (
           <button
             type="button"
             className="wr-btn text"
@@ -83,7 +83,7 @@ export function ConversationSide({ session, world, isOpen, onClose, onFold, onRa
         )}
       </div>
       {hasDetail && <Detail world={world} onRate={onRate} />}
-      <ConversationList session={session} question="确定删除该会话？" sign="✕" onClose={onClose} />
+      <ConversationList play={play} question="确定删除该会话？" sign="✕" onClose={onClose} />
     </SidePanel>
   );
 }

@@ -8,25 +8,25 @@ import { useLoaded } from "../controls/use-loaded";
 import { refreshWorld } from "../conversation/conversations";
 import { focusDraft } from "../conversation/draft-box";
 import { placeFields } from "../conversation/play-place";
-import { addToDraft, type PlaySession } from "../conversation/play-session";
+import { addToDraft, type Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import type { WidgetState } from "../texts/widget-document";
 import { type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
 
 interface DialogParts {
-  session: PlaySession;
+  play: Play;
   onClose(): void;
 }
 
 const SCORES = Array.from({ length: 10 }, (_, index) => index + 1);
 
-export function RatingDialog({ session, onClose }: DialogParts) {
+export function RatingDialog({ play, onClose }: DialogParts) {
   const [score, setScore] = useState(0);
   const rating = useAction(async () => {
-    await siteApi.post("/apps/rating", { app_id: session.place.id, rating: score });
-    change(session, { info: `评分成功：${score} 分` });
-    void refreshWorld(session);
+    await siteApi.post("/apps/rating", { app_id: play.place.id, rating: score });
+    change(play, { info: `评分成功：${score} 分` });
+    void refreshWorld(play);
     onClose();
   });
   return (
@@ -57,9 +57,9 @@ interface WidgetParts extends DialogParts {
 }
 
 /** A small page that a message brings along. What it hands over goes no further than the draft. */
-export function WidgetDialog({ session, text, message, onClose }: WidgetParts) {
+export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
   const { user } = useSession();
-  const { place, state } = session;
+  const { place, state } = play;
   const path = `/messages/${encodeURIComponent(message)}/widget`;
   const kept = useLoaded(() => siteApi.get<Pick<WidgetKeeper, "state">>(path, placeFields(place)), path, {
     isReadOnce: true,
@@ -76,8 +76,8 @@ export function WidgetDialog({ session, text, message, onClose }: WidgetParts) {
             keeper={{ state: kept.value.state, keep }}
             onClose={onClose}
             onApply={result => {
-              addToDraft(session, result);
-              change(session, { info: "组件结果已填入草稿，确认后发送", alert: "" });
+              addToDraft(play, result);
+              change(play, { info: "组件结果已填入草稿，确认后发送", alert: "" });
               onClose();
               requestAnimationFrame(focusDraft);
             }}

@@ -3,7 +3,7 @@ import { Link, useLocation, useNavigate, useParams, useSearchParams } from "reac
 import { usePart } from "../controls/store";
 import { openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
-import { createSession, type Manner, type PlaySession, playing } from "../conversation/play-session";
+import { createPlay, type Manner, type Play, playing } from "../conversation/play-state";
 import { useVisit } from "../conversation/use-visit";
 import { useHost } from "../requests/host";
 import { pathOf, signInPath } from "../requests/return-path";
@@ -16,7 +16,7 @@ const playingOnline: Manner = { ...playing, stream: streamWithRecovery };
 
 interface PageParts {
   /** The visit that the page's entry has begun already, perhaps to another world. */
-  early?: PlaySession;
+  early?: Play;
 }
 
 /** The page of one world, at "/play/" and the world's id. */
@@ -31,29 +31,29 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   // A window of the application begins before it has asked who reads: there it is always the same one.
   const host = useHost();
   const { ready, user } = useSession();
-  const [session] = useState(() =>
+  const [play] = useState(() =>
     early?.place.id === place.id && early.place.isPreview === place.isPreview
       ? early
-      : createSession(place, ready && !user, host.application ? playing : playingOnline),
+      : createPlay(place, ready && !user, host.application ? playing : playingOnline),
   );
-  const world = usePart(session, state => state.world);
-  const alert = usePart(session, state => state.alert);
-  const isDraftOnly = usePart(session, state => state.isDraftOnly);
+  const world = usePart(play, state => state.world);
+  const alert = usePart(play, state => state.alert);
+  const isDraftOnly = usePart(play, state => state.isDraftOnly);
   const navigate = useNavigate();
   const location = useLocation();
-  useVisit(session, words);
-  useEffect(() => host.application?.onSave(id => void openConversation(session, id)), [host, session]);
+  useVisit(play, words);
+  useEffect(() => host.application?.onSave(id => void openConversation(play, id)), [host, play]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
     if (isDraftOnly) void showPreview();
   }, [isDraftOnly]);
 
-  if (world) return <StoryPlayView session={session} world={world} />;
+  if (world) return <StoryPlayView play={play} world={world} />;
   if (!alert) return <p className="loading">加载中…</p>;
   return (
     <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{alert}</p>
-      {session.isGuest ? (
+      {play.isGuest ? (
         <Link className="wr-btn" to={signInPath(pathOf(location))}>
           登录后继续
         </Link>

@@ -12,7 +12,7 @@ import { matchCgImages } from "../conversation/display-text";
 import { SideMask, UnfoldButton, useSide } from "../conversation/folding-side";
 import { CostDialog, ViolationDialog } from "../conversation/message-dialogs";
 import { MessageList } from "../conversation/message-list";
-import type { PlaySession } from "../conversation/play-session";
+import type { Play } from "../conversation/play-state";
 import { usePageName } from "../requests/tab-title";
 import { scopedSheet } from "../texts/scoped-sheet";
 import { worldStyleVars } from "../worlds/world-palette";
@@ -37,15 +37,15 @@ type OpenDialog =
   | { kind: "widget"; text: string; message: string };
 
 /** The world has come, and no conversation yet. */
-function Unopened({ session }: { session: PlaySession }) {
-  const alert = usePart(session, state => state.alert);
-  const opening = usePart(session, state => state.opening);
+function Unopened({ play }: { play: Play }) {
+  const alert = usePart(play, state => state.alert);
+  const opening = usePart(play, state => state.opening);
   const failure = opening.state === "failed" ? opening.message : alert;
   if (!failure) return <p className="loading">加载中…</p>;
   return (
     <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{failure}</p>
-      <button type="button" className="wr-btn" onClick={() => void beginAnew(session, session.state.draft)}>
+      <button type="button" className="wr-btn" onClick={() => void beginAnew(play, play.state.draft)}>
         重新载入
       </button>
     </main>
@@ -53,15 +53,15 @@ function Unopened({ session }: { session: PlaySession }) {
 }
 
 /** The play page: a book that answers. */
-export function StoryPlayView({ session, world }: { session: PlaySession; world: WorldApp }) {
-  const reader = useSettings(session.place.id);
+export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) {
+  const reader = useSettings(play.place.id);
   const isFull = useFullscreen();
-  const config = usePart(session, state => state.config);
-  const fontSize = usePart(session, state => state.preferences.fontSize);
+  const config = usePart(play, state => state.config);
+  const fontSize = usePart(play, state => state.preferences.fontSize);
   const side = useSide(SIDE_KEY);
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
-  const [section, setSection] = useState<Section>(session.place.isPreview ? "params" : "memory");
-  const violation = usePart(session, state => state.violation);
+  const [section, setSection] = useState<Section>(play.place.isPreview ? "params" : "memory");
+  const violation = usePart(play, state => state.violation);
   const [hasTools, setTools] = useState(true);
   /** The reader's own sheet while it is being written. */
   const [css, setCss] = useState<string | null>(null);
@@ -73,14 +73,14 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
 
   const showBackground = useEffectEvent(() => background || reader.change({ background: true }));
   useEffect(() => {
-    session.isStreamed = streaming;
-  }, [session, streaming]);
+    play.isStreamed = streaming;
+  }, [play, streaming]);
   useEffect(() => {
-    session.ownModel = ownModels.eff;
-  }, [session, ownModels.eff]);
+    play.ownModel = ownModels.eff;
+  }, [play, ownModels.eff]);
   useEffect(() => {
-    session.onBackdrop = () => showBackground();
-  }, [session]);
+    play.onBackdrop = () => showBackground();
+  }, [play]);
   usePageName(world.name);
   useEffect(() => {
     document.body.classList.toggle("immersive", isFull);
@@ -88,8 +88,8 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
   }, [isFull]);
 
   useSearchKey();
-  const pictures = usePictures(session, config);
-  if (!config) return <Unopened session={session} />;
+  const pictures = usePictures(play, config);
+  if (!config) return <Unopened play={play} />;
   const onOff = (isOn: boolean) => (isOn ? "on" : "off");
   return (
     <main
@@ -113,7 +113,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       {side.isFolded && <UnfoldButton side={side} title="展开会话侧栏" />}
       {(!side.isFolded || side.isOpen) && (
         <ConversationSide
-          session={session}
+          play={play}
           world={world}
           isOpen={side.isOpen}
           onClose={() => side.open(false)}
@@ -124,9 +124,9 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       )}
       <SideMask side={side} />
       <section className="chat" inert={side.isOpen}>
-        {session.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
+        {play.place.isPreview && <PrivatePreviewBanner app={world} version={world.draft_version} />}
         <ChatHead
-          session={session}
+          play={play}
           world={world}
           config={config}
           reader={reader}
@@ -140,15 +140,15 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
         <ChatSheet css={css ?? reader.value.css} scope={`(.chat) to (${HEAD})`} />
         <ChatSheet css={config.custom_css} scope={AUTHOR_SCOPE} />
         <MessageList
-          session={session}
+          play={play}
           config={config}
           hasTools={hasTools}
           tools={storyTools}
-          beginning={<Beginning session={session} config={config} />}
+          beginning={<Beginning play={play} config={config} />}
           onOpen={setDialog}
         />
         <ChatFoot
-          session={session}
+          play={play}
           world={world}
           reader={reader}
           config={config}
@@ -159,7 +159,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
       {dialog && (
         <PlayDialog
           dialog={dialog}
-          session={session}
+          play={play}
           world={world}
           config={config}
           reader={reader}
@@ -172,7 +172,7 @@ export function StoryPlayView({ session, world }: { session: PlaySession; world:
           onClose={() => setDialog(null)}
         />
       )}
-      {violation && <ViolationDialog text={violation} onClose={() => change(session, { violation: "" })} />}
+      {violation && <ViolationDialog text={violation} onClose={() => change(play, { violation: "" })} />}
     </main>
   );
 }
@@ -193,15 +193,15 @@ interface DialogParts extends ComponentProps<typeof ChatSettings> {
 }
 
 function PlayDialog({ dialog, ...parts }: DialogParts) {
-  const { session, config, onClose } = parts;
-  const openId = usePart(session, state => state.openId);
+  const { play, config, onClose } = parts;
+  const openId = usePart(play, state => state.openId);
   return (
     <>
       {dialog.kind === "settings" && <ChatSettings {...parts} />}
       {dialog.kind === "search" && (
         <SessionSearch
-          find={(text, offset) => searchConversations(session, text, offset)}
-          select={hit => openConversation(session, hit.conversation_id, { reach: hit.message_id ?? undefined })}
+          find={(text, offset) => searchConversations(play, text, offset)}
+          select={hit => openConversation(play, hit.conversation_id, { reach: hit.message_id ?? undefined })}
           onClose={onClose}
         />
       )}
@@ -209,16 +209,16 @@ function PlayDialog({ dialog, ...parts }: DialogParts) {
         <Memory
           key={openId}
           conversation={openId}
-          reach={message => openConversation(session, openId, { reach: message })}
+          reach={message => openConversation(play, openId, { reach: message })}
           onSaved={({ summary_on, world_on }) =>
-            change(session, { config: { ...config, memory_enabled: !!(summary_on || world_on) } })
+            change(play, { config: { ...config, memory_enabled: !!(summary_on || world_on) } })
           }
           onClose={onClose}
         />
       )}
-      {dialog.kind === "rating" && <RatingDialog session={session} onClose={onClose} />}
-      {dialog.kind === "cost" && <CostDialog session={session} onClose={onClose} message={dialog.message} />}
-      {dialog.kind === "widget" && <WidgetDialog session={session} onClose={onClose} {...dialog} />}
+      {dialog.kind === "rating" && <RatingDialog play={play} onClose={onClose} />}
+      {dialog.kind === "cost" && <CostDialog play={play} onClose={onClose} message={dialog.message} />}
+      {dialog.kind === "widget" && <WidgetDialog play={play} onClose={onClose} {...dialog} />}
     </>
   );
 }
@@ -241,9 +241,9 @@ function ChatSheet({ css = "", scope }: { css?: string; scope: string }) {
  * What lies behind the story: the picture that the player has chosen for it, else the one that the last reply calls up,
  * else that of the world.
  */
-function usePictures(session: PlaySession, config: PlayConfig | null): Record<string, string> | null {
-  const backdrop = usePart(session, state => state.backdrop);
-  const reply = usePart(session, state => state.messages.findLast(row => !row.query)?.answer ?? "");
+function usePictures(play: Play, config: PlayConfig | null): Record<string, string> | null {
+  const backdrop = usePart(play, state => state.backdrop);
+  const reply = usePart(play, state => state.messages.findLast(row => !row.query)?.answer ?? "");
   if (!config) return null;
   const own = backdrop && `/__scene-image?${new URLSearchParams(backdrop)}`;
   const scene = own || matchCgImages(config.cg_images, reply).bg;

@@ -10,17 +10,17 @@ import { hasHtmlTags } from "../texts/prose";
 
 /** What players can do with their story. */
 export const storyTools: MessageTools = {
-  Action({ session, row, isLast, onOpen }) {
+  Action({ play, row, isLast, onOpen }) {
     const { id, query, plain_text } = row;
-    const isBusy = usePart(session, state => !!state.work);
+    const isBusy = usePart(play, state => !!state.work);
     return (
       <>
-        <Tool onClick={() => copyText(session, query)}>复制</Tool>
+        <Tool onClick={() => copyText(play, query)}>复制</Tool>
         {!isLast && (
           <Tool
             title="将这条消息和原附件重发到当前会话末尾"
             disabled={isBusy}
-            onClick={() => sendTurn(session, query, row)}
+            onClick={() => sendTurn(play, query, row)}
           >
             重发
           </Tool>
@@ -30,45 +30,41 @@ export const storyTools: MessageTools = {
         )}
         <Tool
           title={isLast ? "修改行动并刷新回复" : "在新分支中改写这一步，保留原时间线"}
-          onClick={() => editMessage(session, row)}
+          onClick={() => editMessage(play, row)}
         >
           ✏ 编辑
         </Tool>
-        {!session.place.isPreview && (
-          <Tool title="在该行动得到回复前创建分支" onClick={() => branchFrom(session, id)}>
+        {!play.place.isPreview && (
+          <Tool title="在该行动得到回复前创建分支" onClick={() => branchFrom(play, id)}>
             ⑂ 分支
           </Tool>
         )}
-        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>删除</Tool>
+        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
       </>
     );
   },
-  Reply({ session, row, isLast, onOpen }) {
+  Reply({ play, row, isLast, onOpen }) {
     const { id, answer, plain_text, parent_id, refreshable } = row;
-    const isBusy = usePart(session, state => !!state.work);
+    const isBusy = usePart(play, state => !!state.work);
     return (
       <>
-        <Tool onClick={() => copyText(session, shownText(id))}>复制</Tool>
+        <Tool onClick={() => copyText(play, shownText(id))}>复制</Tool>
         {parent_id && refreshable !== false && (
-          <Tool
-            title="重新生成这条回复"
-            disabled={isBusy}
-            onClick={() => refreshReply(session, id).then(giveFocusBack)}
-          >
+          <Tool title="重新生成这条回复" disabled={isBusy} onClick={() => refreshReply(play, id).then(giveFocusBack)}>
             ↻ 刷新
           </Tool>
         )}
-        <Tool title="修改这条回复" onClick={() => editMessage(session, row)}>
+        <Tool title="修改这条回复" onClick={() => editMessage(play, row)}>
           ✏ 编辑
         </Tool>
         <Controls
           row={row}
-          scope={{ conversation_id: row.conversation_id, ...placeFields(session.place) }}
-          sourceImages={session.state.messages.find(one => one.id === parent_id)?.images ?? []}
-          onPlacement={(items, isNewBackdrop) => placeMedia(session, id, items, isNewBackdrop)}
+          scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
+          sourceImages={play.state.messages.find(one => one.id === parent_id)?.images ?? []}
+          onPlacement={(items, isNewBackdrop) => placeMedia(play, id, items, isNewBackdrop)}
         />
-        {!session.place.isPreview && (
-          <Tool title="从这条消息创建分支" onClick={() => branchFrom(session, id)}>
+        {!play.place.isPreview && (
+          <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>
             ⑂ 分支
           </Tool>
         )}
@@ -80,7 +76,7 @@ export const storyTools: MessageTools = {
             消耗
           </Tool>
         )}
-        <Tool onClick={() => askToDelete(session, id, ABOUT_DELETING)}>删除</Tool>
+        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
       </>
     );
   },

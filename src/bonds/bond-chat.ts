@@ -17,7 +17,7 @@ import { pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
 import { mountCharacterStudio } from "./card-studio";
 import { characterLibrary } from "./character-library";
-import { type BondTab, changeBond, type Desk, deskOf, isShown, showChange, sourceSave } from "./desk";
+import { type BondDesk, type BondTab, changeBond, deskOf, isShown, showChange, sourceSave } from "./desk";
 import { type Encounter, picker, recentEncounters } from "./invite-dialog";
 import { watchLetters } from "./letters";
 import {
@@ -38,7 +38,7 @@ const TYPING_MS = 400;
 /** The page as it stands in a root. */
 interface View {
   ctx: PageContext;
-  desk: Desk;
+  desk: BondDesk;
   section: HTMLElement;
   /** The people whom the reader could invite next; absent until they have been looked for. */
   recent?: Encounter[];
@@ -96,7 +96,7 @@ function openCharacterLibrary(ctx: PageContext): void {
   ctx.go("bonds");
 }
 
-function openView(ctx: PageContext, desk: Desk): View {
+function openView(ctx: PageContext, desk: BondDesk): View {
   const view: View = { ctx, desk, section: ctx.root, isComposing: false, isWaiting: false };
   const section = stage(ctx, nothing, actsOf(view), target => onInput(view, target));
   view.section = section;
@@ -439,7 +439,7 @@ async function playReunion({ ctx }: View, bond: Bond, index: number): Promise<vo
 function actsOf(view: View) {
   const { ctx, desk } = view;
   const { db } = ctx;
-  const show = (change: Partial<Desk>) => {
+  const show = (change: Partial<BondDesk>) => {
     keepDraft(view);
     Object.assign(desk, change);
     bonds(ctx);

@@ -5,7 +5,7 @@ import { stamp } from "../../story/world-engine";
 export type BondTab = "chat" | "memory" | "profile";
 
 /** What the bonds page shows, for as long as the window's page lives. */
-export interface Desk {
+export interface BondDesk {
   /** Id of the bond on show. */
   activeId: string;
   tab: BondTab;
@@ -34,9 +34,9 @@ export interface CardShelf {
   query: string;
 }
 
-const desks = new WeakMap<Library, Desk>();
+const desks = new WeakMap<Library, BondDesk>();
 
-export function deskOf(db: Library): Desk {
+export function deskOf(db: Library): BondDesk {
   let desk = desks.get(db);
   if (!desk) {
     desk = { activeId: "", tab: "chat", archived: false, cards: { open: false, saveId: "", query: "" } };

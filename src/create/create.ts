@@ -11,7 +11,7 @@ import { publicSiteConfig } from "../../story/site-config-schema";
 import { siteConfig } from "../../story/site-story";
 import { openingOf } from "../../story/world-engine";
 import { bindings, nodeOf } from "./book-edits";
-import { type Desk, deskActs } from "./desk-acts";
+import { type CreationDesk, deskActs } from "./desk-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
 import { desk, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
@@ -21,7 +21,7 @@ import { entryWords, lists } from "./world-rules";
 const AUTOSAVE_MS = 260;
 
 /** The page as it stands in a root. */
-interface Workshop extends Desk {
+interface Workshop extends CreationDesk {
   timer?: number;
   /** Counts the saves that were begun: only the last may say how it went. */
   saves: number;

@@ -36,7 +36,7 @@ import { rulesAction } from "./world-rules";
 import { aiHelp, type HelpKind, type HelpTarget } from "./writing-help";
 
 /** The creation page, as its buttons see it. */
-export interface Desk {
+export interface CreationDesk {
   ctx: PageContext;
   section: HTMLElement;
   /** Absent where the drafts lie. */
@@ -52,11 +52,11 @@ export interface Desk {
   openRow(id: string): void;
 }
 
-type Act = (desk: Desk, id: string) => unknown;
+type Act = (desk: CreationDesk, id: string) => unknown;
 type Table = Record<string, Act>;
 
 const withEditor =
-  (act: (editor: DraftEditor, id: string, desk: Desk) => unknown): Act =>
+  (act: (editor: DraftEditor, id: string, desk: CreationDesk) => unknown): Act =>
   (desk, id) =>
     desk.editor && act(desk.editor, id, desk);
 
@@ -92,13 +92,13 @@ const drafts: Table = {
   },
 };
 
-async function begin(desk: Desk, draft: Draft): Promise<void> {
+async function begin(desk: CreationDesk, draft: Draft): Promise<void> {
   await desk.ctx.writes.insert(desk.ctx.db.drafts, draft);
   desk.enter(draft);
   desk.changed();
 }
 
-async function beginEmpty(desk: Desk, mode: Draft["mode"]): Promise<void> {
+async function beginEmpty(desk: CreationDesk, mode: Draft["mode"]): Promise<void> {
   await begin(desk, ordinaryDraft(mode));
   writeIn(desk.section, "book.title");
 }
@@ -154,7 +154,7 @@ function step(direction: "undo" | "redo"): Act {
 }
 
 /** For tools that finish while another draft may be open. */
-const redrawn = (desk: Desk) => () => {
+const redrawn = (desk: CreationDesk) => () => {
   if (desk.editor) desk.changed({ isDrawn: true });
 };
 
@@ -316,7 +316,7 @@ const publish: Table = {
   "inspect-version": withVersion(showVersion),
 };
 
-function showReport({ section, render }: Desk): void {
+function showReport({ section, render }: CreationDesk): void {
   render();
   section.querySelector(".la-report")?.scrollIntoView({ block: "nearest" });
 }

@@ -7,7 +7,7 @@ import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
-import type { Desk } from "./office-desk";
+import type { OfficeDesk } from "./office-desk";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled } from "./office-store";
 import { options, runInDialog, userText } from "./office-view";
@@ -104,7 +104,7 @@ export function usualWorkspace(store: Office, bondId: string): string {
 }
 
 /** Opens the post of a companion in a workspace, or the form for a new one. */
-export function configureAppointment(desk: Desk, bondId: string, workspaceId: string): HTMLDialogElement {
+export function configureAppointment(desk: OfficeDesk, bondId: string, workspaceId: string): HTMLDialogElement {
   const { ctx, store, popup, change } = desk;
   const bond = present(ctx.db.bonds).find(({ id }) => id === bondId);
   if (!bond) throw new Error("请先恢复该羁绊。");
@@ -185,7 +185,7 @@ export function configureAppointment(desk: Desk, bondId: string, workspaceId: st
 const grantLabel = (source: PostSource): Markup =>
   html`${userText(source.name)}${source.file && !source.token && html`<span>（需重新授权）</span>`}`;
 
-function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: OfficePost | undefined): Markup {
+function postForm({ ctx, store }: OfficeDesk, bond: Bond, workspaceId: string, prior: OfficePost | undefined): Markup {
   const { connections } = ctx.db.settings;
   const connectionId = prior?.connectionId ?? "";
   const isLost = connectionId !== "" && !connections.some(({ id }) => id === connectionId);
@@ -229,7 +229,7 @@ function postForm({ ctx, store }: Desk, bond: Bond, workspaceId: string, prior: 
   </div>`;
 }
 
-function dismissPost(desk: Desk, bond: Bond, prior: OfficePost | undefined, onDismissed: () => void): void {
+function dismissPost(desk: OfficeDesk, bond: Bond, prior: OfficePost | undefined, onDismissed: () => void): void {
   const { store, popup, change } = desk;
   if (!prior) return;
   const text = html`<p>解除 ${userText(cardName(bond))} 在 ${userText(projectName(store, prior.workspaceId))} 的岗位与岗位材料授权。已交付的任务仍可查看。</p>`;

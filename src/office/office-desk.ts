@@ -7,7 +7,7 @@ import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 
 /** What the pages and dialogs of the office work with. */
-export interface Desk {
+export interface OfficeDesk {
   ctx: PageContext;
   store: Office;
   popup: Popup;
@@ -21,7 +21,7 @@ export interface Desk {
   change: Writes["change"];
 }
 
-export function createDesk(ctx: PageContext, store: Office, render: () => void): Desk {
+export function createDesk(ctx: PageContext, store: Office, render: () => void): OfficeDesk {
   return {
     ctx,
     store,

@@ -1,6 +1,6 @@
 import type { OfficeTask } from "../../contract/office";
 import { type PageResult, type PageState, paginate } from "../../kit/world-pagination";
-import type { Desk } from "./office-desk";
+import type { OfficeDesk } from "./office-desk";
 import type { OfficeRuns } from "./office-runs";
 
 export type SubPage = "work" | "project" | "bots" | "plugins" | "flows" | "files";
@@ -20,7 +20,7 @@ export interface ViewState {
 }
 
 /** The desk as the sub-pages use it. */
-export interface OfficePage extends Desk {
+export interface OfficePage extends OfficeDesk {
   ui: ViewState;
   runs: OfficeRuns;
   /** Goes to another place in the office. */

@@ -5,7 +5,7 @@ import { entry, textField } from "../../kit/form-fields";
 import { fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
-import type { Desk } from "./office-desk";
+import type { OfficeDesk } from "./office-desk";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
 import { runInDialog, userText } from "./office-view";
 import { type SelfTest, selftestPlugin, usualTest } from "./plugin-runner";
@@ -43,7 +43,7 @@ const waiting: TaskStatus[] = ["running", "queued", "interrupted", "failed"];
 
 const named = (names: string[]): Markup => (names.length > 0 ? userText(names.join("、")) : html`<span>无</span>`);
 
-export function pluginManager(desk: Desk, id: string): void {
+export function pluginManager(desk: OfficeDesk, id: string): void {
   const { ctx, store, popup, change } = desk;
   const find = () => store.plugins.find(plugin => plugin.id === id);
   const plugin = find();
@@ -120,7 +120,7 @@ function showTrial(box: HTMLDialogElement, { ok, expected, sample, output }: Sel
   );
 }
 
-function editPluginDraft(desk: Desk, draft: PluginDefinition, onInstalled?: () => void): void {
+function editPluginDraft(desk: OfficeDesk, draft: PluginDefinition, onInstalled?: () => void): void {
   const { ctx, store, popup, change } = desk;
   const body = html`<div class="of-form">
     <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false">${JSON.stringify(draft, null, 2)}</textarea></label>
@@ -178,7 +178,7 @@ export function draftPlugin(wish: string): PluginDefinition {
   return { ...draft, example, expects };
 }
 
-export function describePlugin(desk: Desk): void {
+export function describePlugin(desk: OfficeDesk): void {
   const body = html`<div class="of-form">
     ${textField("wish", "这项工具要做什么？", { required: true, max: 200, placeholder: "例如：按部门汇总 CSV 金额" })}
     <p class="s-note">从本地工具模板生成可编辑的配置、权限与自测样例。</p>

@@ -7,7 +7,7 @@ import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createSession, type PlaySession, type PlayState, setDraft } from "./play-session";
+import { createPlay, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 
 let site: RunningSite;
@@ -34,16 +34,16 @@ beforeEach(async () => {
 afterEach(() => vi.unstubAllGlobals());
 
 /** The page of a world, with a conversation open. */
-async function visit({ words = "", world = "third-summer", isCharacter = false } = {}): Promise<PlaySession> {
-  const session = createSession({ id: world, isPreview: false, isCharacter });
-  beginVisit(session, words);
-  await until(session, ({ opening }) => opening.state === "ready");
-  return session;
+async function visit({ words = "", world = "third-summer", isCharacter = false } = {}): Promise<Play> {
+  const play = createPlay({ id: world, isPreview: false, isCharacter });
+  beginVisit(play, words);
+  await until(play, ({ opening }) => opening.state === "ready");
+  return play;
 }
 
-async function say(session: PlaySession, words: string): Promise<void> {
-  setDraft(session, words);
-  await sendTurn(session);
+async function say(play: Play, words: string): Promise<void> {
+  setDraft(play, words);
+  await sendTurn(play);
 }
 
 /** A model that has written so much, and then thinks for ever. */
@@ -55,20 +55,20 @@ const thinking = (text: string) =>
 
 const turnsIn = (requests: ReturnType<RunningSite["record"]>) =>
   requests.filter(({ path }) => path === "/apps/chat-messages").map(({ body }) => body);
-const until = (session: PlaySession, holds: (state: PlayState) => boolean) =>
-  vi.waitFor(() => expect(holds(session.state)).toBe(true), { timeout: 5000, interval: 5 });
-const shown = ({ state }: PlaySession) => state.messages.map(row => row.query || row.answer);
+const until = (play: Play, holds: (state: PlayState) => boolean) =>
+  vi.waitFor(() => expect(holds(play.state)).toBe(true), { timeout: 5000, interval: 5 });
+const shown = ({ state }: Play) => state.messages.map(row => row.query || row.answer);
 
 test("a turn is stored, and the story goes on from it", async () => {
-  const session = await visit({ world: "mist-harbor" });
-  await say(session, "去北堤，扶住小艇");
-  expect(shown(session).slice(-2)).toEqual(["去北堤，扶住小艇", expect.stringContaining("北堤浪急")]);
-  expect(session.state).toMatchObject({ draft: "", work: null, alert: "", arriving: "" });
-  expect(session.state.config?.suggested_questions).toContain("请闻舟撑船去白礁");
+  const play = await visit({ world: "mist-harbor" });
+  await say(play, "去北堤，扶住小艇");
+  expect(shown(play).slice(-2)).toEqual(["去北堤，扶住小艇", expect.stringContaining("北堤浪急")]);
+  expect(play.state).toMatchObject({ draft: "", work: null, alert: "", arriving: "" });
+  expect(play.state.config?.suggested_questions).toContain("请闻舟撑船去白礁");
 
-  await say(session, "问他等了多久");
+  await say(play, "问他等了多久");
   // The stored rows bring what the end of the reply doesn't tell.
-  await until(session, ({ messages }) => messages.at(-1)?.model === "MiniMax-M2.1");
+  await until(play, ({ messages }) => messages.at(-1)?.model === "MiniMax-M2.1");
 });
 
 test("a greeting names the player as soon as the first turn has said who that is", async () => {
@@ -79,33 +79,33 @@ test("a greeting names the player as soon as the first turn has said who that is
     siteConfig: { ai_opening_statements: "{{name}}，来了？" },
   });
   site.site.worlds.set(book.id, newWorld(book, "reader", 0));
-  const session = await visit({ world: book.id });
-  expect(shown(session)).toEqual(["旅人，来了？"]);
-  change(session, { values: { name: "林舟" } });
-  await say(session, "上船");
-  await until(session, () => shown(session)[0] === "林舟，来了？");
+  const play = await visit({ world: book.id });
+  expect(shown(play)).toEqual(["旅人，来了？"]);
+  change(play, { values: { name: "林舟" } });
+  await say(play, "上船");
+  await until(play, () => shown(play)[0] === "林舟，来了？");
 });
 
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {
   setDraft(await visit(), "点灯");
-  const session = await visit({ words: "看海" });
-  expect(session.state.draft).toBe("看海");
+  const play = await visit({ words: "看海" });
+  expect(play.state.draft).toBe("看海");
 
-  await sendTurn(session);
+  await sendTurn(play);
   expect((await visit({ words: "看海" })).state.draft).toBe("点灯");
 });
 
 test("a refusal is said as it came, and the same words sent again are the same request", async () => {
-  const session = await visit();
-  const before = shown(session);
+  const play = await visit();
+  const before = shown(play);
   const requests = site.record();
   site.models.reply({ fault: "cut" });
-  await say(session, "等一等");
-  expect(session.state).toMatchObject({ alert: expect.stringMatching(/。$/), draft: "等一等", work: null });
-  expect(session.state.unfinished).not.toBe("");
-  expect(shown(session)).toEqual(before);
-  await sendTurn(session);
-  await say(session, "再等一等");
+  await say(play, "等一等");
+  expect(play.state).toMatchObject({ alert: expect.stringMatching(/。$/), draft: "等一等", work: null });
+  expect(play.state.unfinished).not.toBe("");
+  expect(shown(play)).toEqual(before);
+  await sendTurn(play);
+  await say(play, "再等一等");
 
   const [first, second, third] = turnsIn(requests).map(({ request_id }) => request_id);
   expect(second).toBe(first);
@@ -120,14 +120,14 @@ test("a turn that the service has stored counts, also when the connection broke 
     yield "门开了。";
   });
   const requests = site.record();
-  const session = await visit();
+  const play = await visit();
   site.order("POST /apps/chat-messages", { breakAfter: 0, times: 1 });
-  const sent = say(session, "敲钟");
+  const sent = say(play, "敲钟");
   await vi.waitFor(() => expect(requests.some(({ path }) => path.startsWith("/operations/"))).toBe(true));
   finish();
   await sent;
-  expect(shown(session).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
-  expect(session.state).toMatchObject({ alert: "", draft: "" });
+  expect(shown(play).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
+  expect(play.state).toMatchObject({ alert: "", draft: "" });
 });
 
 test("stopping works without the service, and drops what comes late", async () => {
@@ -137,37 +137,37 @@ test("stopping works without the service, and drops what comes late", async () =
     await new Promise<void>(done => (finish = done));
     yield "灭了";
   });
-  const session = await visit();
+  const play = await visit();
   const end = site.order("POST /apps/chat-stop", { refuse: [503, "稍后再试。"] });
-  setDraft(session, "点灯");
-  const sent = sendTurn(session);
-  await until(session, ({ arriving }) => arriving === "灯");
-  setDraft(session, "然后下船");
+  setDraft(play, "点灯");
+  const sent = sendTurn(play);
+  await until(play, ({ arriving }) => arriving === "灯");
+  setDraft(play, "然后下船");
 
-  stopReply(session);
+  stopReply(play);
   finish();
   await sent;
   end();
-  expect(session.state).toMatchObject({ work: null, alert: "", unfinished: "灯", draft: "点灯\n然后下船" });
+  expect(play.state).toMatchObject({ work: null, alert: "", unfinished: "灯", draft: "点灯\n然后下船" });
 });
 
 test("another conversation knows nothing of the reply that was being written", async () => {
-  const session = await visit();
-  const { openId: first } = session.state;
-  await beginConversation(session);
-  const { openId: second } = session.state;
-  await openConversation(session, first);
+  const play = await visit();
+  const { openId: first } = play.state;
+  await beginConversation(play);
+  const { openId: second } = play.state;
+  await openConversation(play, first);
   thinking("灯");
-  setDraft(session, "点灯");
-  const sent = sendTurn(session);
-  await until(session, ({ arriving }) => arriving === "灯");
+  setDraft(play, "点灯");
+  const sent = sendTurn(play);
+  await until(play, ({ arriving }) => arriving === "灯");
 
-  await openConversation(session, second);
+  await openConversation(play, second);
   await sent;
-  expect(session.state).toMatchObject({ openId: second, work: null, arriving: "", draft: "", alert: "" });
+  expect(play.state).toMatchObject({ openId: second, work: null, arriving: "", draft: "", alert: "" });
 
-  await openConversation(session, first);
-  expect(session.state.draft).toBe("点灯");
+  await openConversation(play, first);
+  expect(play.state.draft).toBe("点灯");
 });
 
 test("what was sent and what was typed since both wait for whoever went away, until the turn is stored", async () => {
@@ -177,13 +177,13 @@ test("what was sent and what was typed since both wait for whoever went away, un
     return "灯亮了。";
   });
   const requests = site.record();
-  const session = createSession({ id: "third-summer", isPreview: false });
-  const leave = beginVisit(session);
-  await until(session, ({ opening }) => opening.state === "ready");
-  setDraft(session, "点灯");
-  void sendTurn(session);
+  const play = createPlay({ id: "third-summer", isPreview: false });
+  const leave = beginVisit(play);
+  await until(play, ({ opening }) => opening.state === "ready");
+  setDraft(play, "点灯");
+  void sendTurn(play);
   await vi.waitFor(() => expect(turnsIn(requests)).toHaveLength(1));
-  setDraft(session, "下船");
+  setDraft(play, "下船");
   leave();
   const back = await visit();
   expect(back.state.draft).toBe("点灯\n下船");
@@ -195,13 +195,13 @@ test("what was sent and what was typed since both wait for whoever went away, un
 });
 
 test("a conversation that can't be opened shows no other one's messages", async () => {
-  const session = await visit();
-  await say(session, "看海");
+  const play = await visit();
+  await say(play, "看海");
   const refusal = "会话不存在或与作品不匹配。";
   const end = site.order("GET /conversations/messages", { refuse: [400, refusal] });
-  await openConversation(session, "stayed");
+  await openConversation(play, "stayed");
   end();
-  expect(session.state).toMatchObject({
+  expect(play.state).toMatchObject({
     openId: "stayed",
     messages: [],
     opening: { state: "failed", message: refusal },
@@ -210,66 +210,66 @@ test("a conversation that can't be opened shows no other one's messages", async 
 
 test("a world without conversations begins one, and asks who the reader is only there", async () => {
   const requests = site.record();
-  const session = await visit();
-  expect(session.state).toMatchObject({ introDone: false, showIntro: true, values: { name: "" } });
-  const { openId } = session.state;
-  await say(session, "开门");
-  await beginConversation(session);
-  await openConversation(session, openId);
-  await say(session, "点灯");
+  const play = await visit();
+  expect(play.state).toMatchObject({ introDone: false, showIntro: true, values: { name: "" } });
+  const { openId } = play.state;
+  await say(play, "开门");
+  await beginConversation(play);
+  await openConversation(play, openId);
+  await say(play, "点灯");
   // The story knows by now, and the form's defaults would overwrite it.
   expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "" }, {}]);
 });
 
 test("a failed edit keeps its words, and one that branches opens the branch", async () => {
-  const session = await visit();
-  await say(session, "把信收好");
-  await say(session, "上船");
-  const { openId } = session.state;
-  const action = session.state.messages.find(row => row.query);
+  const play = await visit();
+  await say(play, "把信收好");
+  await say(play, "上船");
+  const { openId } = play.state;
+  const action = play.state.messages.find(row => row.query);
   if (!action) throw new Error("There is no action.");
-  await editMessage(session, action);
-  change(session, { editing: session.state.editing && { ...session.state.editing, text: "烧掉信" } });
+  await editMessage(play, action);
+  change(play, { editing: play.state.editing && { ...play.state.editing, text: "烧掉信" } });
 
   site.order("POST /messages/edit", { refuse: [400, "请稍后再改。"], times: 1 });
-  await saveEdit(session);
-  expect(session.state.editing).toMatchObject({ text: "烧掉信", isSaving: false });
-  expect(session.state.alert).toBe("请稍后再改。");
+  await saveEdit(play);
+  expect(play.state.editing).toMatchObject({ text: "烧掉信", isSaving: false });
+  expect(play.state.alert).toBe("请稍后再改。");
 
-  await saveEdit(session);
-  expect(session.state).toMatchObject({ editing: null, info: "已进入改写分支，原时间线已保留" });
-  expect(session.state.openId).not.toBe(openId);
-  expect(shown(session)).toContain("烧掉信");
+  await saveEdit(play);
+  expect(play.state).toMatchObject({ editing: null, info: "已进入改写分支，原时间线已保留" });
+  expect(play.state.openId).not.toBe(openId);
+  expect(shown(play)).toContain("烧掉信");
 });
 
 test("a reply is written anew in its place", async () => {
-  const session = await visit();
-  await say(session, "敲门");
-  const id = session.state.messages.at(-1)?.id ?? "";
+  const play = await visit();
+  await say(play, "敲门");
+  const id = play.state.messages.at(-1)?.id ?? "";
   site.models.reply("换了一个人来开门。");
-  await refreshReply(session, id);
-  expect(session.state.messages.at(-1)).toMatchObject({ id, answer: "换了一个人来开门。", model: "MiniMax-M2.1" });
-  expect(session.state.refreshed).toEqual({ id, state: "done", text: "已刷新这条回复。" });
-  await deleteMessage(session, id);
-  expect(session.state.messages.some(row => row.id === id)).toBe(false);
+  await refreshReply(play, id);
+  expect(play.state.messages.at(-1)).toMatchObject({ id, answer: "换了一个人来开门。", model: "MiniMax-M2.1" });
+  expect(play.state.refreshed).toEqual({ id, state: "done", text: "已刷新这条回复。" });
+  await deleteMessage(play, id);
+  expect(play.state.messages.some(row => row.id === id)).toBe(false);
 });
 
 test("what is said aloud to a character leaves alone what is being typed, and comes back when nobody answers", async () => {
-  const session = await visit({ world: "night-baker", isCharacter: true });
-  setDraft(session, "还没写完");
-  expect(await sendTurn(session, "点灯")).toMatchObject({ answer: "灯停了。门开了。" });
-  expect(session.state.draft).toBe("还没写完");
+  const play = await visit({ world: "night-baker", isCharacter: true });
+  setDraft(play, "还没写完");
+  expect(await sendTurn(play, "点灯")).toMatchObject({ answer: "灯停了。门开了。" });
+  expect(play.state.draft).toBe("还没写完");
 
   site.order("POST /apps/chat-messages", { refuse: [400, "会话不存在或与作品不匹配。"], times: 1 });
-  expect(await sendTurn(session, "点灯")).toBe(null);
-  expect(session.state.draft).toBe("点灯\n还没写完");
+  expect(await sendTurn(play, "点灯")).toBe(null);
+  expect(play.state.draft).toBe("点灯\n还没写完");
 });
 
 test("a character is never without a conversation", async () => {
-  const session = await visit({ world: "night-baker", isCharacter: true });
-  await beginConversation(session);
-  for (const { id } of [...session.state.conversations]) await deleteConversation(session, id);
-  expect(session.state.conversations).toHaveLength(1);
-  const [left] = session.state.conversations;
-  expect(session.state).toMatchObject({ openId: left?.id, opening: { state: "ready" } });
+  const play = await visit({ world: "night-baker", isCharacter: true });
+  await beginConversation(play);
+  for (const { id } of [...play.state.conversations]) await deleteConversation(play, id);
+  expect(play.state.conversations).toHaveLength(1);
+  const [left] = play.state.conversations;
+  expect(play.state).toMatchObject({ openId: left?.id, opening: { state: "ready" } });
 });

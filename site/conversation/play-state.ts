@@ -20,7 +20,7 @@ import { introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play
 import { noLine, type UnsentLine, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
-export interface PlaySession extends Store<PlayState> {
+export interface Play extends Store<PlayState> {
   readonly place: PlayPlace;
   readonly manner: Manner;
   /** Nobody has signed in: the world shows itself, and no conversation can be had. */
@@ -208,7 +208,7 @@ export const newState: PlayState = {
   violation: "",
 };
 
-export const createSession = (place: PlayPlace, isGuest = false, manner = playing): PlaySession => ({
+export const createPlay = (place: PlayPlace, isGuest = false, manner = playing): Play => ({
   place,
   isGuest,
   manner,
@@ -224,10 +224,10 @@ export const createSession = (place: PlayPlace, isGuest = false, manner = playin
 });
 
 /** Tells later whether the page still shows what it shows now. What was asked for another view is dropped. */
-export function sameView(session: PlaySession): () => boolean {
-  const { visit } = session;
-  const { openId } = session.state;
-  return () => session.visit === visit && session.state.openId === openId;
+export function sameView(play: Play): () => boolean {
+  const { visit } = play;
+  const { openId } = play.state;
+  return () => play.visit === visit && play.state.openId === openId;
 }
 
 /** The preferences, as the service keeps them. */
@@ -237,9 +237,9 @@ export interface PreferencesAnswer {
 }
 
 /** Preferences hold at once, also when the service can't keep them. */
-export async function setPreferences(session: PlaySession, fields: Partial<PlayerPreferences>): Promise<void> {
-  const preferences = { ...session.state.preferences, ...fields };
-  change(session, { preferences });
+export async function setPreferences(play: Play, fields: Partial<PlayerPreferences>): Promise<void> {
+  const preferences = { ...play.state.preferences, ...fields };
+  change(play, { preferences });
   const { fontSize, autoScroll, autoCopy } = preferences;
   const body: PreferencesAnswer =
     fields.fontSize === undefined
@@ -248,9 +248,9 @@ export async function setPreferences(session: PlaySession, fields: Partial<Playe
   await siteApi.put("/user/settings", body).catch(() => {});
 }
 
-export function chooseModel(session: PlaySession, model: string): void {
-  remember(modelKey(session.place), model);
-  change(session, { model });
+export function chooseModel(play: Play, model: string): void {
+  remember(modelKey(play.place), model);
+  change(play, { model });
 }
 
 /** The connection that writes, as long as there is one for the chosen model. Without a choice, a site has one of its own. */
@@ -260,8 +260,8 @@ export const chosenModel = ({ model, models }: PlayState): ModelOffer | SiteMode
   models.find(one => "is_recommend" in one && one.is_recommend);
 
 /** Who is to write, as a request says it. */
-export function modelFields(session: PlaySession): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
-  const { ownModel, place, state } = session;
+export function modelFields(play: Play): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
+  const { ownModel, place, state } = play;
   if (ownModel) return { model: ownModel.model, provider: "byok", byok_id: ownModel.id };
   const chosen = chosenModel(state);
   if (!place.isCharacter) return chosen ? { model: chosen.id } : {};
@@ -271,33 +271,33 @@ export function modelFields(session: PlaySession): Pick<ChatTurnRequest, "model"
 }
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
-export function setDraft(session: PlaySession, draft: string): void {
-  const { place, line, state } = session;
-  change(session, { draft });
+export function setDraft(play: Play, draft: string): void {
+  const { place, line, state } = play;
+  change(play, { draft });
   if (line.conversation === state.openId) write(place, line, draft);
 }
 
 /** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */
-export const keepSent = ({ place }: PlaySession, conversationId: string, words: string, request = ""): void =>
+export const keepSent = ({ place }: Play, conversationId: string, words: string, request = ""): void =>
   remember(tabKey(sentKey(place, conversationId)), `${request}\n${words}`);
 
-export const forgetSent = ({ place }: PlaySession, conversationId: string): void =>
+export const forgetSent = ({ place }: Play, conversationId: string): void =>
   remember(tabKey(sentKey(place, conversationId)), null);
 
 /** Puts back what was being sent when the conversation was left, unless it was stored after all. */
-export function takeBackSent(session: PlaySession, rows: MessageRow[]): void {
-  const { openId } = session.state;
-  const mark = recall(tabKey(sentKey(session.place, openId)));
-  if (mark === null || session.sending.has(openId)) return;
-  forgetSent(session, openId);
-  returnSent(session, mark, rows);
+export function takeBackSent(play: Play, rows: MessageRow[]): void {
+  const { openId } = play.state;
+  const mark = recall(tabKey(sentKey(play.place, openId)));
+  if (mark === null || play.sending.has(openId)) return;
+  forgetSent(play, openId);
+  returnSent(play, mark, rows);
 }
 
-export function returnSent(session: PlaySession, mark: string, rows: MessageRow[]): void {
+export function returnSent(play: Play, mark: string, rows: MessageRow[]): void {
   const sent = readSent(mark);
   if (sent.request && rows.some(row => row.request_id === sent.request)) return;
-  session.returned = sent;
-  setDraft(session, joined(sent.words, session.state.draft));
+  play.returned = sent;
+  setDraft(play, joined(sent.words, play.state.draft));
 }
 
 export function readSent(mark: string): { request: string; words: string } {
@@ -306,31 +306,30 @@ export function readSent(mark: string): { request: string; words: string } {
 }
 
 /** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */
-export function dropStored(session: PlaySession, rows: MessageRow[]): void {
-  const { returned } = session;
+export function dropStored(play: Play, rows: MessageRow[]): void {
+  const { returned } = play;
   if (!returned?.request || !rows.some(row => row.request_id === returned.request)) return;
-  session.returned = null;
-  const { draft } = session.state;
-  if (`${draft}\n`.startsWith(`${returned.words}\n`)) setDraft(session, draft.slice(returned.words.length + 1));
+  play.returned = null;
+  const { draft } = play.state;
+  if (`${draft}\n`.startsWith(`${returned.words}\n`)) setDraft(play, draft.slice(returned.words.length + 1));
 }
 
 /** What was typed later stands on a line of its own. */
 export const joined = (...texts: string[]): string => texts.filter(Boolean).join("\n");
 
 /** Adds to the draft, on a line of its own. */
-export const addToDraft = (session: PlaySession, text: string): void =>
-  setDraft(session, joined(session.state.draft, text));
+export const addToDraft = (play: Play, text: string): void => setDraft(play, joined(play.state.draft, text));
 
 /** The form before the first turn has been filled in or passed over. */
-export function endIntro(session: PlaySession): void {
-  const { place, state } = session;
+export function endIntro(play: Play): void {
+  const { place, state } = play;
   const { openId, introDone } = state;
   if (openId && !introDone) {
     remember(introKey(place, openId), "1");
     const body: UnfinishedRequest = { conversation_id: openId, intro_done: true };
     siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).catch(() => {}); // this page knows it
   }
-  change(session, { introDone: true, showIntro: false });
+  change(play, { introDone: true, showIntro: false });
 }
 
 /** Whether or not the service hears of it, the page has stopped. */
@@ -339,11 +338,11 @@ export function tellOfStop({ id }: PlayTask): void {
 }
 
 /** Gives up the reply that is being written. What still arrives of it is dropped. */
-export function endTask(session: PlaySession): void {
-  const { task, place } = session;
+export function endTask(play: Play): void {
+  const { task, place } = play;
   // A story goes on for whoever comes back to it; a character doesn't speak to somebody who has turned away.
   if (task && place.isCharacter) tellOfStop(task);
   task?.controller.abort();
-  session.task = null;
-  if (session.state.work) change(session, { work: null, arriving: "", refreshed: null });
+  play.task = null;
+  if (play.state.work) change(play, { work: null, arriving: "", refreshed: null });
 }
