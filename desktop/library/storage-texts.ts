@@ -48,7 +48,7 @@ export const textIn = (bytes: Buffer): string => (isAscii(bytes) ? bytes.toStrin
 
 export interface TextHead {
   name: string;
-  /** Empty when it isn't the data address of a medium. */
+  /** Empty when it isn't the data address of a medium, or the type is longer than any that pages know. */
   type: string;
   /** Bytes. */
   length: number;
@@ -57,14 +57,14 @@ export interface TextHead {
 /** Every long text, without reading one: an index holds their beginnings. Older versions keep it, and don't need it. */
 export function readHeads(database: Database): TextHead[] {
   return database
-    .prepare("SELECT k, SUBSTR(v, 1, 128) AS head, OCTET_LENGTH(v) AS length FROM long_texts")
+    .prepare("SELECT k, SUBSTR(v, 1, 32) AS head, OCTET_LENGTH(v) AS length FROM long_texts")
     .all()
     .map(({ k, head, length }) => ({ name: k, type: readDataAddress(head)?.type ?? "", length: Number(length) }));
 }
 
 /** Reads every text the first time, and fails when one is damaged. */
 export const indexHeads = (database: Database): void =>
-  database.exec("CREATE INDEX IF NOT EXISTS long_text_heads ON long_texts (k, SUBSTR(v, 1, 128), OCTET_LENGTH(v))");
+  database.exec("CREATE INDEX IF NOT EXISTS long_text_types ON long_texts (k, SUBSTR(v, 1, 32), OCTET_LENGTH(v))");
 
 export const textNames = (database: Database): string[] =>
   database

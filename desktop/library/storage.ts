@@ -309,7 +309,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     isSound() {
       try {
         indexHeads(database);
-        readHeads(database);
+        sizeOfTexts(database); // reads the whole index
         tryWriting(database);
         return ![...stored.uses.keys()].some(isMissing);
       } catch (cause) {
