@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium, type Page } from "playwright-core";
@@ -11,18 +11,19 @@ import { debuggingAddress, newProfile, removeProfile } from "../tests/harness";
 import { type Figure, median } from "./figure";
 import { familyOf, shareOf } from "./start";
 
-const PICTURE_BYTES = 80_000;
+/** What a model paints, as text. */
+const PICTURE_BYTES = 800_000;
 const SAVES = 100;
 const TURNS = 100;
 const ROUNDS = 5;
 
 const main = fileURLToPath(new URL("../dist/desktop/main.js", import.meta.url));
 
-/** What a start costs with 1,000 and with 10,000 pictures, beside the same stories without any. */
+/** What a start costs with pictures in the stories, beside the same stories without any. */
 export async function benchPictures(): Promise<Figure[]> {
-  const amounts = [0, 1000, SAVES * TURNS];
-  const profiles: string[] = [];
-  for (const amount of amounts) profiles.push(await profileWithPictures(amount));
+  const amounts = [0, 100, 1000];
+  const profiles = amounts.map(() => newProfile());
+  for (const [at, profile] of profiles.entries()) await fillProfile(profile, amounts[at] ?? 0);
   const starts: Start[][] = amounts.map(() => []);
   // Each first start makes what later ones find.
   for (const profile of profiles) await start(profile);
@@ -48,7 +49,7 @@ export async function benchPictures(): Promise<Figure[]> {
   );
 }
 
-async function profileWithPictures(amount: number): Promise<string> {
+async function fillProfile(profile: string, amount: number): Promise<void> {
   const book = smallBook();
   const texts = new Map<string, Uint8Array>();
   let number = 0;
@@ -64,12 +65,10 @@ async function profileWithPictures(amount: number): Promise<string> {
     ...smallSave(Array.from({ length: TURNS }, turn), { book }),
     id: `save-${at}`,
   }));
-  const profile = newProfile();
   const store = openLibrary(profile);
   const settings = { autoBackup: false };
   await store.replace(async () => ({ library: smallLibrary({ books: [book], saves, settings }), texts }));
   store.close();
-  return profile;
 }
 
 interface Start {
@@ -82,6 +81,7 @@ interface Start {
 
 /** Starts the application as a user does, in a process of its own. */
 async function start(profile: string): Promise<Start> {
+  rmSync(join(profile, "web", "DevToolsActivePort"), { force: true }); // the number of an earlier start
   const started = Date.now();
   const host = spawn(process.execPath, [main], { env: { ...process.env, LTXY_TEST_PROFILE: profile } });
   const ended = new Promise(done => host.once("close", done));
@@ -94,11 +94,13 @@ async function start(profile: string): Promise<Start> {
     while (!stage() || getComputedStyle(stage() as Element).opacity !== "1") await new Promise(requestAnimationFrame);
     return Date.now();
   });
+  // Afterwards it looks whether every picture can still be read.
+  const hostMs = processorTimeOf(String(host.pid));
   const pages = familyOf(profile).filter(pid => readProcess(pid, "cmdline").includes("--type=renderer"));
   const sum = (count: (pid: string) => number) => pages.reduce((total, pid) => total + count(pid), 0);
   const figures = {
     shownMs: shown - started,
-    hostMs: processorTimeOf(String(host.pid)),
+    hostMs,
     pageMs: sum(processorTimeOf),
     hostMb: shareOf(String(host.pid)) / 1024,
     pageMb: sum(shareOf) / 1024,
