@@ -1,6 +1,6 @@
 /**
- * Pictures and sounds stand in the library as data addresses, and every save carries a copy of its book. On disk and
- * on the way between page and host each such text stands once, under its SHA-256; in its place stands a reference.
+ * Pictures and sounds come into the library as data addresses, and every save carries a copy of its book. The host keeps
+ * each such text once, under its SHA-256. On disk and on the way between page and host a reference stands in its place.
  */
 export const REFERENCE = "ltxy-text:";
 /** A text of the library that looks like a reference keeps its meaning behind this mark. */

@@ -1,5 +1,5 @@
 import { cloneTree, isSameTree } from "../contract/clone-tree";
-import { idOfRoute, mediumType } from "../contract/guest";
+import { idOfRoute, nameOfStoredMedium } from "../contract/guest";
 import type { Book, Draft, StudioRecord } from "../contract/library";
 import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
 import type { StudioConfig } from "../contract/studio";
@@ -232,7 +232,8 @@ function changeCover(book: Book, config: StudioConfig, cover: unknown): void {
   if (book.motionCover) return;
   book.cover = isImageReference(address) ? address : "";
   if (book.cover || !address) return;
-  if (mediumType(address)) throw new Error("封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。");
+  if (address.startsWith("data:") || nameOfStoredMedium(address))
+    throw new Error("封面文件无法嵌入作品，请选择 3 MiB 以内的图片或视频。");
   config.source_cover = startOf(address, 4000);
 }
 

@@ -92,7 +92,7 @@ export interface LibraryStore {
   keepCopy(target: string): Promise<void>;
   /** To look at, not to change. */
   settings(): Settings | null;
-  /** One long text by its name; null when nothing refers to it any more. */
+  /** One long text by its name; null when there is none. */
   text(name: string): string | null;
   save(library: unknown): SavedRevision;
   /** Takes what is different from a known revision, with references to stored texts and to the given ones. */
