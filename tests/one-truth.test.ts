@@ -100,7 +100,7 @@ test("an action behind a scene that has passed is refused, with the words kept a
   for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
   // b hears nothing, as in a browser
   await b.route("**/api/conversations/messages*", async route => {
-    if (route.request().url().includes("turns=1&") || route.request().url().endsWith("turns=1")) return route.abort();
+    if (/[?&]turns=[12]\b/.test(route.request().url())) return route.abort();
     return route.continue();
   });
   service.reply("潮水退了。");
