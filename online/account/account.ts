@@ -6,7 +6,7 @@ import { dayOf, privilegesOf } from "../readers/growth";
 import { pointsOf } from "../readers/ledger";
 import { findTyped, personView, refuseBanned, type User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
-import { isBlank } from "../requests/fields";
+import { isBlank, isLonger } from "../requests/fields";
 import { isPicture } from "../requests/media";
 import type { CheckinRecords } from "./checkin";
 import { medalsOf, worksOf } from "./medals";
@@ -81,8 +81,7 @@ function changeProfile({ site, user }: UserCall<Records>, fields: Fields): void 
 
 function readName(value: unknown): string {
   const name = textOf(value).trim();
-  const { length } = [...name];
-  if (length < 2 || length > 20 || isBlank(name)) throw new Error("名字需要 2 到 20 个字符。");
+  if (!isLonger(name, 1) || isLonger(name, 20) || isBlank(name)) throw new Error("名字需要 2 到 20 个字符。");
   return name;
 }
 
@@ -91,7 +90,7 @@ const LONGEST_SIGNATURE = 200;
 function readSignature(user: User, value: unknown): string {
   const text = textOf(value).trim();
   if (text && text !== user.bio && !privilegesOf(user).customBio) throw new Error("达到 Lv.11 后才能自定义签名。");
-  if ([...text].length > LONGEST_SIGNATURE) throw new Error(`个性签名最多 ${LONGEST_SIGNATURE} 个字符。`);
+  if (isLonger(text, LONGEST_SIGNATURE)) throw new Error(`个性签名最多 ${LONGEST_SIGNATURE} 个字符。`);
   return text;
 }
 

@@ -2,6 +2,7 @@ import type { KeptLook } from "../../contract/administration";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
 import type { SiteLook } from "../../contract/online";
 import type { SessionRecords } from "../account/session";
+import { isLonger } from "../requests/fields";
 
 export interface LookRecords extends SessionRecords {
   /** Other servers that are to look the same. */
@@ -78,7 +79,7 @@ function readAddress(address: string): string {
 const MOST_LETTERS = 500;
 
 function readText(text: string): string {
-  if ([...text].length > MOST_LETTERS) throw new Error("内容太长了。");
+  if (isLonger(text, MOST_LETTERS)) throw new Error("内容太长了。");
   return text;
 }
 

@@ -3,13 +3,15 @@ import { type Fields, numberOf, textOf } from "../../contract/loose-values";
 /** Some characters take a place and show nothing. */
 export const isBlank = (text: string): boolean => !/[^\s\p{Default_Ignorable_Code_Point}\p{Cc}]/u.test(text);
 
-/** What somebody has written, trimmed. Lengths are counted in characters, as people count them. */
+/** Lengths are counted in characters, as people count them. One that is far too long would hold up others meanwhile. */
+export const isLonger = (text: string, most: number): boolean => text.length > 2 * most || [...text].length > most;
+
+/** What somebody has written, trimmed. */
 export function readWords(value: unknown, most = 10_000, least = 1): string {
   const text = textOf(value).trim();
-  const length = [...text].length;
   if (isBlank(text)) throw new Error("请填写内容。");
-  if (length < least) throw new Error(`内容至少需要 ${least} 个字符。`);
-  if (length > most) throw new Error("内容太长了。");
+  if (isLonger(text, most)) throw new Error("内容太长了。");
+  if (!isLonger(text, least - 1)) throw new Error(`内容至少需要 ${least} 个字符。`);
   return text;
 }
 

@@ -23,7 +23,7 @@ import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
 import { refuseBanned } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords } from "../requests/fields";
+import { isLonger, pageOf, readWords } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { decide, type Revision } from "../worlds/reviews";
 import { applyJob, cancelJob, capabilitiesFor, jobsOf, makeQuote, startJob } from "./generation";
@@ -169,8 +169,8 @@ function readLanguage(value: unknown): string {
 function readFields(kind: WorkKind, fields: Fields): Omit<WorkFields, "version"> {
   const title = textOf(fields.title).trim();
   const summary = textOf(fields.summary);
-  if ([...title].length > MOST_TITLE_LETTERS) throw new Error(`标题最多 ${MOST_TITLE_LETTERS} 个字符。`);
-  if ([...summary].length > 2000) throw new Error("简介最多 2000 个字符。");
+  if (isLonger(title, MOST_TITLE_LETTERS)) throw new Error(`标题最多 ${MOST_TITLE_LETTERS} 个字符。`);
+  if (isLonger(summary, 2000)) throw new Error("简介最多 2000 个字符。");
   return {
     title,
     summary,

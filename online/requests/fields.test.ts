@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { isLonger, readWords } from "./fields";
+
+test("lengths are counted in characters, as people count them", () => {
+  for (const letter of ["a", "啊", "👤"]) {
+    expect(readWords(letter.repeat(20), 20, 20)).toBe(letter.repeat(20));
+    expect(() => readWords(letter.repeat(21), 20)).toThrow("内容太长了。");
+    expect(() => readWords(letter.repeat(3), 20, 4)).toThrow("内容至少需要 4 个字符。");
+  }
+});
+
+test("a text that is far too long is refused without being read, so that it holds up nobody", () => {
+  const text = Buffer.alloc(20_000_000, "a").toString("latin1");
+  const start = performance.now();
+  expect(isLonger(text, 100)).toBe(true);
+  expect(performance.now() - start).toBeLessThan(500);
+});
