@@ -159,15 +159,7 @@ function Cover() {
               🖼 图片仓库选图
             </ImageLibraryButton>
             {cover && (
-              <button
-                type="button"
-                className="wr-btn text"
-                onClick={({ currentTarget }) => {
-                  // The button goes with the medium.
-                  (currentTarget.previousElementSibling as HTMLElement | null)?.focus();
-                  setCover("");
-                }}
-              >
+              <button type="button" className="wr-btn text" onClick={() => setCover("")}>
                 移除
               </button>
             )}

@@ -4,7 +4,7 @@ import { ConfigTick } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, isWebAddress, MediumField, pictureFiles, WebNote } from "./medium-field";
+import { AddressInput, isWebAddress, MediumField, pictureFiles, RemoveFile, WebNote } from "./medium-field";
 import { SoundPlayer } from "./sound-player";
 import { setConfigField } from "./work-editor";
 
@@ -15,6 +15,7 @@ export function ChatMedia() {
   const small = useWork(({ config }) => config.bg_mobile ?? "");
   const sound = useWork(({ config }) => config.bgm_url ?? "");
   const setPicture = (address: string) => setConfigField(editor, "bg_image", address);
+  const setSmall = (address: string) => setConfigField(editor, "bg_mobile", address);
   return (
     <>
       <Field id="bg_image" name="背景图" note="（聊天窗口背景）">
@@ -33,12 +34,10 @@ export function ChatMedia() {
         </MediumField>
       </Field>
       <Field id="bg_mobile" name="移动设备背景图">
-        <AddressInput
-          id="bg_mobile"
-          placeholder="图片 URL（选填）"
-          value={small}
-          onChange={address => setConfigField(editor, "bg_mobile", address)}
-        />
+        <div className="st-row st-file">
+          <AddressInput id="bg_mobile" placeholder="图片 URL（选填）" value={small} onChange={setSmall} />
+          <RemoveFile value={small} onChange={setSmall} />
+        </div>
         <WebNote address={small} />
       </Field>
       <Field id="bgm_url" name="背景音乐" note="（格式 MP3，大小 10M 以内）">

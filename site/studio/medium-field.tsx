@@ -30,6 +30,14 @@ export const AddressInput = ({ value, placeholder, onChange, ...attributes }: Ad
   );
 };
 
+/** What stands in for an uploaded file is empty already, so that nobody could clear it. */
+export const RemoveFile = ({ value, onChange }: Pick<AddressParts, "value" | "onChange">) =>
+  isUploaded(value) && (
+    <button type="button" className="wr-btn text" onClick={() => onChange("")}>
+      移除
+    </button>
+  );
+
 /** Windows of authors and readers load nothing from the web. */
 export const isWebAddress = (address: string): boolean => /^https?:/i.test(address);
 
@@ -78,19 +86,7 @@ export function MediumField({ accept, upload, onUploaded, button, children, ...a
           {button}
         </FileButton>
         {children}
-        {isUploaded(address.value) && (
-          <button
-            type="button"
-            className="wr-btn text"
-            onClick={({ currentTarget }) => {
-              // The button goes with the medium.
-              (currentTarget.previousElementSibling as HTMLElement | null)?.focus();
-              address.onChange("");
-            }}
-          >
-            移除
-          </button>
-        )}
+        <RemoveFile {...address} />
       </div>
       <WebNote address={address.value} />
     </>
