@@ -7,6 +7,7 @@ import { applyAppearance, followAppearance } from "../kit/appearance";
 import { failureText, showStatus } from "../kit/failures";
 import { element, fill, html } from "../kit/markup";
 import { letterProse, showTexts } from "../kit/reply-text";
+import { redraw } from "../kit/world-redraw";
 import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
 import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
@@ -114,7 +115,7 @@ function display(next: Profile): void {
   profile = next;
   applyAppearance(next);
   const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
-  fill(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
+  redraw(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
   find("h1").textContent = name;
   find("header p").textContent = [world, saveName].filter(Boolean).join(" · ");
   document.title = `${name} · 澜庭助手`;

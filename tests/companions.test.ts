@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Bond } from "../contract/library";
+import { picture } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallLibrary } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
@@ -163,6 +164,13 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.screenshot({ path: "tests/screenshots/bonds-panel.png" });
   expect(await panel.evaluate(() => typeof desktop)).toBe("undefined");
   await until(async () => (await stored()).messages.length === 6);
+  await press("管理");
+  await press("昵称、头像和置顶");
+  await page.getByLabel("昵称").fill("阿舟");
+  await page.locator("[name=avatar]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer: picture("阿舟") });
+  await page.locator("dialog [type=submit]").click();
+  await panel.getByRole("heading", { name: "阿舟" }).waitFor();
+  await panel.locator(".wr-avatar img[src^='/assets/stored/']").waitFor();
   await page.click("#open-settings");
   await page.getByRole("tab", { name: "阅读与外观" }).click();
   await page.getByLabel("增强界面对比度").check();

@@ -20,8 +20,8 @@ export interface AudioProfile {
 }
 
 /**
- * Answers the assistant's small window, which has no library and no model of its own. Gives what tells it of letters and
- * posts that come and go elsewhere, after each save.
+ * Answers the assistant's small window, which has no library and no model of its own. Gives what tells it after
+ * each save of what has changed elsewhere.
  */
 export function connectCompanion(ctx: PageContext, refreshBonds: () => void): (told: Told[]) => void {
   const running = new Map<string, AbortController>();
@@ -30,7 +30,7 @@ export function connectCompanion(ctx: PageContext, refreshBonds: () => void): (t
   ctx.openCompanion = (bondId, voice) => {
     const bond = findBond(ctx, bondId);
     const profile = profileOf(ctx, bond);
-    shown = { bondId, known: changing(profile) };
+    shown = { bondId, known: JSON.stringify(profile) };
     return openCompanion(ctx, bond, { ...profile, startVoice: !!voice });
   };
   ctx.api.onCompanion(job => void answer(job));
@@ -39,7 +39,7 @@ export function connectCompanion(ctx: PageContext, refreshBonds: () => void): (t
     const bond = ctx.db.bonds.find(({ id }) => id === shown?.bondId);
     if (!shown || !bond || !told.some(({ kind, id }) => id === bond.id || kind === "office")) return;
     const profile = profileOf(ctx, bond);
-    const known = changing(profile);
+    const known = JSON.stringify(profile);
     if (known === shown.known) return;
     shown.known = known;
     ctx.api.tellCompanion(profile).catch(console.error);
@@ -59,8 +59,6 @@ export function connectCompanion(ctx: PageContext, refreshBonds: () => void): (t
     ctx.api.answerCompanion({ id: job.id, ...reply }).catch(console.error);
   }
 }
-
-const changing = ({ history, appointments }: CompanionProfile): string => JSON.stringify([history, appointments]);
 
 async function openCompanion(ctx: PageContext, bond: Bond, profile: CompanionProfile): Promise<void> {
   await ctx.api.openCompanion(profile);
