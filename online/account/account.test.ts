@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest";
+import type { RealNameCase } from "../../contract/administration";
 import type {
   ApiConfiguration,
   Checkin,
@@ -65,6 +66,16 @@ test("an identity number is kept sealed, and given once", async () => {
   );
   expect(kept.join()).not.toContain("19491231");
   await expect(other.put("/user/profile", given)).rejects.toThrow("等待管理员审核");
+
+  // One keeper sends it back, and another still has it on the page when somebody gives the next one.
+  const admin = await site.signIn("admin@example.com");
+  const { items } = await admin.get<{ items: RealNameCase[] }>("/admin/realname");
+  const { id: user_id, real_name, masked_id } = items.find(one => one.real_name === "林溪") ?? {};
+  await admin.post("/admin/realname", { user_id, action: "reject" });
+  await other.put("/user/profile", { real_name: "林溪", id_number: "110105194912310038" });
+  const late = admin.post("/admin/realname", { user_id, action: "approve", real_name, masked_id });
+  await expect(late).rejects.toMatchObject({ code: 409 });
+  expect(await profileOf(other)).toMatchObject({ has_realname: true, real_verified: false });
 });
 
 test("one checks in once a day, and what that gives can be spent once", async () => {

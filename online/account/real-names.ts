@@ -58,14 +58,15 @@ export const realNameCases = ({ realNames, people }: RealNameRecords): RealNameC
     })
     .sort((a, b) => Number(a.real_verified) - Number(b.real_verified));
 
-export function decideRealName(
-  { realNames: { given }, people, notices }: RealNameRecords,
-  userId: string,
-  action: unknown,
-): void {
+/** Where name and masked number are sent, they are what a keeper saw: somebody rejected may have sent others since. */
+export function decideRealName({ realNames: { given }, people, notices }: RealNameRecords, fields: Fields): void {
+  const { action, real_name, masked_id } = fields;
+  const userId = textOf(fields.user_id);
   const known = given.get(userId);
   if (!known) throw notFound();
-  if (known.is_verified) throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  const seen = { real_name: real_name ?? known.real_name, masked_id: masked_id ?? known.masked_id };
+  if (known.is_verified || seen.real_name !== known.real_name || seen.masked_id !== known.masked_id)
+    throw new ServiceRefusal("这项内容已经处理过了。", 409);
   if (action !== "approve" && action !== "reject") throw new Error("请选择通过或驳回。");
   if (action === "approve") known.is_verified = true;
   else given.delete(userId);

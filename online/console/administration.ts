@@ -47,7 +47,7 @@ export const administration: Table<Records> = {
       return { label: banLabels[found] };
     },
     "GET /admin/realname": ({ site }) => ({ items: realNameCases(site) }),
-    "POST /admin/realname": ({ site }, { user_id, action }) => decideRealName(site, textOf(user_id), action),
+    "POST /admin/realname": ({ site }, fields) => decideRealName(site, fields),
 
     "GET /admin/feedback": ({ site }, { status }) => ({
       items: site.tickets

@@ -1,3 +1,4 @@
+import type { RealNameCase } from "../../contract/administration";
 import { siteApi } from "../requests/site-api";
 import { type AdminData, reloadQuietly, useAdmin, useCard } from "./admin-data";
 import { Deed, Tag } from "./console-pieces";
@@ -12,17 +13,17 @@ export function RealNames() {
         <h2>实名认证审核（{items?.filter(one => !one.real_verified).length ?? 0} 待审）</h2>
       </header>
       <ul className="ad-rows">
-        {items?.map(({ id, name, email, real_name, masked_id, real_verified }) => (
-          <li key={id}>
+        {items?.map(item => (
+          <li key={item.id}>
             <span translate="no">
-              <b>{name}</b>（{email}）· 实名：{real_name} · 证件：{masked_id}
+              <b>{item.name}</b>（{item.email}）· 实名：{item.real_name} · 证件：{item.masked_id}
             </span>
-            {real_verified ? (
+            {item.real_verified ? (
               <Tag tone="ok">已通过</Tag>
             ) : (
               <>
-                <Deed act={() => reviewRealName(admin, id, "approve")}>通过</Deed>
-                <Deed act={() => reviewRealName(admin, id, "reject")}>驳回</Deed>
+                <Deed act={() => reviewRealName(admin, item, "approve")}>通过</Deed>
+                <Deed act={() => reviewRealName(admin, item, "reject")}>驳回</Deed>
               </>
             )}
           </li>
@@ -33,8 +34,9 @@ export function RealNames() {
   );
 }
 
-async function reviewRealName(admin: AdminData, user_id: string, action: "approve" | "reject"): Promise<string> {
-  await siteApi.post("/admin/realname", { user_id, action });
+async function reviewRealName(admin: AdminData, item: RealNameCase, action: "approve" | "reject"): Promise<string> {
+  const { id: user_id, real_name, masked_id } = item;
+  await siteApi.post("/admin/realname", { user_id, action, real_name, masked_id });
   await reloadQuietly(admin);
   return action === "approve" ? "实名已通过" : "实名已驳回";
 }
