@@ -10,7 +10,8 @@ export function scopedSheet(css: string, scope = ""): string {
   const rules = Array.from(sheet.cssRules, ({ cssText }) => cssText)
     .join("\n")
     .replaceAll("</", "\\3c /");
-  return `@scope ${scope} {\n${rules}\n}`;
+  // Safari lets rules with ":scope" reach the whole page, unless the scope that they lie in was named.
+  return scope ? `@scope ${scope} {\n${rules}\n}` : `@scope {\n@scope (:scope) {\n${rules}\n}\n}`;
 }
 
 /** What is meant for the whole document is for the scope. */
