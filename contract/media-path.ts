@@ -15,3 +15,13 @@ export const mediaTypes: Readonly<Record<string, string>> = {
   m4a: "audio/mp4",
   mp4: "video/mp4",
 };
+
+/** Each browser has names of its own for some sounds. */
+const soundTypes = new Map([
+  ["audio/x-m4a", "audio/mp4"],
+  ["audio/x-wav", "audio/wav"],
+  ["application/ogg", "audio/ogg"],
+]);
+
+/** The type of a file that somebody has chosen. */
+export const typeOfFile = ({ type }: Pick<File, "type">): string => soundTypes.get(type) ?? type;

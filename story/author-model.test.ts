@@ -74,6 +74,13 @@ for (const [text, read] of flagTexts)
 const fileOf = (type: string, bytes: number, name = "潮声.wav") => new File([new Uint8Array(bytes)], name, { type });
 const MiB = 1024 * 1024;
 
+for (const [type, proper] of [
+  ["audio/x-m4a", "audio/mp4"],
+  ["application/ogg", "audio/ogg"],
+])
+  test(`a sound that its browser calls ${type} is taken`, async () =>
+    expect((await readAsset(fileOf(type as string, 9))).type).toBe(proper));
+
 test("a chosen file becomes an asset", async () => {
   const asset = await readAsset(new File(["潮声"], "潮声.wav", { type: "audio/x-wav" }));
   const data = `data:audio/wav;base64,${Buffer.from("潮声").toString("base64")}`;

@@ -2,7 +2,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { Asset, Book, Draft, Flags } from "../contract/library";
 import { type Fields, isKey, isRecord, textOf } from "../contract/loose-values";
-import { mediaPath, mediaTypes } from "../contract/media-path";
+import { mediaPath, mediaTypes, typeOfFile } from "../contract/media-path";
 import { addressOf, type MediaLoader, readMedium } from "./embedded-media";
 import { sha256 } from "./media-bytes";
 import { mimeTypes, publicWorld, safeImage, uid, validAssetURL } from "./package-world";
@@ -72,7 +72,7 @@ const MAX_ASSET_BYTES = 8 * 1024 * 1024;
 
 /** Reads a file that the author chose. */
 export async function readAsset(file: Pick<File, "name" | "type" | "size" | "arrayBuffer">): Promise<Asset> {
-  const type = file.type === "audio/x-wav" ? "audio/wav" : file.type;
+  const type = typeOfFile(file);
   if (!mimeTypes.includes(type)) throw new Error("请选择 PNG、JPEG、WebP、GIF、MP3、OGG、WAV、M4A、MP4 或 WebM。");
   if (file.size === 0 || file.size > MAX_ASSET_BYTES) throw new Error("单个素材应大于 0 且不超过 8 MiB。");
   const content = await file.arrayBuffer().catch(cause => {

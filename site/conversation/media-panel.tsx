@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
-import { pictureTypes } from "../../contract/media-path";
+import { pictureTypes, typeOfFile } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
 import { speechUnits } from "../../contract/speech";
 import { dayAndTime } from "../../kit/dates";
@@ -37,11 +37,13 @@ const kinds = {
     title: "沉浸生图",
     name: "图片",
     types: pictureTypes,
+    accept: pictureTypes.join(),
   },
   audio: {
     title: "沉浸语音",
     name: "音频",
-    types: ["audio/mpeg", "audio/mp4", "audio/wav", "audio/ogg", "audio/x-wav"],
+    types: ["audio/mpeg", "audio/mp4", "audio/wav", "audio/ogg"],
+    accept: ".mp3,.m4a,.wav,.ogg",
   },
 } as const;
 
@@ -55,7 +57,7 @@ type Run = Action<[working: string, work: () => Promise<string>]>["run"];
 
 /** Pictures or sounds of one reply: how to make one stands first, what there is beside it. */
 export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
-  const { title, name, types } = kinds[kind];
+  const { title, name, types, accept } = kinds[kind];
   const path = `/messages/${encodeURIComponent(row.id)}`;
   const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id);
   const answer = media.value;
@@ -89,10 +91,10 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
 
   const attach = (file: File) =>
     run("正在导入…", async () => {
-      if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(file.type))
+      const type = typeOfFile(file);
+      if (file.size > LONGEST_FILE || !(types as readonly string[]).includes(type))
         throw new Error("请选择支持的格式，单个文件上限为 8 MiB。");
-      const address = await readDataUrl(file, "文件读取失败，请重新选择。");
-      const url = address.replace(/^data:audio\/x-wav/, "data:audio/wav");
+      const url = await readDataUrl(file.slice(0, file.size, type), "文件读取失败，请重新选择。");
       await change("media", { action: "attach", kind, name: file.name, url });
       return "已添加到本条消息。";
     });
@@ -121,7 +123,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
 
   const isResting = isBusy || !answer;
   const importButton = (
-    <FileButton accept={types.join()} disabled={isResting} onFile={file => void attach(file)}>
+    <FileButton accept={accept} disabled={isResting} onFile={file => void attach(file)}>
       导入{name}
     </FileButton>
   );
