@@ -90,3 +90,24 @@ test("the key that takes a composed word doesn't send it", async () => {
   await words.dispatchEvent("keydown", { key: "Enter", keyCode: 13 });
   await expect.poll(() => words.inputValue()).toBe("");
 });
+
+test("a conversation's code is copied where only the press of a button may copy", async () => {
+  const { page, visit } = keeper;
+  await visit("/play/mist-harbor");
+  await page.evaluate(() => {
+    let isPressed = false;
+    const press = () => {
+      isPressed = true;
+      setTimeout(() => (isPressed = false));
+    };
+    addEventListener("click", press, true);
+    const refuse = () => Promise.reject(new DOMException("", "NotAllowedError"));
+    const write = ([item]: ClipboardItem[]) => (isPressed && item ? item.getType("text/plain") : refuse());
+    document.execCommand = () => false;
+    Object.defineProperty(navigator, "clipboard", { value: { write, writeText: refuse } });
+  });
+  await page.getByRole("button", { name: "设置", exact: false }).first().click();
+  await page.getByText("导出记录").first().click();
+  await page.getByRole("button", { name: "生成并复制存档码" }).click();
+  await page.getByText("存档码已复制到剪贴板").waitFor();
+});

@@ -8,6 +8,19 @@ export async function copy(text: string): Promise<void> {
   }
 }
 
+/**
+ * Puts a text on the clipboard that is still on its way. Safari takes it only where it was promised while the button was
+ * being pressed.
+ */
+export async function copyComing(text: Promise<string>): Promise<void> {
+  const content = () => text.then(text => new Blob([text], { type: "text/plain" }));
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ "text/plain": content() })]);
+  } catch {
+    await copy(await text);
+  }
+}
+
 /** Guest windows have no permission for the clipboard; the copy command needs none. */
 function copyByCommand(text: string): boolean {
   const focused = document.activeElement;

@@ -7,7 +7,7 @@ import type {
   TranscriptPreview,
 } from "../../contract/play";
 import { ask } from "../controls/ask";
-import { copy } from "../controls/copy";
+import { copyComing } from "../controls/copy";
 import { change } from "../controls/store";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { listConversations, meetOthers, openConversation, reloadMessages } from "./conversations";
@@ -140,11 +140,12 @@ export const exportCode = (play: Play): Promise<void> =>
     const { openId } = play.state;
     if (!openId) return;
     const body = { conversation_id: openId };
-    const { code, without_media } = await siteApi.post<ConversationCode>("/conversations/export", body);
-    const isCopied = await copy(code).then(
+    const answer = siteApi.post<ConversationCode>("/conversations/export", body);
+    const isCopied = await copyComing(answer.then(({ code }) => code)).then(
       () => true,
       () => false,
     );
+    const { code, without_media } = await answer;
     const missing = without_media ? "。图片和声音太大，没有放进存档码" : "";
     change(play, { info: codeNote(play.place, code, isCopied) + missing });
   });
