@@ -46,8 +46,9 @@ export function writeLine(save: Save, page: string, { words, before, at, line }:
   const parts = partsOf(save);
   const told = toldBySave.get(save) ?? new Map<string, number>();
   toldBySave.set(save, told);
-  // The page has told that, or more, by itself.
-  if (line === "late" && (told.get(page) ?? 0) >= at) return textOf(parts);
+  // The page has told that, or more, before. Somebody else may have taken it up or sent it since.
+  const isTold = at > 0 && (told.get(page) ?? 0) >= at;
+  if (isTold && (line === "late" || !parts.some(part => part.page === page))) return textOf(parts);
   told.set(page, at);
   const isLeft = line === "left" || line === "late";
   const open = openTo(page, parts);

@@ -56,6 +56,15 @@ test("what a page has left belongs to the next one that takes it up, and to no o
   expect((await read("a")).draft).toBe("点灯，看海");
 });
 
+test("what a page tells twice, as when it is loaded anew, doesn't come back once another one has taken it up", async () => {
+  const { keep, read } = begun();
+  await keep({ page: "a", before: "", draft: "点灯", at: 1, line: "late" });
+  await keep({ page: "b", line: "taken" });
+  await keep({ page: "b", before: "点灯", draft: "点灯，看海", at: 2 });
+  await keep({ page: "a", before: "", draft: "点灯", at: 1, line: "left" });
+  expect((await read()).draft).toBe("点灯，看海");
+});
+
 test("the words of a page that was killed are free after a while", async () => {
   const { keep, read } = begun();
   await keep({ page: "a", before: "", draft: "点灯" });

@@ -40,7 +40,7 @@ import {
   sameView,
   takeBackSent,
 } from "./play-state";
-import { leave, takeAbandoned, takeUp, tellMark, tellOwnMark, type UnsentLine } from "./unsent-line";
+import { isLeft, leave, takeAbandoned, takeUp, tellMark, tellOwnMark, type UnsentLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -285,6 +285,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     const answer = await messages;
     const settings = readConfig(play, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
+    const mark = recall(tabKey(sentKey(place, id)));
+    const rows = await rowsSince(play, mark === null ? [] : [mark], answer.items);
     if (!holds()) return;
     play.line = openLine(play, answer.draft);
     // The page may have been loaded anew since the words in its address were sent.
@@ -297,7 +299,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
       opening: { state: "ready" },
       landing: reach ? null : { at },
     });
-    takeBackSent(play, answer.items);
+    takeBackSent(play, rows);
     dropStored(play, answer.items);
     void meetReturned(play);
     void inherit(play);
@@ -332,13 +334,26 @@ async function inherit(play: Play): Promise<void> {
   const sent = sentKey(place, state.openId);
   const marks = marksOfOthers(sent);
   for (const mark of marks.values()) await whileRunning(readSent(mark).request, holds);
-  const rows = marks.size > 0 ? await reloadMessages(play).catch(() => null) : [];
+  const latest = marks.size > 0 ? await reloadMessages(play).catch(() => null) : [];
+  const rows = latest && (await rowsSince(play, marks.values(), latest));
   if (rows) for (const mark of await takeAbandoned(sent, holds)) returnSent(play, mark, rows);
   const typed = await takeAbandoned(draftKey(place, state.openId), holds);
   for (const mark of typed) await tellMark(place, state.openId, mark);
   if (typed.length === 0 || !holds()) return;
   if (line.isOpen) await takeUp(place, Object.assign(line, { isHeld: false }));
   else await meetOthers(play);
+}
+
+/** The messages that tell what has become of what was being sent, also when others have gone on far since. */
+async function rowsSince(play: Play, marks: Iterable<string>, latest: MessageRow[]): Promise<MessageRow[]> {
+  const rows = [...latest];
+  for (const mark of marks) {
+    const { behind } = readSent(mark);
+    if (!behind || rows.some(row => row.id === behind)) continue;
+    const earlier = await getMessages(play, { reach: behind }).catch(() => null); // that message may be gone
+    rows.push(...(earlier?.items ?? []));
+  }
+  return rows;
 }
 
 /** A story goes on while its reader is away. Whoever comes back before the end of a reply sees it when it is there. */
@@ -439,20 +454,28 @@ const canMeet = (play: Play): boolean =>
 
 const isBusy = ({ task, sending, state }: Play): boolean => !!task || sending.has(state.openId) || !!state.editing;
 
-function askLatest(play: Play): Promise<MessagesAnswer> | null {
-  const { openId, messages } = play.state;
-  // With the first turn a greeting learns who the player is.
-  const turns = messages.filter(row => row.query).length > 1 ? 1 : 2;
-  const latest = openId ? getMessages(play, { turns }) : null;
-  latest?.catch(() => {});
-  return latest;
+interface Latest {
+  answer: Promise<MessagesAnswer>;
+  /** The unsent line as the service had it for this page when it was asked. */
+  kept: string;
 }
 
-async function meetLatest(play: Play, latest: Promise<MessagesAnswer> | null): Promise<void> {
+function askLatest(play: Play): Latest | null {
+  const { openId, messages } = play.state;
+  if (!openId) return null;
+  // With the first turn a greeting learns who the player is.
+  const turns = messages.filter(row => row.query).length > 1 ? 1 : 2;
+  const answer = getMessages(play, { turns });
+  answer.catch(() => {});
+  return { answer, kept: play.line.kept };
+}
+
+async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
+  if (!latest) return;
   const holds = sameView(play);
   try {
-    const answer = await latest;
-    if (answer && holds() && !isBusy(play)) await meetMessages(play, answer);
+    const answer = await latest.answer;
+    if (holds() && !isBusy(play)) await meetMessages(play, answer, latest.kept);
   } catch (error) {
     if (holds() && isGone(error)) close(play, describeRequestError(error));
   }
@@ -461,13 +484,14 @@ async function meetLatest(play: Play, latest: Promise<MessagesAnswer> | null): P
 /** The service knows it no more. Nobody has asked, so any other failure waits for the next time. */
 const isGone = (error: unknown): boolean => error instanceof RequestFailure && [400, 404].includes(error.code);
 
-async function meetMessages(play: Play, latest: MessagesAnswer): Promise<void> {
-  const { state, line } = play;
-  // What this page has left may be written on elsewhere.
-  if (!line.isOpen && !line.isHeld && state.draft === line.kept && line.words === line.kept) {
+async function meetMessages(play: Play, latest: MessagesAnswer, kept: string): Promise<void> {
+  const { line } = play;
+  // What this page has left may be written on elsewhere. What it tells just now, the answer may not know yet.
+  if (isLeft(line) && line.kept === kept && play.state.draft === kept) {
     line.words = line.kept = latest.draft;
     change(play, { draft: latest.draft });
   }
+  const { state } = play;
   if (latest.changed_at !== state.changedAt) {
     await reloadMessages(play);
     return;

@@ -5,10 +5,11 @@ import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
-import { beginConversation, beginVisit, deleteConversation, openConversation } from "./conversations";
+import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createPlay, type Play, type PlayState, setDraft } from "./play-state";
+import { createPlay, keepSent, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
+import { leave, takeUp } from "./unsent-line";
 
 let site: RunningSite;
 const storage = new Map<string, string>();
@@ -192,6 +193,52 @@ test("what was sent and what was typed since both wait for whoever went away, un
   await until(back, ({ draft }) => draft === "下船");
   expect(shown(back).slice(-2)).toEqual(["点灯", "灯亮了。"]);
   expect((await visit()).state.draft).toBe("下船");
+});
+
+test("what was typed outlives an answer that was on its way before", async () => {
+  const play = await visit();
+  const { fetch } = globalThis;
+  const held: (() => void)[] = [];
+  const hold = (part: string) =>
+    vi.stubGlobal("fetch", async (path: string, init?: RequestInit) => {
+      const answer = await fetch(path, init);
+      if (path.includes(part)) await new Promise<void>(done => held.push(done));
+      return answer;
+    });
+  const release = () => {
+    for (const done of held.splice(0)) done();
+  };
+  hold("/conversations/messages");
+  void meetOthers(play);
+  await vi.waitFor(() => expect(held).not.toEqual([]));
+  const late = held.splice(0);
+  hold("/unfinished");
+  void takeUp(play.place, play.line);
+  setDraft(play, "点灯");
+  await vi.waitFor(() => {
+    release();
+    expect([play.line.kept, play.line.keeping]).toEqual(["点灯", undefined]);
+  });
+  leave(play.place, play.line);
+  await vi.waitFor(() => expect(held).not.toEqual([]));
+  for (const done of late) done();
+  await new Promise(done => setTimeout(done, 50));
+  release();
+  await play.line.keeping;
+  expect(play.state.draft).toBe("点灯");
+  vi.stubGlobal("fetch", fetch);
+  expect((await visit()).state.draft).toBe("点灯");
+});
+
+test("words that were stored don't come back, however far others have gone on since", async () => {
+  const requests = site.record();
+  const play = await visit();
+  for (const action of ["看海", "点灯"]) await say(play, action);
+  const { request_id, last_message_id } = turnsIn(requests)[1] ?? {};
+  for (let turn = 0; turn < 41; turn++) await say(play, "往前");
+  // A page that was closed while the reply was written has left this.
+  keepSent(play, play.state.openId, "点灯", String(request_id), String(last_message_id));
+  expect((await visit()).state.draft).toBe("");
 });
 
 test("a conversation that can't be opened shows no other one's messages", async () => {

@@ -278,8 +278,8 @@ export function setDraft(play: Play, draft: string): void {
 }
 
 /** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */
-export const keepSent = ({ place }: Play, conversationId: string, words: string, request = ""): void =>
-  remember(tabKey(sentKey(place, conversationId)), `${request}\n${words}`);
+export const keepSent = ({ place }: Play, conversationId: string, words: string, request = "", behind = ""): void =>
+  remember(tabKey(sentKey(place, conversationId)), `${request} ${behind}\n${words}`);
 
 export const forgetSent = ({ place }: Play, conversationId: string): void =>
   remember(tabKey(sentKey(place, conversationId)), null);
@@ -300,9 +300,17 @@ export function returnSent(play: Play, mark: string, rows: MessageRow[]): void {
   setDraft(play, joined(sent.words, play.state.draft));
 }
 
-export function readSent(mark: string): { request: string; words: string } {
-  const [request = "", ...words] = mark.split("\n");
-  return { request, words: words.join("\n") };
+interface Sent {
+  request: string;
+  /** The message after which it was sent. Earlier versions didn't note that. */
+  behind: string;
+  words: string;
+}
+
+export function readSent(mark: string): Sent {
+  const [head = "", ...words] = mark.split("\n");
+  const [request = "", ...behind] = head.split(" ");
+  return { request, behind: behind.join(" "), words: words.join("\n") };
 }
 
 /** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */

@@ -75,7 +75,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
 
   const attempt = again?.id ?? openId;
   const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
-  if (!again) keepSent(play, openId, words, requestId);
+  if (!again) keepSent(play, openId, words, requestId, seen.last_message_id);
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
   play.returned = null;
   const { end, failure, isLost } = await requestReply(play, task, request, piece =>

@@ -62,6 +62,10 @@ export function leave(place: PlayPlace, line: UnsentLine): void {
   void keep(place, line);
 }
 
+/** Nobody writes on it here, and the service knows all of that. */
+export const isLeft = ({ isOpen, isHeld, keeping, words, kept }: UnsentLine): boolean =>
+  !isOpen && !isHeld && !keeping && words === kept;
+
 function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
   clearTimeout(line.timer);
   line.keeping ??= tellAll(place, line).finally(() => delete line.keeping);
