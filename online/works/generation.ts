@@ -189,6 +189,7 @@ async function work(site: Records, user: User, job: StoredJob, order: Order): Pr
   const { signal } = job.stop;
   try {
     await pause(jobPace.queuedMs, signal);
+    if (signal.aborted) return;
     job.status = "running";
     const [content] = await Promise.all([write(site, user, job, order), pause(jobPace.runningMs, signal)]);
     if (signal.aborted) return;

@@ -193,6 +193,18 @@ test("who gets no result gets the points back", async () => {
   expect(await points()).toBe(before);
 });
 
+test("a job that is cancelled before it begins gives its points back once, however often it is pressed", async () => {
+  const work = await begin();
+  const before = await points();
+  const { quote_id } = await order(work, "outline");
+  jobPace.queuedMs = 60_000;
+  const { job } = await author.post<{ job: GenerationJob }>("/ip/generation/jobs", { quote_id });
+  jobPace.queuedMs = 0;
+  for (let pressed = 1; pressed <= 2; pressed++) await author.post(`/ip/generation/jobs/${job.id}/cancel`);
+  const { items } = await author.get<{ items: GenerationJob[] }>(`/ip/generation/jobs?work_id=${work.id}`);
+  expect([items[0]?.status, await points()]).toEqual(["cancelled", before]);
+});
+
 // pictures
 
 test("a picture of a work opens for its author and administrators alone, until readers see it", async () => {
