@@ -16,7 +16,7 @@ import { bookPoints } from "../readers/ledger";
 import { notify } from "../readers/notices";
 import { ban, findPerson, isBanned, levelOf, type User } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords } from "../requests/fields";
+import { pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { addressOf } from "../requests/media";
 import { type LookRecords, lookOf, saveLook } from "./site-look";
@@ -29,9 +29,9 @@ export const administration: Table<Records> = {
     "GET /admin/stats": ({ site }) => statsOf(site),
 
     "GET /admin/users": ({ site }, fields) => {
-      const words = textOf(fields.keywords).trim().toLowerCase();
+      const isFound = searchFor(fields.keywords);
       const found = [...site.people.users.values()]
-        .filter(({ name, email }) => [name, email].some(text => text.toLowerCase().includes(words)))
+        .filter(({ name, email }) => isFound([name, email]))
         // Whoever registers meanwhile stands on the last page and moves nobody.
         .sort((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1));
       return { items: pageOf(found, fields, 10).map(userEntry), total: found.length };

@@ -3,7 +3,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import { shelfEntry } from "../../service/replica-studio-drafts";
 import { studioDraftView } from "../../service/replica-studio-views";
 import { notFound, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords } from "../requests/fields";
+import { pageOf, readWords, searchFor } from "../requests/fields";
 import { decide, type ReviewRecords, type Revision } from "../worlds/reviews";
 import { likesOf } from "../worlds/worlds";
 
@@ -11,12 +11,10 @@ import { likesOf } from "../worlds/worlds";
 export const reviewQueue: Table<ReviewRecords> = {
   administrators: {
     "GET /admin/review": ({ site }, { keywords, page }) => {
-      const words = textOf(keywords).trim().toLowerCase();
+      const isFound = searchFor(keywords);
       const found = queueOf(site)
         .map(revision => entryOf(site, revision))
-        .filter(({ name, summary, author_name }) =>
-          [name, summary, author_name].some(text => text.toLowerCase().includes(words)),
-        );
+        .filter(({ name, summary, author_name }) => isFound([name, summary, author_name]));
       return { apps: pageOf(found, { page }, 10), total: found.length };
     },
     // `status` is what stood beside the work when somebody decided.

@@ -9,7 +9,7 @@ import { handOn, type LibraryRecords, libraryOf, studioOf } from "../libraries/l
 import { notify } from "../readers/notices";
 import { findPerson, refuseBanned, type User } from "../readers/people";
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
-import { pageOf, readWords } from "../requests/fields";
+import { pageOf, readWords, searchFor } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 import {
   favouritesOf,
@@ -77,17 +77,15 @@ const visibleWorlds = ({ worlds }: ExploreRecords, viewer?: User): World[] =>
   [...worlds.values()].filter(world => world.kind === "world" && isListed(world, viewer));
 
 function search({ site, user }: Call<ExploreRecords>, fields: Fields): { apps: WorldSummary[]; total: number } {
-  const words = textOf(fields.keywords).trim().toLowerCase().split(/\s+/);
+  const isFound = searchFor(fields.keywords);
   const tags = textOf(fields.tag_ids).split(",").filter(Boolean);
   const found = ranked(site, textOf(fields.ranking), user)
     .flatMap(world => entriesOf(site, world, user))
-    .filter(({ name, summary, author_name = "", tags: worn }) => {
-      // What stands on a card finds it.
-      const card = [name, summary, author_name, ...worn.map(tag => tag.name)].map(text => text.toLowerCase());
-      return (
-        words.every(word => card.some(text => text.includes(word))) && tags.every(id => worn.some(tag => tag.id === id))
-      );
-    });
+    .filter(
+      ({ name, summary, author_name, tags: worn }) =>
+        isFound([name, summary, author_name, ...worn.map(tag => tag.name)]) &&
+        tags.every(id => worn.some(tag => tag.id === id)),
+    );
   return { apps: pageOf(found, fields, 30), total: found.length };
 }
 

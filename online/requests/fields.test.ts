@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isLonger, readWords } from "./fields";
+import { isLonger, readWords, searchFor } from "./fields";
 
 test("lengths are counted in characters, as people count them", () => {
   for (const letter of ["a", "啊", "👤"]) {
@@ -14,4 +14,15 @@ test("a text that is far too long is refused without being read, so that it hold
   const start = performance.now();
   expect(isLonger(text, 100)).toBe(true);
   expect(performance.now() - start).toBeLessThan(500);
+});
+
+const searches: [wanted: string, isFound: boolean][] = [
+  ["", true],
+  ["悬疑 / 海港", true],
+  ["海港 沈砚", true],
+  [" HARBOR信", true],
+  ["海港 许晚舟", false],
+];
+test.each(searches)("looking for %j on a card", (wanted, isFound) => {
+  expect(searchFor(wanted)(["Harbor信", undefined, "沈砚", "悬疑", "海港"])).toBe(isFound);
 });

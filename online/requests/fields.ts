@@ -15,6 +15,20 @@ export function readWords(value: unknown, most = 10_000, least = 1): string {
   return text;
 }
 
+/**
+ * Gives a test whether what somebody looks for stands on a card: each word anywhere on it. Tags are shown with "/" between
+ * them, and may be copied so.
+ */
+export function searchFor(wanted: unknown): (card: (string | undefined)[]) => boolean {
+  const words = textOf(wanted)
+    .toLowerCase()
+    .split(/[\s/]+/);
+  return card => {
+    const texts = card.map(text => (text ?? "").toLowerCase());
+    return words.every(word => texts.some(text => text.includes(word)));
+  };
+}
+
 /** The page of a list that was asked for, the first one when none was. */
 export function pageOf<Item>(items: Item[], { page, limit }: Fields, usual: number): Item[] {
   const size = Math.min(Math.max(Math.floor(numberOf(limit)) || usual, 1), 100);

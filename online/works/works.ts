@@ -23,7 +23,7 @@ import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
 import { refuseBanned } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
-import { isLonger, pageOf, readWords } from "../requests/fields";
+import { isLonger, pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { decide, type Revision } from "../worlds/reviews";
 import { applyJob, cancelJob, capabilitiesFor, jobsOf, makeQuote, startJob } from "./generation";
@@ -50,11 +50,11 @@ type Records = WorkRecords & LibraryRecords & WordRecords & { sealedArchives: Se
 export const works: Table<Records> = {
   everybody: {
     "GET /ip/catalog": ({ site }, fields) => {
-      const wanted = textOf(fields.q).trim().toLowerCase();
+      const isFound = searchFor(fields.q);
       const found = published(site)
         .filter(one => one.kind === (fields.kind || "novel"))
         .map(one => ({ ...one, author_name: authorName(site, one) }))
-        .filter(one => `${one.title}\n${one.author_name}`.toLowerCase().includes(wanted))
+        .filter(({ title, summary, author_name }) => isFound([title, summary, author_name]))
         .sort((a, b) => b.published_at - a.published_at || (a.work_id < b.work_id ? -1 : 1));
       const items = pageOf(found, { page: fields.page }, CATALOGUE_PAGE).map(
         ({ work_id: id, title, summary, cover, author_name }): CatalogueItem => ({
