@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ReplicaInput } from "../contract/bridge";
+import { picture } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { answerBox, type Driven, drive, profileWith, until } from "./harness";
@@ -90,6 +91,25 @@ test("two windows and the main reader show one story, and a choice is never anot
   await a.getByText("到了山口。").first().waitFor({ timeout: 5000 });
   expect((await texts(a)).length).toBe((await texts(b)).length);
   await driven.page.click("[data-act=shelf]");
+  for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
+  await until(() => a.isClosed() && b.isClosed());
+});
+
+test("a picture that one window adds or removes comes into the other's open list, and goes from it", async () => {
+  const a = await open({ kind: "play", bookId: "isle" });
+  const b = await open({ kind: "play", bookId: "isle", saveId: "one" }, [a]);
+  const image = (page: Page) => page.getByRole("dialog", { name: "沉浸生图" }).getByRole("img", { name: "灯.png" });
+  for (const page of [a, b]) {
+    await page.locator("#l-draft:enabled").waitFor();
+    await button(page, "图片").last().click();
+    await page.getByText("暂无记录").waitFor();
+  }
+  const file = { name: "灯.png", mimeType: "image/png", buffer: picture("灯") };
+  await a.locator(".l-media [type=file]").setInputFiles(file);
+  await image(b).waitFor({ timeout: 5000 });
+  await button(b, "移除").click();
+  await button(b, "移除").last().click();
+  await image(a).waitFor({ state: "detached", timeout: 5000 });
   for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
   await until(() => a.isClosed() && b.isClosed());
 });

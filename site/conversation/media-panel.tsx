@@ -59,7 +59,9 @@ type Run = Action<[working: string, work: () => Promise<string>]>["run"];
 export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClose }: MediaPanelProps) {
   const { title, name, types, accept } = kinds[kind];
   const path = `/messages/${encodeURIComponent(row.id)}`;
-  const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id);
+  const media = useLoaded(() => siteApi.get<MediaAnswer>(`${path}/media`, scope), row.id, {
+    shows: ({ id }) => id === scope.conversation_id,
+  });
   const answer = media.value;
   const [working, setWorking] = useState("");
   const action = useAction(async (working: string, work: () => Promise<string>) => {
@@ -77,7 +79,11 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
   const status = isBusy ? working : action.notice || action.failure || media.failure || (answer ? "" : "读取中…");
 
   async function change(operation: string, fields: object): Promise<ReplyMedia[]> {
-    const { items } = await siteApi.post<Answer>(`${path}/${operation}`, { ...scope, ...fields });
+    const { items } = await siteApi.post<Answer>(`${path}/${operation}`, { ...scope, ...fields }).catch(async error => {
+      // Others may have changed what there is.
+      await media.reload();
+      throw error;
+    });
     media.change(answer => ({ ...answer, items }));
     return items;
   }

@@ -8,7 +8,9 @@ const PATH = "/conversations/invite";
 
 /** Invites someone whom the reader has met in this conversation to keep writing to them. */
 export function GuestInvitation({ conversation }: { conversation: string }) {
-  const guests = useLoaded(() => siteApi.get<GuestList>(PATH, { conversation_id: conversation }), conversation);
+  const guests = useLoaded(() => siteApi.get<GuestList>(PATH, { conversation_id: conversation }), conversation, {
+    shows: ({ id }) => id === conversation,
+  });
   const people = guests.value?.people ?? [];
   const [wanted, setWanted] = useState("");
   const chosen = (people.find(({ id }) => id === wanted) ?? people[0])?.id ?? "";

@@ -35,7 +35,11 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const stored = useLoaded(
     async () => (await siteApi.get<MemoryAnswer>(PATH, { conversation_id: conversation })).memory,
     conversation,
-    { part: tab, everyMs: ({ graphPending }) => (tab === "people" && graphPending ? REFRESH_MS : undefined) },
+    {
+      part: tab,
+      everyMs: ({ graphPending }) => (tab === "people" && graphPending ? REFRESH_MS : undefined),
+      shows: ({ id }) => id === conversation,
+    },
   );
   const memory = stored.value && { ...stored.value, ...edit };
 
