@@ -31,31 +31,60 @@ function readPlainText(bytes: Buffer): string {
   return decodeText(bytes);
 }
 
-/** A paragraph a line. What stands in a text box follows the paragraph that holds it. */
-async function readDocument(bytes: Buffer): Promise<string> {
-  const xml = (await readParts(bytes, /^word\/document\.xml$/)).get("word/document.xml");
-  const paragraphs: { text: string }[] = [];
-  const open: { text: string }[] = [];
+/** Whoever styles a whole page as a heading means how it looks. */
+const LONGEST_HEADING = 100;
+
+/**
+ * A paragraph a line. What stands in a text box follows the paragraph that holds it. With `marksHeadings`, a heading begins
+ * with number signs for its level, as in Markdown.
+ */
+export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
+  const parts = await readParts(bytes, marksHeadings ? /^word\/(?:document|styles)\.xml$/ : /^word\/document\.xml$/);
+  const levels = await readHeadingStyles(parts.get("word/styles.xml"));
+  const paragraphs: { text: string; level: number }[] = [];
+  const open: typeof paragraphs = [];
   const write = (text: string) => {
     const paragraph = open.at(-1);
     if (paragraph) paragraph.text += text;
   };
-  await readXml(xml, {
-    // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words, and a paragraph's
-    // properties name places for tabs.
-    skip: ["mc:Fallback", "w:rt", "w:pPr"],
-    open({ name }) {
+  await readXml(parts.get("word/document.xml"), {
+    // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
+    // none, and an earlier look of a paragraph is past.
+    skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"],
+    open({ name, attributes }) {
       if (name === "w:p") {
-        const paragraph = { text: "" };
+        const paragraph = { text: "", level: 0 };
         paragraphs.push(paragraph);
         open.push(paragraph);
-      } else if (name === "w:tab") write("\t");
+      } else if (name === "w:pStyle")
+        Object.assign(open.at(-1) ?? {}, { level: levels.get(attributes["w:val"] ?? "") ?? 0 });
+      else if (name === "w:tab") write("\t");
       else if (name === "w:br" || name === "w:cr") write("\n");
     },
     text: (text, name) => name === "w:t" && write(text),
     close: name => name === "w:p" && open.pop(),
   });
-  return paragraphs.map(({ text }) => text).join("\n");
+  return paragraphs
+    .map(({ text, level }) =>
+      level > 0 && text.trim() && text.length <= LONGEST_HEADING
+        ? `${"#".repeat(level)} ${text.replace(/\s+/g, " ").trim()}`
+        : text,
+    )
+    .join("\n");
+}
+
+/** The levels of headings, by the id of their style: programs of every language name them alike. */
+async function readHeadingStyles(xml: Buffer | undefined): Promise<Map<string, number>> {
+  const levels = new Map<string, number>();
+  let style = "";
+  await readXml(xml, {
+    open({ name, attributes }) {
+      if (name === "w:style") style = attributes["w:styleId"] ?? "";
+      const [, level] = (name === "w:name" && /^heading ([1-6])$/i.exec(attributes["w:val"] ?? "")) || [];
+      if (level) levels.set(style, Number(level));
+    },
+  });
+  return levels;
 }
 
 async function readSlides(bytes: Buffer): Promise<string> {

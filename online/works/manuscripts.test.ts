@@ -60,6 +60,9 @@ test.each(bodies)("makes paragraphs of %s", async (_, text, body) => {
 test("reads older Chinese files, Word files, and Markdown without its marks", async () => {
   const word = Buffer.from(await makeDocument("docx", "第一章 归航\n他回来了。", "盐"));
   expect((await read("a.docx", word)).content.chapters.at(-1)).toMatchObject({ title: "第一章 归航" });
+  const styled = Buffer.from(await makeDocument("docx", "# 潮\n## 归航\n他回来了。\n## 灯\n亮着。", "盐"));
+  const { chapters } = (await read("a.docx", styled)).content;
+  expect(chapters.map(({ title }) => title)).toEqual(["归航", "灯"]);
   const old = Buffer.from([0xb3, 0xb1, 0xcb, 0xae]);
   expect((await read("a.txt", old)).content.chapters[0]?.text).toBe("潮水");
   const marked = "> 他说：**不**要 *回头*。\n\n[灯](http://a.example/) ![塔](t.png)";

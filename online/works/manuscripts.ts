@@ -1,7 +1,7 @@
 import { type Fields, textOf } from "../../contract/loose-values";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
 import { type Chapter, type ImportPreview, MAX_IMPORT_BYTES, MOST_CHAPTERS } from "../../contract/works";
-import { extract } from "../../desktop/office/extract-text";
+import { readDocument } from "../../desktop/office/extract-text";
 import { ServiceRefusal } from "../../service/service-request";
 
 /** Brings a manuscript in: a text, Markdown or Word file becomes chapters. Nothing is stored. */
@@ -14,7 +14,7 @@ export async function readManuscript({ filename, data_base64, encoding }: Fields
   const bytes = Buffer.from(data, "base64");
   if (bytes.length > MAX_IMPORT_BYTES) throw tooLarge();
   const warnings: string[] = [];
-  const text = format.toLowerCase() === "docx" ? await extract(bytes, "manuscript.docx") : decode(bytes, encoding);
+  const text = format.toLowerCase() === "docx" ? await readDocument(bytes, true) : decode(bytes, encoding);
   if (text.includes("\ufffd")) warnings.push("有些字无法识别，请检查文本编码。");
   const chapters = chaptersIn(text, format.toLowerCase());
   if (chapters.length > MOST_CHAPTERS) throw tooLarge();
