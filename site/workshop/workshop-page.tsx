@@ -291,7 +291,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
     void runExclusive(editor, "save", async () => {
       await saveIpWork(editor);
       // Whoever has written on meanwhile still has something to save.
-      if (!editor.state.unsaved) change(editor, { notice: "ip.label.saved" });
+      if (!editor.state.unsaved) change(editor, { notice: SAVED });
     });
   const { quote, result } = cycle;
   return (
@@ -366,6 +366,9 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   );
 }
 
+/** The desk's head says so too, for as long as it is true. */
+const SAVED = "ip.label.saved";
+
 /** What the page says. An open dialog says by itself why something failed. */
 function Notices({ editor }: { editor: CreativeEditor }) {
   const { t } = useLanguage();
@@ -378,7 +381,9 @@ function Notices({ editor }: { editor: CreativeEditor }) {
           {failure}
         </p>
       )}
-      <div role="status">{notice && <p className="notice">{t(notice)}</p>}</div>
+      <div role="status">
+        {notice && <p className={`notice ${notice === SAVED ? "lip-brief" : ""}`}>{t(notice)}</p>}
+      </div>
     </div>
   );
 }
