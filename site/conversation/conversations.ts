@@ -9,7 +9,7 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import { change } from "../controls/store";
-import { marksOfOthers, pageName, recall, remember, tabKey } from "../requests/page-memory";
+import { pageName, recall, remember, tabKey } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { prepareRichText } from "../texts/message";
@@ -40,7 +40,16 @@ import {
   sameView,
   takeBackSent,
 } from "./play-state";
-import { isLeft, leave, takeAbandoned, takeUp, tellMark, tellOwnMark, type UnsentLine } from "./unsent-line";
+import {
+  findAbandoned,
+  isLeft,
+  leave,
+  takeAbandoned,
+  takeUp,
+  tellMark,
+  tellOwnMark,
+  type UnsentLine,
+} from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -331,15 +340,19 @@ function openLine(play: Play, words: string): UnsentLine {
 async function inherit(play: Play): Promise<void> {
   const { place, state, line } = play;
   const holds = sameView(play);
-  const sent = sentKey(place, state.openId);
-  const marks = marksOfOthers(sent);
-  for (const mark of marks.values()) await whileRunning(readSent(mark).request, holds);
-  const latest = marks.size > 0 ? await reloadMessages(play).catch(() => null) : [];
-  const rows = latest && (await rowsSince(play, marks.values(), latest));
-  if (rows) for (const mark of await takeAbandoned(sent, holds)) returnSent(play, mark, rows);
-  const typed = await takeAbandoned(draftKey(place, state.openId), holds);
-  for (const mark of typed) await tellMark(place, state.openId, mark);
-  if (typed.length === 0 || !holds()) return;
+  const keys = [sentKey(place, state.openId), draftKey(place, state.openId)];
+  const [sent = new Map(), typed = new Map()] = await Promise.all(keys.map(findAbandoned));
+  for (const mark of sent.values()) await whileRunning(readSent(mark).request, holds);
+  if (sent.size > 0 && holds()) {
+    // Only messages that are read now tell what has become of it.
+    const latest = await reloadMessages(play).catch(() => null);
+    const rows = latest && (await rowsSince(play, sent.values(), latest));
+    if (rows && holds()) for (const mark of takeAbandoned(sent)) returnSent(play, mark, rows);
+  }
+  if (!holds()) return;
+  const marks = takeAbandoned(typed);
+  for (const mark of marks) await tellMark(place, state.openId, mark);
+  if (marks.length === 0 || !holds()) return;
   if (line.isOpen) await takeUp(place, Object.assign(line, { isHeld: false }));
   else await meetOthers(play);
 }

@@ -134,13 +134,17 @@ function readMark(mark: string): Partial<UnfinishedRequest> {
 /** How long a tab that lives may take to keep what was typed in it. */
 const LONGEST_KEEPING_MS = 2500;
 
-/** Gives what other tabs of this browser have noted under a key and don't look after any more. */
-export async function takeAbandoned(key: string, isWanted: () => boolean): Promise<string[]> {
+/** What other tabs of this browser have noted under a key and don't look after any more, by the whole name. */
+export async function findAbandoned(key: string): Promise<Map<string, string>> {
   const noted = marksOfOthers(key);
-  if (noted.size === 0) return [];
+  if (noted.size === 0) return noted;
   await new Promise(done => setTimeout(done, LONGEST_KEEPING_MS));
-  const abandoned = [...marksOfOthers(key)].filter(([name, text]) => noted.get(name) === text);
-  if (!isWanted()) return [];
+  return new Map([...marksOfOthers(key)].filter(([name, text]) => noted.get(name) === text));
+}
+
+/** Takes over those of them that nobody has changed or taken over since. */
+export function takeAbandoned(marks: Map<string, string>): string[] {
+  const abandoned = [...marks].filter(([name, text]) => recall(name) === text);
   for (const [name] of abandoned) remember(name, null);
   return abandoned.map(([, text]) => text);
 }
