@@ -40,8 +40,8 @@ export const isStreamed = (method: string, path: string): boolean =>
   method === "POST" && /^\/(?:apps\/chat-messages|my\/apps\/[^/]+\/preview)\/?$/.test(path);
 
 /**
- * In every page a picture or sound that the library has stored is a path, under which the host serves it. Guest windows
- * can load only those that they were given. Frames see them no more than other files.
+ * In every page a picture or sound that the library has stored is a path, under which the host serves it. Windows
+ * that play a book can load only those that they were given. Frames see them no more than other files.
  */
 const STORED_MEDIUM = /^\/assets\/stored\/([0-9a-f]{64})\.([a-z0-9]+)$/;
 

@@ -73,8 +73,6 @@ const paths: [line: string, status: number, text: string][] = [
   ["GET /assets/dunes.webp", 200, "dunes"],
   ["GET /assets/fonts/fonts.css", 200, "fonts"],
   [`GET /${shipped}`, 200, "film"],
-  [`GET /assets/stored/${"b".repeat(64)}.webp`, 200, "picture"],
-  [`GET /assets/stored/${"c".repeat(64)}.webp`, 404, "文件不存在。"],
   ["GET /assets/secret.webp", 404, "文件不存在。"],
   ["GET /package.json", 404, "文件不存在。"],
   ["GET /assets/fonts/%2e%2e/%2e%2e/package.json", 404, "文件不存在。"],
@@ -89,6 +87,16 @@ const paths: [line: string, status: number, text: string][] = [
 test.each(paths)("%s gives %i", async (line, status, text) => {
   const reply = await openSite()(line);
   expect([reply.status, reply.text]).toEqual([status, expect.stringContaining(text)]);
+});
+
+const media: [who: string, session: Guest["sessionInfo"], known: number, other: number][] = [
+  ["a window that plays a book loads the pictures that it was given", { bookId: "雾" }, 200, 404],
+  ["an author's window loads those of drafts that an earlier one has kept, too", {}, 200, 200],
+];
+test.each(media)("%s", async (_who, session, known, other) => {
+  const ask = openSite(session);
+  const statusOf = async (sign: string) => (await ask(`GET /assets/stored/${sign.repeat(64)}.webp`)).status;
+  expect([await statusOf("b"), await statusOf("c")]).toEqual([known, other]);
 });
 
 test("the oldest of too many frame documents goes, and none may be too large", async () => {

@@ -96,7 +96,9 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedMedia
   function storedMedium(path: string, { headers }: SchemeRequest): SchemeReply | undefined {
     const name = nameOfStoredMedium(path);
     if (!name) return undefined;
-    const medium = guest.media.has(name) ? storedMedia(name, headers.range) : undefined;
+    // What an author has kept without saving it names pictures that an earlier window was given.
+    const mayLoad = guest.media.has(name) || !guest.sessionInfo.bookId;
+    const medium = mayLoad ? storedMedia(name, headers.range) : undefined;
     return medium ?? failure(404, "文件不存在。");
   }
 
