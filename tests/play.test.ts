@@ -169,11 +169,12 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
 
   test("what an author gives a world works in it: a form, rules, colours, and the small pages of replies", async () => {
     await open(ownBook.id);
+    await page.fill("#l-draft", "有人在吗？");
     // It hands over what was entered also without a script of its own.
     const form = page.frameLocator("iframe[title=对话前设置]");
     await form.locator("[name=name]").fill("林舟");
     await form.getByRole("button", { name: "登记" }).click();
-    await until(async () => (await page.inputValue("#l-draft")) === "name：林舟");
+    await until(async () => (await page.inputValue("#l-draft")) === "name：林舟\n有人在吗？");
     home.models.reply(widgetReply);
     await page.press("#l-draft", "Enter");
     await says("〔灯影一晃〕");

@@ -16,7 +16,7 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
-import { endIntro, type Play, sameView, setDraft } from "./play-state";
+import { endIntro, type Play, putBeforeDraft, sameView } from "./play-state";
 
 interface IntroParts {
   play: Play;
@@ -50,7 +50,7 @@ function AuthorForm({ play, config }: IntroParts) {
     if (message?.type !== "lxy-form" || play.state.introDone) return;
     const text = formText(message.data);
     change(play, { values: message.data, alert: "" });
-    if (text) setDraft(play, text);
+    putBeforeDraft(play, text);
     endIntro(play);
     focusDraft();
   }
@@ -99,7 +99,7 @@ function CharacterSheet({ play }: { play: Play }) {
       () => false,
     );
     setDone(isCopied ? "已复制 ✓" : "已填入 ✓");
-    setDraft(play, text);
+    putBeforeDraft(play, text);
     change(play, { alert: "", info: `已${isCopied ? "复制并" : ""}填入下方输入框，点击「发送」即可开始游戏` });
     setTimeout(() => {
       if (!holds()) return;

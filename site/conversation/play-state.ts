@@ -328,6 +328,9 @@ export const joined = (...texts: string[]): string => texts.filter(Boolean).join
 /** Adds to the draft, on a line of its own. */
 export const addToDraft = (play: Play, text: string): void => setDraft(play, joined(play.state.draft, text));
 
+/** Who somebody is stands above what they have already begun to say. */
+export const putBeforeDraft = (play: Play, text: string): void => setDraft(play, joined(text, play.state.draft));
+
 /** The form before the first turn has been filled in or passed over. */
 export function endIntro(play: Play): void {
   const { place, state } = play;
