@@ -88,9 +88,13 @@ export function scopedMessage(scope: PlayScope, id: unknown): FoundMessage {
   return found;
 }
 
-/** A new conversation, which the caller adds to a list. Where the author wrote greetings, it begins with one. */
-export function freshSave(book: Book, name: string): Save {
-  const greeting = oneOf(greetingsOf(book)) ?? "";
+/**
+ * A new conversation, which the caller adds to a list. Where the author wrote greetings, it begins with one. With
+ * `opensWithMessage`, the text that stands before other conversations serves for it.
+ */
+export function freshSave(book: Book, name: string, opensWithMessage = false): Save {
+  const opening_statement = opensWithMessage ? siteConfig(book)?.opening_statement : "";
+  const greeting = oneOf(greetingsOf(book)) ?? opening_statement ?? "";
   const save = startSave(book, name, book.playerIdentity || "旅人", openingFor(book, greeting), defaultFields(book));
   const [opening] = save.turns;
   if (greeting && opening) opening.text = greeting;

@@ -264,7 +264,7 @@ function listConversations(asked: Asked): { items: Conversation[] } {
 
 async function addConversation({ ctx, scope, data }: Asked): Promise<Conversation> {
   const name = textOf(data.name) || `新的对话-${knownConversations(scope).length + 1}`;
-  const save = freshSave(scope.book, startOf(name, 150));
+  const save = freshSave(scope.book, startOf(name, 150), ctx.opensWithMessage);
   if (scope.preview) {
     const { draft, version, routeId } = scope.preview;
     save.replicaPreviewVersion = version;

@@ -12,6 +12,8 @@ export type ServiceContext = Pick<PageContext, "db" | "save" | "writes" | "toast
   knownTags?: readonly string[];
   /** Players are somebody else than the author, whose world book they don't get to read. */
   hidesLore?: boolean;
+  /** The page has no place for an opening beside its messages, so that the opening is the first of them. */
+  opensWithMessage?: boolean;
   /** What readers call the author, who hasn't signed their works by hand. */
   authorName?: string;
   /** Reads the media that records name by their paths, where those don't lie beside the page. */

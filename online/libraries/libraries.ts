@@ -266,6 +266,7 @@ export function contextOf(
     openChapterEditor: () => {},
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
+    opensWithMessage: site.worlds.get(bookId)?.kind === "character",
     authorName: user.name,
     lengthOf: text => site.media.textOf(nameOfStoredMedium(text) ?? "")?.length ?? text.length,
     loadMedium: site.loadMedium,

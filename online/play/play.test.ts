@@ -219,6 +219,17 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   expect((await other.get<{ items: Experience[] }>("/experiences/recent")).items.map(one => one.id)).toContain(id);
 });
 
+test("a character greets as its author wrote it", async () => {
+  const { id } = await reader.post<{ id: string }>("/my/apps", { char_card: true, char_name: "闻舟" });
+  const opening_statement = "他抬头看你。\n\n“你来了。”";
+  const pre_prompt = "你是摆渡人闻舟。话少，记得每个人欠的船钱。每次只说一两句。";
+  await reader.put(`/my/apps/${id}`, { config: { pre_prompt, opening_statement } });
+  await reader.post(`/my/apps/${id}/publish`, {});
+  decide(site.site, site.site.revisions[0]?.id ?? "", { isApproved: true, note: "" });
+  const { items } = await messages(other, (await begin(other, id)).id);
+  expect(items).toMatchObject([{ query: "", answer: opening_statement }]);
+});
+
 test("an author's replacement rules change the reply, and a slow one holds nobody up", async () => {
   const { id } = await reader.post<{ id: string }>("/my/apps", { name: "改写的世界" });
   const { config } = await reader.get<DraftView>(`/my/apps/${id}`);

@@ -158,7 +158,7 @@ export function setConfig(editor: WorkEditor, fields: Partial<StudioConfig>): vo
 export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂时无法完成，请稍后重试。"): void {
   // The browser's own errors are no sentences for authors.
   const isOurs = error instanceof Error && !(error instanceof TypeError) && error.message;
-  change(editor, { error: isOurs ? error.message : fallback });
+  change(editor, { error: isOurs ? error.message : fallback, notice: "" });
 }
 
 /** Puts texts in place of the author's, who can have theirs back. */
