@@ -62,6 +62,28 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   site.models.reply();
 });
 
+test("what is recorded goes out under the name of its own form", async () => {
+  const { page, visit } = await web.another(true);
+  // As in Firefox, whose recorder no longer knows its form when it has stopped.
+  await page.addInitScript(() => {
+    const { get } = Object.getOwnPropertyDescriptor(BlobEvent.prototype, "data") ?? {};
+    const type = "audio/ogg; codecs=opus";
+    Object.defineProperty(BlobEvent.prototype, "data", {
+      get: function () {
+        return new Blob([get?.call(this)], { type });
+      },
+    });
+    Object.defineProperty(MediaRecorder.prototype, "mimeType", { value: "" });
+  });
+  const requests = web.site.record();
+  await visit("/xiyu?character=ferryman", "reader@example.com");
+  await page.getByRole("button", { name: "通话" }).click();
+  await expect
+    .poll(() => requests.find(one => one.path.endsWith("/asr"))?.body, { timeout: 20_000 })
+    .toMatchObject({ file: { name: "rec.ogg" } });
+  await page.close();
+});
+
 test("what a character hasn't answered waits with them, and isn't answered unseen", async () => {
   const { page, site, visit } = web;
   const before = site.models.requests.length;

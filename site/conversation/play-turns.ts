@@ -64,8 +64,9 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
     // Whoever opens the conversation elsewhere while the reply is written would find the words, and send them again.
     void takeUp(place, play.line);
   }
-  const inputs = (await play.readForm?.()) ?? play.state.values;
+  // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
+  const inputs = (await play.readForm?.()) ?? play.state.values;
   const pending = pendingRow(openId, query, again?.images ?? []);
   if (holds()) {
     endIntro(play);
