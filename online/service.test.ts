@@ -21,6 +21,22 @@ for (const [what, path, init, status, msg] of refusals)
     expect(await answer.json()).toEqual({ code: status, error: msg, message: msg, msg });
   });
 
+const tiring: [what: string, type: string, body: string, status: number][] = [
+  ["millions of lists", "application/json", `{"a":[${"[],".repeat(2_000_000)}1]}`, 400],
+  ["lists in lists", "application/json", `{"a":${"[".repeat(2_000_000)}${"]".repeat(2_000_000)}}`, 400],
+  ["a line of millions of fields", "application/x-www-form-urlencoded", "a&".repeat(2_000_000), 413],
+];
+test.each(tiring)("a body with %s is refused before it holds everybody up", async (_what, type, body, status) => {
+  const answer = await reader.fetch("/api/apps/like", { method: "POST", headers: { "content-type": type }, body });
+  expect(answer.status).toBe(status);
+});
+
+test("a long text is read, whatever stands in it", async () => {
+  const chapters = Array.from({ length: 500 }, () => ({ title: '"一"', text: "a, [b], {c}; ".repeat(300) }));
+  const novel = { kind: "novel", title: "长卷", language: "zh-Hans", rights_confirmed: true, content: { chapters } };
+  expect(await reader.post("/ip/workshop", novel)).toMatchObject({ work: { title: "长卷" } });
+});
+
 test("what a page asks again is done once, also while the first is still running", async () => {
   const { total } = await reader.get("/feedback");
   const body = { category: "建议", content: "想要夜间海图。", request_id: crypto.randomUUID() };

@@ -167,11 +167,35 @@ function decoded(segment: string): string {
 }
 
 async function readFields(request: SchemeRequest, limit: number): Promise<Fields> {
-  const body = await readBody(request, limit).catch((error: unknown) => {
+  const type = request.headers["content-type"] ?? "";
+  const takeBody = async (limit: number) => {
+    // Files come in forms of several parts; one that is a single line is small.
+    const bytes = await request.body(/urlencoded/i.test(type) ? MAX_GUEST_BYTES : limit);
+    if (!/^multipart/i.test(type) && !isSimple(bytes)) throw new Error("It would take too long to read.");
+    return bytes;
+  };
+  const body = await readBody({ ...request, body: takeBody }, limit).catch((error: unknown) => {
     if (isRecord(error) && error.status === 413) throw new ServiceRefusal("文件太大了。", 413);
     throw new ServiceRefusal("请求内容无法识别。", 400);
   });
   return isRecord(body) ? body : {};
+}
+
+/** More than the largest work has. */
+const MOST_VALUES = 300_000;
+
+/** Everybody waits while a body is read, and for millions of small values far longer than for one long text. */
+function isSimple(bytes: Buffer): boolean {
+  let values = 0;
+  let isText = false;
+  for (let at = 0; at < bytes.length && values <= MOST_VALUES; at++) {
+    const sign = bytes[at];
+    if (sign === 0x5c) at++;
+    else if (sign === 0x22) isText = !isText;
+    // , [ {
+    else if (!isText && (sign === 0x2c || sign === 0x5b || sign === 0x7b)) values++;
+  }
+  return values <= MOST_VALUES;
 }
 
 /** An error of the local service, or of a table that has nothing to add, is a refusal too. */
