@@ -202,6 +202,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await panel.getByRole("textbox").fill("在吗？");
       await panel.getByRole("button", { name: "发送" }).click();
       await main.getByText("正在等待回复…").waitFor();
+      await main.getByRole("textbox", { name: "聊天消息" }).fill("我也在写");
       await meet("陆零");
       service.reply("车还没到。");
       await main.getByRole("textbox", { name: "聊天消息" }).fill("几点了？");
@@ -212,6 +213,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
       arrive();
       await meet("叶汀");
       await main.getByText("我在听。").waitFor();
+      expect(await main.getByRole("textbox", { name: "聊天消息" }).inputValue()).toBe("我也在写");
       await other.getByRole("textbox").fill("写到一半");
       await button(main, "澜庭助手").click();
       await until(() => other.isClosed());

@@ -232,7 +232,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
         }
         <div class="wr-draft ${reply && "running"}">
           ${reply && html`<div class="ui-tide"></div>`}
-          <textarea name="draft" aria-label="聊天消息" placeholder="给对方写一条消息…" maxlength="16000" data-submit="send" translate="no" ${reply && "readonly"}></textarea>
+          <textarea name="draft" aria-label="聊天消息" placeholder="给对方写一条消息…" maxlength="16000" data-submit="send" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
           <footer><span></span>${
             reply
               ? button("stop", "停止生成", "", "")

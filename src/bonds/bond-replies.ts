@@ -54,7 +54,7 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
 /** One exchange for the assistant's window. It keeps no half turn, and leaves the page's own draft alone. */
 export async function companionChat(ctx: Context, bond: Bond, text: string, abort: AbortController): Promise<string> {
   if (replyTo(bond)) throw new Error("这位角色正在回复，请稍候。");
-  begin(bond, abort);
+  begin(bond, abort).isElsewhere = true;
   try {
     const { signal } = abort;
     const messages = bondMessages(bond, text);
@@ -101,7 +101,7 @@ export const pair = (
 ];
 
 function begin(bond: Bond, abort: AbortController): Reply {
-  const reply = { abort, text: "" };
+  const reply: Reply = { abort, text: "" };
   workOf(bond).reply = reply;
   return reply;
 }

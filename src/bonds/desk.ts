@@ -58,6 +58,8 @@ export interface Reply {
   abort: AbortController;
   /** What has come of it. */
   text: string;
+  /** It answers the assistant's window, and on the page the next letter can be written meanwhile. */
+  isElsewhere?: boolean;
 }
 
 const works = new WeakMap<Bond, BondWork>();
