@@ -83,6 +83,21 @@ test("a picture that many saves carry stands on disk once and comes back everywh
   database.close();
 });
 
+test("a restored library brings back a picture that earlier runs have left", async () => {
+  const first = openLibrary(folder);
+  first.save(library({ books: [book(picture("A"))] }));
+  first.save(library());
+  first.close();
+  const store = openLibrary(folder);
+  const name = createHash("sha256").update(picture("A")).digest("hex");
+  const texts = new Map([[name, Buffer.from(picture("A"))]]);
+  await store.replace(async () => ({ library: library({ books: [book(`ltxy-text:${name}`)] }), texts }));
+  expect(Object.keys(store.load()?.media ?? {})).toEqual([`/assets/stored/${name}.png`]);
+  await store.dropForgotten();
+  expect(store.get()?.books).toEqual([book(picture("A"))]);
+  store.close();
+});
+
 test("a closed library is whole in its one file", () => {
   const store = openLibrary(folder);
   store.save(library({ books: [book(picture("A"))] }));

@@ -151,6 +151,11 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     }
   }
 
+  function addText(name: string, text: string | Uint8Array): void {
+    texts.add(name, text);
+    forgotten.delete(name);
+  }
+
   /** Checks and writes a library. */
   function store(library: unknown, added: ReadonlyMap<string, string>): void {
     validate(withoutStored(library, stored.library));
@@ -158,10 +163,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     const changes = compareRows(stored, library as Library);
     try {
       inTransaction(database, () => {
-        for (const [name, text] of added) {
-          texts.add(name, text);
-          forgotten.delete(name);
-        }
+        for (const [name, text] of added) addText(name, text);
         writeRows(database, changes);
         database.exec(`PRAGMA user_version = ${WITH_PARTS}`);
       });
@@ -223,7 +225,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       checkRoom(database, folder, texts, next.texts);
       // Should this end early, the next start takes out the texts that nothing refers to.
       for (const [name, text] of next.texts) {
-        texts.add(name, text);
+        addText(name, text);
         await pause();
       }
       store(keepSame(stored.library, next.library), new Map());
