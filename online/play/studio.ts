@@ -33,7 +33,7 @@ export const studio: Table<Records> = {
     },
     "POST /my/apps/:id/publish": async call => {
       refuseBanned(call.user);
-      const answer = (await pass(call)) as PublishAnswer;
+      const answer = (await pass(call).catch(nameTheSite)) as PublishAnswer;
       return { ...answer, app: ownView(call, answer.app) };
     },
     "POST /my/apps/:id/preview": tryTurn,
@@ -60,9 +60,12 @@ function pass(call: UserCall<Records>): Promise<unknown> {
   return handOn(call, studioOf(call.site, call.user));
 }
 
-/** A work that isn't out yet is to be published here, and not on the author's own machine. */
+/** Works are published here, and not on the author's own machine; an edition that was handed in may wait or have been sent back. */
 function nameTheSite(error: unknown): never {
-  if (error instanceof Error) error.message = error.message.replace("发布到本机", "发布");
+  if (error instanceof Error)
+    error.message = error.message
+      .replace("发布到本机", "发布")
+      .replace("该版本已经发布或预约，请先更新草稿。", "这一版已经提交过，修改后就能再次提交。");
   throw error;
 }
 
