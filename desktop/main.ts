@@ -1,7 +1,7 @@
 import { accessSync, constants, mkdirSync, readFileSync, statfsSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Application, startApplication } from "./application";
+import type { Application } from "./application";
 import { findDataFolder, markPersonalLibrary, PRODUCT_NAME } from "./data-folder";
 import { MAIN_WINDOW } from "./main-window";
 import { openCredentials } from "./platform/credentials";
@@ -49,8 +49,9 @@ async function run(): Promise<void> {
       desktop: systemDesktop(platform.pickFile),
       credentials: openCredentials("studio.lanting.xiyu"),
     };
-    // The library opens while the browser starts.
-    [, application] = await Promise.all([platform.start(MAIN_WINDOW), startApplication(parts)]);
+    // The application is read and opens its library while the browser starts.
+    const open = async () => (await import("./application")).startApplication(parts);
+    [, application] = await Promise.all([platform.start(MAIN_WINDOW), open()]);
   } catch (error) {
     const box = { message: `${PRODUCT_NAME}未能启动`, detail: reasonOf(error), buttons: ["关闭"], cancel: 0 };
     // Without a browser the terminal still tells why.

@@ -18,6 +18,8 @@ await build({
   ...plain,
   build: {
     ssr: "desktop/main.ts",
+    // Threads find their files beside the modules that start them.
+    rolldownOptions: { output: { chunkFileNames: "[name].js" } },
     outDir: join(out, "desktop"),
     target: "node20",
     emptyOutDir: false,

@@ -50,8 +50,9 @@ test.each(failures)("%s gets one sentence", async (_what, env, sentence) => {
 });
 
 test("every thread of the built host has its file", () => {
-  const threads = [...readFileSync(main, "utf8").matchAll(/new URL\("([^"]+\.js)", import\.meta\.url\)/g)];
-  const files = threads.map(([, path = ""]) => new URL(path, pathToFileURL(main)));
+  const host = new URL("application.js", pathToFileURL(main));
+  const threads = [...readFileSync(host, "utf8").matchAll(/new URL\("([^"]+\.js)", import\.meta\.url\)/g)];
+  const files = threads.map(([, path = ""]) => new URL(path, host));
   expect(files.length).toBeGreaterThan(1);
   expect(files.filter(file => !existsSync(file))).toEqual([]);
 });

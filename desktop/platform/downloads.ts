@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync } from "node:fs";
 import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Session } from "./devtools";
@@ -14,8 +14,8 @@ export async function receiveDownloads(
 ): Promise<void> {
   const underway = new Map<string, { name: string; take: TakeDownload }>();
   // Downloads that a killed start has left.
-  rmSync(folder, { recursive: true, force: true });
-  mkdirSync(folder);
+  mkdirSync(folder, { recursive: true });
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true, force: true });
 
   browser.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename: name }) => {
     const take = /^(blob|data):/.test(url) ? findTaker(frameId) : undefined;
