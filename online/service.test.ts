@@ -31,6 +31,21 @@ test.each(tiring)("a body with %s is refused before it holds everybody up", asyn
   expect(answer.status).toBe(status);
 });
 
+test("many who sign in at once leave threads for those who read", async () => {
+  const account = { account: "reader@example.com", password: "wrong" };
+  let waiting = 40;
+  const signIns = Array.from({ length: waiting }, () =>
+    site.guest
+      .post("/auth/login", account)
+      .catch(() => {})
+      .finally(() => waiting--),
+  );
+  await expect.poll(() => waiting).toBeLessThan(40);
+  await site.guest.fetch("/api/explore/search", { headers: { "accept-encoding": "gzip" } });
+  expect(waiting).toBeGreaterThan(20);
+  await Promise.all(signIns);
+});
+
 test("a long text is read, whatever stands in it", async () => {
   const chapters = Array.from({ length: 500 }, () => ({ title: '"一"', text: "a, [b], {c}; ".repeat(300) }));
   const novel = { kind: "novel", title: "长卷", language: "zh-Hans", rights_confirmed: true, content: { chapters } };

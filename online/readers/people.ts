@@ -5,6 +5,7 @@ import { textOf } from "../../contract/loose-values";
 import { levelOfExp } from "../../contract/member-levels";
 import type { Person, SiteUser, UserSettings } from "../../contract/online";
 import { unixNow } from "../../contract/unix-time";
+import { inTurn } from "../../library/in-turn";
 import { ServiceRefusal } from "../../service/service-request";
 import type { PersonContent } from "../content/people";
 
@@ -65,7 +66,11 @@ export interface People {
   tokens: Map<string, string>;
 }
 
-const derive = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>;
+const deriveKey = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>;
+
+/** One after another: hundreds at once would take every thread from those who read. */
+const derive = (password: string, salt: Buffer, length: number): Promise<Buffer> =>
+  inTurn(deriveKey, () => deriveKey(password, salt, length));
 
 async function hashPassword(password: string): Promise<Password> {
   const salt = randomBytes(16);
