@@ -1,7 +1,7 @@
 /** A shipped medium is named by the SHA-256 of its bytes. Groups: the hash and the extension. */
 export const mediaPath = /^assets\/site-media\/([0-9a-f]{64})\.(webp|png|jpeg|gif|mp3|ogg|wav|m4a|mp4)$/;
 
-/** What a reader or an author can bring in as a picture. */
+/** What a reader or an author can bring in as a picture. Where a field names them, Safari turns an iPhone's photos into one. */
 export const pictureTypes: readonly string[] = ["image/png", "image/jpeg", "image/webp", "image/gif"];
 
 export const mediaTypes: Readonly<Record<string, string>> = {

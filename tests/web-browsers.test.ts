@@ -111,3 +111,20 @@ test("a conversation's code is copied where only the press of a button may copy"
   await page.getByRole("button", { name: "生成并复制存档码" }).click();
   await page.getByText("存档码已复制到剪贴板").waitFor();
 });
+
+test("dictation that the system has switched off says so", async () => {
+  const { page, visit } = keeper;
+  await visit("/chat");
+  await page.evaluate(() => {
+    class Refusing {
+      onerror?: (event: object) => void;
+      start = () => void setTimeout(() => this.onerror?.({ error: "service-not-allowed" }));
+      stop() {}
+    }
+    Object.assign(window, { SpeechRecognition: Refusing });
+  });
+  await page.getByRole("button", { name: "写作互助" }).click();
+  await page.getByRole("button", { name: "语音输入" }).click();
+  await page.getByText("语音输入不可用").waitFor();
+  expect(await page.getByRole("button", { name: "语音输入" }).getAttribute("aria-pressed")).toBe("false");
+});

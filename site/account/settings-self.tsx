@@ -1,4 +1,5 @@
 import { Link } from "react-router";
+import { pictureTypes } from "../../contract/media-path";
 import { levelTitle } from "../../contract/member-titles";
 import type { Privileges } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
@@ -21,7 +22,7 @@ export function AccountPage({ user, profile, form }: SettingsParts) {
           <div className="l-form">
             <div className="l-own-face">
               <OwnPortrait form={form} frame={user.frame_key} size={56} />
-              <PortraitUpload form={form} accept="image/*">
+              <PortraitUpload form={form} accept={pictureTypes.join()}>
                 修改头像
               </PortraitUpload>
             </div>

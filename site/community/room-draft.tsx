@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { pictureTypes } from "../../contract/media-path";
 import { FileButton } from "../controls/file-button";
 import { useAction } from "../controls/use-action";
 import type { Writing } from "../controls/use-writing";
@@ -50,6 +51,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
       {writing && !warning && <Notice of={writing.sending} />}
       {warning && <ViolationDialog text={warning} onClose={() => writing?.sending.clear()} />}
       <Notice of={attach} />
+      <Notice of={dictation} />
       <form
         className="l-room-draft"
         onSubmit={event => {
@@ -78,7 +80,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
         />
         <div className="l-draft-tools">
           <FileButton
-            accept="image/*"
+            accept={pictureTypes.join()}
             className="l-sign"
             disabled={!writing || attach.isBusy}
             onFile={file => void attach.run(file)}
@@ -107,26 +109,36 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
   );
 }
 
-/** One utterance for each press. Where it ends with an error, it is simply off. */
-function useDictation(onText: (text: string) => void): { isOn: boolean; toggle(): void } {
+/** Nobody has spoken, or the button was pressed again. */
+const quietEnds = ["no-speech", "aborted"];
+
+/** One utterance for each press. An error ends it too. */
+function useDictation(onText: (text: string) => void) {
   const [running, setRunning] = useState<SpeechRecognizer | null>(null);
+  const [failure, setFailure] = useState("");
   useEffect(() => () => running?.stop(), [running]);
 
   function toggle(): void {
+    setFailure("");
     if (running) {
       setRunning(null);
       return;
     }
     const end = () => setRunning(current => (current === recognizer ? null : current));
-    const recognizer = createSpeechRecognizer({ onFinal: onText, onError: end, onEnd: end });
+    const fail = (code?: string) => {
+      end();
+      // Safari has the button also where the system's dictation is off.
+      if (!code || !quietEnds.includes(code)) setFailure("语音输入不可用，请打开系统的听写功能，并允许使用麦克风。");
+    };
+    const recognizer = createSpeechRecognizer({ onFinal: onText, onError: fail, onEnd: end });
     if (!recognizer) return;
     setRunning(recognizer);
     try {
       recognizer.start();
     } catch {
-      end();
+      fail();
     }
   }
 
-  return { isOn: running !== null, toggle };
+  return { isOn: running !== null, toggle, failure, clear: () => setFailure("") };
 }

@@ -5,7 +5,7 @@ import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput } from "./medium-field";
+import { AddressInput, pictureFiles } from "./medium-field";
 import { setConfigField } from "./work-editor";
 import { takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
@@ -34,7 +34,7 @@ export function CardFields() {
               <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />
             </label>
             <div className="st-row">
-              <FileButton className="wr-btn small" accept="image/*" onFile={file => void take(file)}>
+              <FileButton className="wr-btn small" accept={pictureFiles} onFile={file => void take(file)}>
                 上传头像
               </FileButton>
               <ImageLibraryButton target="avatar" onPick={setAvatar}>
