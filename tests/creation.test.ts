@@ -36,7 +36,7 @@ const stored = (): Promise<Draft> => page.evaluate(async () => (await desktop.lo
 test("a branching story is written from the starter, tried, undone and published", async () => {
   await page.getByText("写下你的第一个开场").waitFor();
   await driven.screenshot("create-desk");
-  await press(/渡口的旧车票/);
+  await page.getByRole("button", { name: /渡口的旧车票/ }).dblclick();
   await page.getByRole("heading", { name: "渡口的旧车票" }).waitFor();
   await driven.screenshot("create-details");
   await tab("剧情");
