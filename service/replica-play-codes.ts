@@ -98,7 +98,7 @@ export function importCode(book: Book, code: unknown): Save {
 
 function decode(code: string): Fields {
   try {
-    const text = code.replaceAll("-", "+").replaceAll("_", "/").replace(/\s+/g, "");
+    const text = plainBase64(code);
     let end = text.length;
     while (text[end - 1] === "=") end--;
     const bytes = base64Decoder()(text.slice(0, end).padEnd(Math.ceil(end / 4) * 4, "="));
@@ -107,6 +107,21 @@ function decode(code: string): Fields {
   } catch (cause) {
     throw new Error("存档码无效", { cause });
   }
+}
+
+const [DASH = 0, PLUS = 0, LOW_LINE = 0, SLASH = 0] = Array.from("-+_/", sign => sign.charCodeAt(0));
+
+/** Without blanks, in the usual letters. Replacing them in the text takes seconds where millions of them stand apart. */
+function plainBase64(code: string): string {
+  const letters = new Uint8Array(code.length);
+  let length = 0;
+  for (let place = 0; place < code.length; place++) {
+    const letter = code.charCodeAt(place);
+    if (letter === 32 || (letter > 8 && letter < 14) || (letter > 127 && /\s/.test(code.charAt(place)))) continue;
+    // What is beyond these letters is no code, and mustn't become one by being cut to a byte.
+    letters[length++] = letter === DASH ? PLUS : letter === LOW_LINE ? SLASH : Math.min(letter, 255);
+  }
+  return new TextDecoder("latin1").decode(letters.subarray(0, length));
 }
 
 function restore(save: Save, saved: Fields, turns: unknown[]): void {
