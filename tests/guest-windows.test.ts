@@ -90,15 +90,15 @@ test("a reply stops with its reader", async () => {
   await close(page);
 });
 
-test("pictures of the library cross as paths, which only the window that was given them can load", async () => {
+test("pictures of the library cross as paths, which only the story's window that was given them can load", async () => {
   const page = await open(play, `/play/${book.id}`);
-  const studio = await open({ kind: "studio" }, "/studio");
+  const other = await open({ kind: "play", bookId: veiled.id }, `/play/${veiled.id}`);
   const path = (await ask<{ config: PlayConfig }>(page, "GET", `/apps/${book.id}`)).config.bg_image;
   expect(path).toMatch(/^\/assets\/stored\/[0-9a-f]{64}\.png$/);
   const statusOf = (page: Page) => page.evaluate(async path => (await fetch(path)).status, path);
-  expect([await statusOf(page), await statusOf(studio)]).toEqual([200, 404]);
+  expect([await statusOf(page), await statusOf(other)]).toEqual([200, 404]);
   await close(page);
-  await close(studio);
+  await close(other);
 });
 
 test("a guest page reaches nothing but the application", async () => {
