@@ -62,7 +62,7 @@ function askToClose(dialog: HTMLDialogElement): void {
     dialog.close();
     return;
   }
-  if (document.querySelector(".novel-question")) return;
+  if (document.querySelector(".novel-question[open]")) return;
   const question = element<HTMLDialogElement>(html`
     <dialog class="novel-question" role="alertdialog" aria-labelledby="novel-question">
       <h2 id="novel-question">关闭前舍弃尚未保存的小说修改？</h2>
