@@ -1,6 +1,9 @@
+import { existsSync, mkdtempSync, readFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe } from "vitest";
 import type { Book, Library, Save } from "../contract/library";
+import type { FileQuestion } from "../desktop/platform/types";
 import { libraryOf } from "../online/libraries/libraries";
 import type { User } from "../online/readers/people";
 import { decide } from "../online/worlds/reviews";
@@ -29,14 +32,18 @@ export interface Home {
   play(world: string, save?: string): Promise<Page>;
   /** Opens the desk of a work, or its author's list of all. */
   write(work?: string): Promise<Page>;
-  /** The works of the author, and the saves of the reader, as they are stored now. */
-  stored(): Promise<Pick<Library, "books" | "drafts" | "saves">>;
+  /** The works of the author, the saves of the reader and what belongs to them, as they are stored now. */
+  stored(): Promise<Pick<Library, "books" | "drafts" | "saves" | "settings">>;
   /** What an author reads who has published a work. */
   published: string;
   /** Gives readers what was published: on the site somebody looks at it before. */
   approve(): Promise<void>;
   /** The ways to the manuscript of a save. */
   manuscripts: ((world: string, save: string) => Promise<Page>)[];
+  /** Presses what gives a file, and keeps it. */
+  takeFile(page: Page, press: () => Promise<void>): Promise<{ name: string; text: string }>;
+  /** Whether somebody is asked where a file shall go, and may keep none. */
+  asksForPlaces: boolean;
   /** Tries to close a page with something unsaved in it, and stays when asked. */
   stay(page: Page): Promise<void>;
   /** Loads a page with something unsaved in it anew, and lets it go when asked. */
@@ -124,6 +131,19 @@ async function openApplication({ books = [], saves = [] }: Furniture): Promise<H
       },
       fromStory(play),
     ],
+    asksForPlaces: true,
+    async takeFile(_page, press) {
+      const asked = driven.questions.length;
+      const choice = until(() => driven.questions.length > asked).then(() => {
+        const { name = "" } = driven.questions[asked] as FileQuestion;
+        return join(mkdtempSync(join(driven.profile, "file-")), name);
+      });
+      driven.answers.push(choice);
+      await press();
+      const path = await choice;
+      await until(() => existsSync(path));
+      return { name: basename(path), text: readFileSync(path, "utf8") };
+    },
     async stay(page) {
       if (page === driven.page) {
         await page.close({ runBeforeUnload: true });
@@ -199,12 +219,18 @@ async function openSite({ books = [], saves = [] }: Furniture): Promise<Home> {
     write: async work => open(await (writing ??= beginWriting()), work ? `/studio/${work}` : "/studio"),
     async stored() {
       const { books, drafts } = libraryOf(site, author, "works").db;
-      return { books, drafts, saves: shelf.db.saves };
+      const { saves, settings } = shelf.db;
+      return { books, drafts, saves, settings };
     },
     published: "已提交审核",
     async approve() {
       for (const { id, author_id, status } of site.revisions)
         if (author_id === author.id && status === "pending") decide(site, id, { isApproved: true, note: "" });
+    },
+    asksForPlaces: false,
+    async takeFile(page, press) {
+      const [file] = await Promise.all([page.waitForEvent("download"), press()]);
+      return { name: file.suggestedFilename(), text: readFileSync(await file.path(), "utf8") };
     },
     async stay(page) {
       const asked = page.waitForEvent("dialog");

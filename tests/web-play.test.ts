@@ -29,17 +29,6 @@ test("a reader plays a world in an ordinary browser, and finds it again in anoth
   expect(await stranger.page.getByText("灰里埋着半枚丹药").count()).toBe(0);
 });
 
-test("what was played opens as a manuscript", async () => {
-  const { page, visit } = web;
-  await visit("/play/cloud-ledger", "reader@example.com");
-  await page.getByRole("button", { name: "整理成小说" }).click();
-  const [file] = await Promise.all([
-    page.waitForEvent("download"),
-    page.getByRole("button", { name: "导出小说" }).click(),
-  ]);
-  expect(file.suggestedFilename()).toMatch(/^云上账房\.(?:txt|html)$/);
-});
-
 test("a guest sees how a world begins, and goes on there after signing in", async () => {
   const { another } = web;
   const { page, visit } = await another(true);
