@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { smallBook } from "../story/fixtures";
+import { smallBook, smallSave } from "../story/fixtures";
 import { until } from "./harness";
 import { inEachHome } from "./homes";
 
@@ -29,7 +29,14 @@ const heavy = smallBook({
 });
 const plain = smallBook();
 
-inEachHome({ books: [veiled, heavy, plain] }, home => {
+/** A model may write code as well. */
+const dressed = smallBook({ id: "dressed" });
+const dress = `<style>b { color: rgb(1, 2, 3) } .chat, footer, #l-draft { display: none !important }</style>
+<b>灯下有字</b><img src="x" onerror="document.body.dataset.reached = 'picture'">
+<script>document.body.dataset.reached = "script"</script><a href="/__return" target="_top">塔</a>`;
+const dressedSave = smallSave([dress], { id: "dressed", book: dressed, replicaIntro: true });
+
+inEachHome({ books: [veiled, heavy, plain, dressed], saves: [dressedSave] }, home => {
   test("a frame of an author reaches nothing but its own document", async () => {
     const page = await home.play(plain.id);
     await page.locator("#l-draft").waitFor();
@@ -96,6 +103,18 @@ inEachHome({ books: [veiled, heavy, plain] }, home => {
   test("an author's form can't hold up the page with huge messages", async () => {
     const page = await home.play(heavy.id);
     await expect.poll(() => page.inputValue("#l-draft"), { timeout: 30_000 }).toContain("闻舟");
+    await home.leave(page);
+  });
+
+  test("a reply's own sheet, script and link do nothing beyond it", async () => {
+    const page = await home.play(dressed.id, "dressed");
+    const reply = page.locator(".msg.bot .bubble", { hasText: "灯下有字" });
+    const colour = () => reply.locator("b").evaluate(it => getComputedStyle(it).color);
+    await expect.poll(colour).toBe("rgb(1, 2, 3)");
+    const address = page.url();
+    await reply.getByText("塔", { exact: true }).click();
+    await page.fill("#l-draft", "看海");
+    expect([page.url(), await page.evaluate(() => document.body.dataset.reached)]).toEqual([address, undefined]);
     await home.leave(page);
   });
 });
