@@ -17,7 +17,7 @@ export const renderRichMessage = (text = ""): string => cutMessage(text).map(dra
 export function showRichMessage(box: HTMLElement, text: string, { isArriving = false, after = nothing } = {}): void {
   const pieces = cutMessage(text);
   const first = isArriving ? pieces.length - 1 : 0;
-  const isDrawn = (piece: Piece, index: number) => index === first || piece.isCard;
+  const isDrawn = (piece: Piece, index: number) => index === first || piece.isCard || piece.className === AFTER_CARD;
   const markup = pieces.map((piece, index) =>
     isDrawn(piece, index) ? trusted(drawn(piece)) : waitingPiece(piece.source, "rich"),
   );
@@ -37,6 +37,9 @@ interface Piece {
   className?: string;
 }
 
+/** Such a piece keeps its distance from the card, and is drawn with it. */
+const AFTER_CARD = "md-after-html";
+
 /** A card with more tags isn't meant to be read. */
 const MOST_TAGS = 5000;
 
@@ -50,7 +53,7 @@ function cutMessage(text: string): Piece[] {
   const card = { source: source.slice(0, end), isCard: true, className: "md-html-card" };
   if (!rest) return [card];
   const [first, ...others] = cutProse(rest);
-  return [card, { source: "", ...first, className: "md-after-html" }, ...others];
+  return [card, { source: "", ...first, className: AFTER_CARD }, ...others];
 }
 
 function cutProse(text: string): Piece[] {
