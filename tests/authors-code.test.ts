@@ -29,6 +29,39 @@ const heavy = smallBook({
 });
 const plain = smallBook();
 
+const long = "潮".repeat(300);
+/** What becomes of the markup of a reply. */
+const messages: [what: string, source: string, html: string][] = [
+  ["lines are paragraphs", "灯停了。\n**门**开了。", "<p>灯停了。</p>\n<p><strong>门</strong>开了。</p>\n"],
+  ["bold needs no blanks around it", "**结论：**低潮**“注意”**", "<strong>结论：</strong>低潮<strong>“注意”</strong>"],
+  ["a speaker is no link", "[闻舟]: 你来了。", "<p>[闻舟]: 你来了。</p>"],
+  ["a comparison is text", "若体力x<y 则撤退。", "<p>若体力x&lt;y 则撤退。</p>\n"],
+  ["so is one between signs", "若 x<y and z>w 则撤退。", "<p>若 x&lt;y and z&gt;w 则撤退。</p>\n"],
+  ["marks of a model go, not what they hold", "<state>潮位 213</state>", "潮位 213"],
+  [
+    "a link leads nowhere",
+    '[灯](/__return) <a href="https://example.org/" target="_top">塔</a><form action="/studio"><button>去</button></form>',
+    '<a data-address="/__return" role="button" tabindex="0">灯</a> <a data-address="https://example.org/" role="button" tabindex="0">塔</a></p><button>去</button>',
+  ],
+  ["scripts go", '<img src="x" onerror="alert(1)">a<script>alert(1)</script>', '<p lang="und"><img src="x">a</p>\n'],
+  ["a fenced card is shown", "```html\n<div>灯</div>\n```", "\n<div>灯</div>\n"],
+  ["code with a script stays code", "```\n<div><script></script></div>\n```", "&lt;script&gt;"],
+  [
+    "prose follows a card",
+    "<html><body><p>卡</p></body></html>\n\n*后记*",
+    '<div class="md-html-card"><p>卡</p></div><div class="md-after-html"><p><em>后记</em></p>\n</div>',
+  ],
+  [
+    "a long box is a card",
+    `    <div style="border:1px solid">${long}</div>`,
+    `<div style="border:1px solid">${long}</div>`,
+  ],
+];
+const replies = smallSave(
+  messages.map(([, text]) => text),
+  { id: "replies", book: plain, replicaIntro: true },
+);
+
 /** A model may write code as well. */
 const dressed = smallBook({ id: "dressed" });
 const dress = `<style>b { color: rgb(1, 2, 3) } .chat, footer, #l-draft { display: none !important }</style>
@@ -36,7 +69,7 @@ const dress = `<style>b { color: rgb(1, 2, 3) } .chat, footer, #l-draft { displa
 <script>document.body.dataset.reached = "script"</script><a href="/__return" target="_top">塔</a>`;
 const dressedSave = smallSave([dress], { id: "dressed", book: dressed, replicaIntro: true });
 
-inEachHome({ books: [veiled, heavy, plain, dressed], saves: [dressedSave] }, home => {
+inEachHome({ books: [veiled, heavy, plain, dressed], saves: [replies, dressedSave] }, home => {
   test("a frame of an author reaches nothing but its own document", async () => {
     const page = await home.play(plain.id);
     await page.locator("#l-draft").waitFor();
@@ -103,6 +136,16 @@ inEachHome({ books: [veiled, heavy, plain, dressed], saves: [dressedSave] }, hom
   test("an author's form can't hold up the page with huge messages", async () => {
     const page = await home.play(heavy.id);
     await expect.poll(() => page.inputValue("#l-draft"), { timeout: 30_000 }).toContain("闻舟");
+    await home.leave(page);
+  });
+
+  test("a reply's markup is shown as it is meant", async () => {
+    const page = await home.play(plain.id, replies.id);
+    for (const [at, [message, , html]] of messages.entries()) {
+      const reply = page.locator(".msg.bot").nth(at);
+      await reply.evaluate(it => it.scrollIntoView());
+      await expect.poll(() => reply.locator(".bubble").innerHTML(), { message }).toContain(html);
+    }
     await home.leave(page);
   });
 

@@ -12,41 +12,6 @@ describe("messages", () => {
   const render = (text: string) =>
     site.page.evaluate(`import("/texts/rich-message.ts").then(it => it.renderRichMessage(${JSON.stringify(text)}))`);
 
-  const long = "潮".repeat(300);
-  const cases: [what: string, source: string, html: string][] = [
-    ["lines are paragraphs", "灯停了。\n**门**开了。", "<p>灯停了。</p>\n<p><strong>门</strong>开了。</p>\n"],
-    [
-      "bold needs no blanks around it",
-      "**结论：**低潮**“注意”**",
-      "<strong>结论：</strong>低潮<strong>“注意”</strong>",
-    ],
-    ["a speaker is no link", "[闻舟]: 你来了。", "<p>[闻舟]: 你来了。</p>"],
-    ["a comparison is text", "若体力x<y 则撤退。", "<p>若体力x&lt;y 则撤退。</p>\n"],
-    ["so is one between signs", "若 x<y and z>w 则撤退。", "<p>若 x&lt;y and z&gt;w 则撤退。</p>\n"],
-    ["marks of a model go, not what they hold", "<state>潮位 213</state>", "潮位 213"],
-    [
-      "a link leads nowhere",
-      '[灯](/__return) <a href="https://example.org/" target="_top">塔</a><form action="/studio"><button>去</button></form>',
-      '<a data-address="/__return" role="button" tabindex="0">灯</a> <a data-address="https://example.org/" role="button" tabindex="0">塔</a></p><button>去</button>',
-    ],
-    ["scripts go", '<img src="x" onerror="alert(1)">a<script>alert(1)</script>', '<p lang="und"><img src="x">a</p>\n'],
-    ["a fenced card is shown", "```html\n<div>灯</div>\n```", "\n<div>灯</div>\n"],
-    ["code with a script stays code", "```\n<div><script></script></div>\n```", "&lt;script&gt;"],
-    [
-      "prose follows a card",
-      "<html><body><p>卡</p></body></html>\n\n*后记*",
-      '<div class="md-html-card"><p>卡</p></div><div class="md-after-html"><p><em>后记</em></p>\n</div>',
-    ],
-    [
-      "a long box is a card",
-      `    <div style="border:1px solid">${long}</div>`,
-      `<div style="border:1px solid">${long}</div>`,
-    ],
-  ];
-  test.each(cases)("%s", async (_what, source, html) => {
-    expect(await render(source)).toContain(html);
-  });
-
   const endless: [what: string, text: string][] = [
     ["bold that never ends", "<b>雾\n".repeat(8000)],
     ["quotes within quotes", ">".repeat(60_000)],
