@@ -129,14 +129,19 @@ function readCopy(place: string, ownKey: string): KeptDraft | undefined {
 
 const TAB = "ltxy-workshop-tab";
 
+/**
+ * The page that was here before may still be leaving, on a busy machine for a second and more. Taken for another tab, it
+ * would keep its draft. Only a tab that was opened as a copy of another one waits in vain.
+ */
+const LONGEST_LEAVING_MS = 3000;
+
 let ownTabName: Promise<string> | undefined;
 
 /** It stays the same when the page is loaded anew. A lock that is held under it tells the others that the tab is open. */
 function ownTab(): Promise<string> {
   ownTabName ??= (async () => {
     const before = readSessionValue(TAB);
-    // The page that was here before may still be leaving.
-    if (before && (await hold(before, AbortSignal.timeout(500)))) return before;
+    if (before && (await hold(before, AbortSignal.timeout(LONGEST_LEAVING_MS)))) return before;
     const name = crypto.randomUUID();
     writeSessionValue(TAB, name);
     await hold(name);
