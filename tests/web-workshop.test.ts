@@ -97,10 +97,7 @@ test("letters typed while a save is under way stay, and are saved by the next on
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二三四");
 });
 
-// In one of some ten runs of all tests the page said nothing of the restored draft. By itself this never failed.
-test("after a save whose answer was lost, one goes on, here or after the page was loaded anew", {
-  retry: 1,
-}, async () => {
+test("after a save whose answer was lost, one goes on, here or after the page was loaded anew", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾");
   agree(page);
