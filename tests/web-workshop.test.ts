@@ -120,6 +120,19 @@ test("after a save whose answer was lost, one goes on, here or after the page wa
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二一二");
 });
 
+test("a save that is asked for while another one runs comes after it", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾");
+  await visit(novel.path, READER);
+  await write(page, "一");
+  site.order("PUT /ip/works/:id", { delayMs: 500, times: 1 });
+  await save(page);
+  await write(page, "二");
+  await save(page);
+  await isSaved(page);
+  expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二");
+});
+
 test("of two tabs on one novel, none takes the other's words away", async () => {
   const { page, visit, another } = web;
   const novel = await newNovel("雾");

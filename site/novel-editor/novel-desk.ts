@@ -24,6 +24,8 @@ export interface NovelDesk {
   edits: number;
   savedEdits: number;
   isBusy: boolean;
+  /** The writer wants it stored as soon as what is being done is done. */
+  savesNext: boolean;
   /** What the model is writing at the moment. */
   polishing: { control: AbortController; job: string } | null;
 }
@@ -83,6 +85,7 @@ export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: N
     edits: 0,
     savedEdits: 0,
     isBusy: false,
+    savesNext: false,
     polishing: null,
   };
 
@@ -226,10 +229,16 @@ export async function whileBusy(desk: NovelDesk, work: Work, task: () => Promise
   const isLost = document.activeElement === document.body || document.activeElement === parts.stopButton;
   setBusy(desk, "");
   if (isLost) before?.focus();
+  if (!desk.savesNext) return;
+  desk.savesNext = false;
+  if (desk.edits !== desk.savedEdits) await write(desk, "save");
 }
 
 export async function write(desk: NovelDesk, action: "save" | "export"): Promise<void> {
-  if (desk.isBusy) return;
+  if (desk.isBusy) {
+    desk.savesNext ||= action === "save";
+    return;
+  }
   const { novel, edits } = desk;
   tell(desk, action === "save" ? "正在保存书稿…" : "正在导出小说…");
   await whileBusy(desk, "write", async () => {

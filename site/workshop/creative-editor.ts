@@ -76,6 +76,8 @@ export interface CreativeEditor extends Store<EditorState>, Surroundings {
   timer?: ReturnType<typeof setTimeout>;
   /** Since when something waits to be kept, or 0. */
   waitsSince: number;
+  /** Its author wants it stored as soon as what is being done is done. */
+  savesNext: boolean;
 }
 
 export const createEditor = (surroundings: Surroundings): CreativeEditor => ({
@@ -86,6 +88,7 @@ export const createEditor = (surroundings: Surroundings): CreativeEditor => ({
   draftKey: "",
   sent: [],
   waitsSince: 0,
+  savesNext: false,
 });
 
 /** Does one thing at a time. It never fails: why it did stands in `error`. */
@@ -106,6 +109,9 @@ export async function runExclusive(
   if (editor.state.busy === name) change(editor, { busy: "" });
   const { error } = editor.state;
   if (isOutdated(error) || error instanceof LostAnswer) editor.onOutdated();
+  if (!editor.savesNext || editor.state.busy) return;
+  editor.savesNext = false;
+  if (!error && editor.state.unsaved) await saveOpenWork(editor);
 }
 
 // opening
@@ -150,7 +156,7 @@ function showWork(editor: CreativeEditor, work: CreativeWork, drafts: FoundDraft
 export function leaveWork(editor: CreativeEditor): void {
   keepForReturn(editor);
   clearTimeout(editor.timer);
-  Object.assign(editor, { wanted: null, sent: [] });
+  Object.assign(editor, { wanted: null, sent: [], savesNext: false });
   if (editor.state.work) change(editor, { ...nothingOpen, notice: "" });
 }
 
@@ -221,6 +227,19 @@ export function deleteSetAside(editor: CreativeEditor, draft: KeptDraft): void {
 }
 
 // saving
+
+/** The desk's head says so too, for as long as it is true. */
+export const SAVED = "ip.label.saved";
+
+/** As its author asks for it: what is pressed while something else is being done isn't forgotten. */
+export async function saveOpenWork(editor: CreativeEditor): Promise<void> {
+  if (editor.state.busy) editor.savesNext = true;
+  await runExclusive(editor, "save", async () => {
+    await saveIpWork(editor);
+    // Whoever has written on meanwhile still has something to save.
+    if (!editor.state.unsaved) change(editor, { notice: SAVED });
+  });
+}
 
 export async function saveIpWork(editor: CreativeEditor): Promise<CreativeWork> {
   const { work, unsaved } = editor.state;

@@ -31,7 +31,7 @@ function ProductionDesk(props: DeskProps) {
   const save = useEffectEvent((event: globalThis.KeyboardEvent) => {
     if (!isSaving(event)) return;
     event.preventDefault();
-    if (!props.busy && props.dirty) props.onSave();
+    if (props.dirty) props.onSave();
   });
   useEffect(() => {
     const listen = (event: globalThis.KeyboardEvent) => save(event);

@@ -96,7 +96,7 @@ test("one writes on while the page is busy, and only a text that is about to be 
   await draw({ busy: true });
   await after(() => write(manuscript(), "还在写。"));
   await after(() => key(manuscript(), "s", { metaKey: true }));
-  expect(calls.onSave).toHaveBeenCalledTimes(1);
+  expect(calls.onSave).toHaveBeenCalledTimes(2);
   expect(shown.content.chapters?.[0]?.text).toBe("还在写。");
   await draw({ busy: true, locked: true });
   expect(document.activeElement).toBe(manuscript());

@@ -42,8 +42,9 @@ export interface FoundDrafts {
 export async function findDrafts(userId: string, workId: string): Promise<FoundDrafts> {
   const place = ipDraftKey(userId, workId);
   const range = IDBKeyRange.bound(`${place}:`, `${place}:\uffff`);
-  const [tab, kept = [], open] = await Promise.all([
-    ownTab(),
+  // The page that was here before writes until it has gone.
+  const tab = await ownTab();
+  const [kept = [], open] = await Promise.all([
     request<KeptDraft[]>("readonly", store => store.getAll(range)),
     openTabs(),
   ]);
@@ -130,10 +131,13 @@ function readCopy(place: string, ownKey: string): KeptDraft | undefined {
 const TAB = "ltxy-workshop-tab";
 
 /**
- * The page that was here before may still be leaving, on a busy machine for a second and more. Taken for another tab, it
- * would keep its draft. Only a tab that was opened as a copy of another one waits in vain.
+ * The page that was here before may still be leaving, on a busy machine for seconds. Taken for another tab, it would keep its
+ * draft. A tab that was opened as a copy of another one waits in vain, but isn't loaded anew.
  */
-const LONGEST_LEAVING_MS = 3000;
+function longestLeavingMs(): number {
+  const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+  return navigation?.type === "reload" ? 15_000 : 2000;
+}
 
 let ownTabName: Promise<string> | undefined;
 
@@ -141,7 +145,7 @@ let ownTabName: Promise<string> | undefined;
 function ownTab(): Promise<string> {
   ownTabName ??= (async () => {
     const before = readSessionValue(TAB);
-    if (before && (await hold(before, AbortSignal.timeout(LONGEST_LEAVING_MS)))) return before;
+    if (before && (await hold(before, AbortSignal.timeout(longestLeavingMs())))) return before;
     const name = crypto.randomUUID();
     writeSessionValue(TAB, name);
     await hold(name);

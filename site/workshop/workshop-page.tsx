@@ -30,7 +30,8 @@ import {
   meetOthers,
   openWork,
   runExclusive,
-  saveIpWork,
+  SAVED,
+  saveOpenWork,
 } from "./creative-editor";
 import { DeskRoute } from "./desk-frame";
 import { useGenerationCycle } from "./generation-cycle";
@@ -287,12 +288,7 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
   const [previewed, setPreviewed] = useState("");
   const cycle = useGenerationCycle(editor, work);
   const preview = () => setPreviewed(work.id);
-  const save = () =>
-    void runExclusive(editor, "save", async () => {
-      await saveIpWork(editor);
-      // Whoever has written on meanwhile still has something to save.
-      if (!editor.state.unsaved) change(editor, { notice: SAVED });
-    });
+  const save = () => void saveOpenWork(editor);
   const { quote, result } = cycle;
   return (
     <>
@@ -365,9 +361,6 @@ function OpenWork({ editor, work, capabilities, prompt, onPrompt, onBack }: Open
     </>
   );
 }
-
-/** The desk's head says so too, for as long as it is true. */
-const SAVED = "ip.label.saved";
 
 /** What the page says. An open dialog says by itself why something failed. */
 function Notices({ editor }: { editor: CreativeEditor }) {
