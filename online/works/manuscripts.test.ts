@@ -47,6 +47,23 @@ test.each(manuscripts)("finds %s", async (_, text, chapters, filename) => {
   expect(await titles(text, filename)).toEqual(chapters);
 });
 
+const titlePages: [text: string, title: string, first: string, filename?: string][] = [
+  ["盐\n\n第一章\n雾。", "盐", "第一章"],
+  ["《潮汐》\n作者：林晚\n\n第一章\n雾。", "潮汐", "第一章"],
+  ["潮汐\r\n林晚　著\r\n第一章\r\n雾。", "潮汐", "第一章"],
+  ["给母亲\n第一章\n雾。", "盐", ""],
+  ["潮汐\n第一版，2024 年\n第一章\n雾。", "盐", ""],
+  ["# 潮汐\n## 第一卷\n### 甲\n雾。", "潮汐", "第一卷 · 甲", "盐.md"],
+  ["# 第一卷\n## 甲\n雾。", "盐", "第一卷 · 甲", "盐.md"],
+];
+test.each(titlePages)(
+  "takes a title from its page, and makes no chapter of it: %j",
+  async (text, title, first, name) => {
+    const preview = await read(name ?? "盐.txt", text);
+    expect([preview.title, preview.content.chapters[0]?.title]).toEqual([title, first]);
+  },
+);
+
 const bodies: [what: string, text: string, body: string][] = [
   ["lines without blank ones between them", "　　一。\n　　二。", "一。\n\n二。"],
   ["indented lines in spite of blank ones", "　　一。\n　　二。\n\n　　三。", "一。\n\n二。\n\n三。"],
@@ -80,6 +97,8 @@ const refused: [what: string, name: string, data: Buffer, status: number | undef
   ["a file that is too large", "a.txt", Buffer.alloc(2 * 1024 * 1024 + 1, "a"), 413],
   ["too many chapters", "a.txt", Buffer.from("第1章\n字\n".repeat(501)), 413],
   ["nothing but headings", "a.txt", Buffer.from("第一章\n第二章"), undefined],
+  ["headings without end", "a.txt", Buffer.from("第一章\n".repeat(200_000)), 413],
+  ["lines without end", "a.txt", Buffer.from("a\n".repeat(1_000_000)), 413],
   ["a Word file that is none", "a.docx", Buffer.from("PK no archive"), undefined],
 ];
 test.each(refused)("refuses %s", async (_, name, data, status) => {

@@ -1,8 +1,15 @@
 import { type Fields, textOf } from "../../contract/loose-values";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
-import { type Chapter, type ImportPreview, MAX_IMPORT_BYTES, MOST_CHAPTERS } from "../../contract/works";
+import {
+  type Chapter,
+  type ImportPreview,
+  MAX_IMPORT_BYTES,
+  MOST_CHAPTERS,
+  MOST_TITLE_LETTERS,
+} from "../../contract/works";
 import { readDocument } from "../../desktop/office/extract-text";
 import { ServiceRefusal } from "../../service/service-request";
+import { startOf } from "../../story/plain-text";
 
 /** Brings a manuscript in: a text, Markdown or Word file becomes chapters. Nothing is stored. */
 export async function readManuscript({ filename, data_base64, encoding }: Fields): Promise<{ preview: ImportPreview }> {
@@ -16,12 +23,14 @@ export async function readManuscript({ filename, data_base64, encoding }: Fields
   const warnings: string[] = [];
   const text = format.toLowerCase() === "docx" ? await readDocument(bytes, true) : decode(bytes, encoding);
   if (text.includes("\ufffd")) warnings.push("有些字无法识别，请检查文本编码。");
-  const chapters = chaptersIn(text, format.toLowerCase());
+  const { ownTitle, chapters } = readBook(text, title, format.toLowerCase());
   if (chapters.length > MOST_CHAPTERS) throw tooLarge();
   if (!chapters.some(chapter => chapter.text)) throw new Error("文件里没有可以导入的正文。");
-  if (chapters.length === 1) warnings.push("没有找到章节标题，全文作为一章导入。");
+  if (chapters.length === 1 && !chapters[0]?.title) warnings.push("没有找到章节标题，全文作为一章导入。");
   const characters = chapters.reduce((sum, chapter) => sum + [...chapter.text].length, 0);
-  return { preview: { filename: name, title, content: { chapters }, stats: { characters }, warnings } };
+  return {
+    preview: { filename: name, title: ownTitle || title, content: { chapters }, stats: { characters }, warnings },
+  };
 }
 
 const tooLarge = () => new ServiceRefusal("文件或解析后的正文超过限制，请拆分后再导入。单个文件最大 2 MiB。", 413);
@@ -55,9 +64,11 @@ function headingOf(line: string): { level: number; title: string } | undefined {
   if (marked) return { level: marked[1]?.length ?? 1, title: marked[2] ?? "" };
   if (line.length > LONGEST_HEADING) return undefined;
   const title = line.replace(/^正文\s+(?=第)/, "").replace(/^【(.+)】$/, "$1");
-  const found = headings.find(([, pattern]) => pattern.test(title));
-  return found && { level: found[0], title };
+  const level = levelOf(title);
+  return level ? { level, title } : undefined;
 }
+
+const levelOf = (title: string): number | undefined => headings.find(([, pattern]) => pattern.test(title))?.[0];
 
 interface Section {
   level: number;
@@ -65,30 +76,65 @@ interface Section {
   lines: string[];
 }
 
-function chaptersIn(text: string, format: string): Chapter[] {
+/** A table of contents names every chapter once more, and volumes hold them. Beyond that it is no manuscript. */
+const MOST_SECTIONS = 10 * MOST_CHAPTERS;
+/** Nobody writes two letters a line, and everybody would wait while millions of them are read. */
+const MOST_LINES = 300_000;
+
+interface ReadBook {
+  /** The work's, where the file begins with it. */
+  ownTitle: string;
+  chapters: Chapter[];
+}
+
+function readBook(text: string, fileTitle: string, format: string): ReadBook {
   const isMarkdown = format === "md";
   const sections: Section[] = [{ level: 0, title: "", lines: [] }];
-  for (const raw of text.split(/\r\n?|\n|\u2028|\u2029/)) {
+  // How many blank lines there are says nothing, and a file can be made of them.
+  const written = text.replace(/\r\n?|[\u2028\u2029]/g, "\n").replace(/\n{3,}/g, "\n\n");
+  const rows = written.split("\n", MOST_LINES + 1);
+  if (rows.length > MOST_LINES) throw tooLarge();
+  for (const raw of rows) {
     const line = raw.trim();
     const heading = line && headingOf(line);
-    if (heading)
-      sections.push({ ...heading, title: isMarkdown ? withoutMarks(heading.title) : heading.title, lines: [] });
-    else sections.at(-1)?.lines.push(raw);
+    if (!heading) sections.at(-1)?.lines.push(raw);
+    else if (sections.length > MOST_SECTIONS) throw tooLarge();
+    else sections.push({ ...heading, title: isMarkdown ? withoutMarks(heading.title) : heading.title, lines: [] });
   }
   const chapters: Chapter[] = [];
   let volume = "";
   const kept = withoutContents(sections);
+  let ownTitle = takeTitlePage(kept, fileTitle);
   for (const [place, { level, title, lines }] of kept.entries()) {
     const body = paragraphs(lines, format);
     const holdsNext = !body && (kept[place + 1]?.level ?? 0) > level;
+    const isHead = !ownTitle && !volume && chapters.length === 0 && /^#/.test(text.trimStart()) && !levelOf(title);
     // The head of the file is the work's own title; later ones go with the first chapter below them.
-    if (holdsNext) volume = chapters.length > 0 || !/^#/.test(text.trimStart()) ? title : "";
+    if (holdsNext && isHead) ownTitle = title;
+    else if (holdsNext) volume = title;
     else {
       chapters.push({ title: [volume, title].filter(Boolean).join(" · "), text: body });
       volume = "";
     }
   }
-  return chapters.filter(({ title, text }) => title || text);
+  return {
+    ownTitle: startOf(ownTitle, MOST_TITLE_LETTERS),
+    chapters: chapters.filter(({ title, text }) => title || text),
+  };
+}
+
+const LONGEST_TITLE_PAGE = 20;
+const AUTHOR = /^(?:作\s*者|著\s*者|文\s*[：:/／]|by\s)|\s著$/i;
+
+/** What stands before the first chapter can be the work's title and who has written it, which is no chapter. */
+function takeTitlePage([front, next]: Section[], fileTitle: string): string {
+  if (!front || !next || front.lines.length > LONGEST_TITLE_PAGE) return "";
+  const [first = "", ...others] = front.lines.map(line => line.trim()).filter(Boolean);
+  const title = /^《(.+)》$/.exec(first)?.[1] ?? first;
+  const isNamed = others.length > 0 || title !== first || title === fileTitle;
+  if (!isNamed || !others.every(line => AUTHOR.test(line))) return "";
+  front.lines = [];
+  return title;
 }
 
 /** A table of contents names chapters that come later, perhaps with their pages. Its own heading goes with it. */
