@@ -21,6 +21,13 @@ export async function listen(handler: SchemeHandler, port: number): Promise<Serv
       response.destroy();
     });
   });
+  // Of its own accord Node refuses it without a word.
+  server.on("clientError", (error: NodeJS.ErrnoException, socket) => {
+    if (error.code !== "HPE_HEADER_OVERFLOW") return void socket.destroy();
+    const { headers, body } = failure(431, "内容太长了。");
+    const lines = Object.entries({ ...headers, Connection: "close" }).map(line => line.join(": "));
+    socket.end(["HTTP/1.1 431 Request Header Fields Too Large", ...lines, "", body].join("\r\n"));
+  });
   // A connection that closes while a page reuses it would fail the request.
   Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0 });
   await new Promise<void>((listening, failed) => {

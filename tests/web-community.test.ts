@@ -129,6 +129,12 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await second.getByRole("heading", { name: "评论（1）" }).waitFor();
   await second.getByRole("button", { name: "举报" }).click();
   await second.getByRole("dialog").getByRole("textbox").fill("广告");
+  const restore = site.order("POST /reports", { refuse: [503, "现在太忙了。"] });
+  await second.keyboard.press("Enter");
+  await second.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
+  restore();
+  await second.getByRole("button", { name: "举报" }).click();
+  expect(await second.getByRole("dialog").getByRole("textbox").inputValue()).toBe("广告");
   await second.keyboard.press("Enter");
   await second.getByText("举报已提交，平台将在 24 小时内处理").waitFor();
   expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", by: "new" });
@@ -143,6 +149,11 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByText("第二行呢？").waitFor();
   await page.getByRole("button", { name: "编辑" }).click();
   await page.getByRole("textbox", { name: "内容" }).fill("第一行\n第二行");
+  // What is being corrected waits while its author looks elsewhere.
+  await page.getByRole("button", { name: "返回论坛" }).click();
+  await page.getByRole("button", { name: "的题目" }).click();
+  await page.getByRole("button", { name: "编辑" }).click();
+  expect(await page.getByRole("textbox", { name: "内容" }).inputValue()).toBe("第一行\n第二行");
   await page.getByRole("button", { name: "保存修改" }).click();
   await page.getByText("已保存修改").waitFor();
   expect([await wasHit(page), await wasHit(second)]).toEqual([false, false]);
@@ -152,6 +163,12 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await page.getByRole("heading", { name: "论坛" }).waitFor();
   await expect.poll(() => page.getByRole("button", { name: "的题目" }).count()).toBe(0);
+
+  // Somebody else finds it gone, and the list leads there no more.
+  await second.getByRole("button", { name: "的题目" }).click();
+  await second.getByRole("alert").filter({ hasText: "它可能已被删除" }).waitFor();
+  await second.getByRole("button", { name: "返回论坛" }).click();
+  await expect.poll(() => second.getByRole("button", { name: "的题目" }).count()).toBe(0);
 
   await web.visit("/forum", null);
   await page.getByRole("button", { name: "把灯塔写塌的十种办法" }).click();

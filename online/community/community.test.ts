@@ -102,6 +102,11 @@ test("a room of two is one room, and there for these two alone", async () => {
   await other.put("/user/settings", { accept_dm: true });
 });
 
+test("nobody fills a room with spaces", async () => {
+  const content = `好${" ".repeat(10_000)}`;
+  await expect(reader.post("/rooms/messages", { room_id: "writers", content })).rejects.toThrow("内容太长了。");
+});
+
 test("a room takes pictures that lie here, and four at most", async () => {
   const pixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
   const { url } = await reader.post<UploadAnswer>("/upload", { data_url: `data:image/png;base64,${pixel}` });
@@ -181,6 +186,7 @@ test.each(writings)("%s takes neither blank words nor forced ones, nor anything 
   const [word] = site.site.forcedWords;
   await expect(other.post(path, { ...body, content: " \n " })).rejects.toThrow("请填写内容。");
   await expect(other.post(path, { ...body, content: `说一句${word}` })).rejects.toThrow("已被拦截");
+  await expect(other.post(path, { ...body, content: "长".repeat(10_001) })).rejects.toThrow("内容太长了。");
   await expect(site.guest.post(path, { ...body, content: "你好" })).rejects.toMatchObject({ code: 401 });
 });
 

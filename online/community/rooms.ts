@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { rooms as content } from "../content/rooms";
 import { findTyped, refuseAtNight, refuseBanned, type User } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
-import { readWords } from "../requests/fields";
+import { isLonger, LONGEST_TEXT, readWords } from "../requests/fields";
 import { refuseForcedWords } from "../requests/forced-words";
 import { isPicture } from "../requests/media";
 import { answerTo } from "./company";
@@ -121,14 +121,17 @@ function say({ site, user }: UserCall<RoomRecords>, fields: Fields): void {
   refuseAtNight(user);
   const room = findRoom(site, user, fields.room_id);
   for (const id of room.two ?? []) if (id !== user.id) refuseUnwanted(user, site.people.users.get(id));
-  readWords(fields.content);
-  refuseForcedWords(site, user, fields.content);
+  const content = textOf(fields.content);
+  readWords(content);
+  // It is kept with the spaces around it.
+  if (isLonger(content, LONGEST_TEXT)) throw new Error("内容太长了。");
+  refuseForcedWords(site, user, content);
   const images = Array.isArray(fields.images) ? fields.images.map(textOf) : [];
   if (images.length > MOST_PICTURES) throw new Error(`最多 ${MOST_PICTURES} 张图片`);
   if (!images.every(address => isPicture(site.media, address))) throw new Error("请重新选择图片。");
   const message = {
     user_id: user.id,
-    content: textOf(fields.content),
+    content,
     images,
     created_at: unixNow(),
   };

@@ -6,8 +6,10 @@ export const isBlank = (text: string): boolean => !/[^\s\p{Default_Ignorable_Cod
 /** Lengths are counted in characters, as people count them. One that is far too long would hold up others meanwhile. */
 export const isLonger = (text: string, most: number): boolean => text.length > 2 * most || [...text].length > most;
 
+export const LONGEST_TEXT = 10_000;
+
 /** What somebody has written, trimmed. */
-export function readWords(value: unknown, most = 10_000, least = 1): string {
+export function readWords(value: unknown, most = LONGEST_TEXT, least = 1): string {
   const text = textOf(value).trim();
   if (isBlank(text)) throw new Error("请填写内容。");
   if (isLonger(text, most)) throw new Error("内容太长了。");

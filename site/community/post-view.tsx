@@ -1,11 +1,13 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { ForumPost, OpenedPost } from "../../contract/online";
 import { ask, askText } from "../controls/ask";
 import { Failure, Outcome, SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Time } from "../controls/time";
+import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
+import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { useWriting } from "../controls/use-writing";
 import { useSession } from "../requests/session";
@@ -30,7 +32,11 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
   const { user } = useSession();
   const path = `/forum/posts/${encodeURIComponent(id)}`;
   const opened = useLoaded(async (before?: OpenedPost) => {
-    const answer = await siteApi.get<OpenedPost>(path);
+    const answer = await siteApi.get<OpenedPost>(path).catch((error: unknown) => {
+      // The list may still lead here.
+      if (error instanceof RequestFailure && error.code === 404) void onChanged();
+      throw error;
+    });
     // Looking again is no further visit to whoever looks.
     const view_count = before?.post.view_count ?? answer.post.view_count;
     return { ...answer, post: { ...answer.post, view_count } };
@@ -46,10 +52,14 @@ export function PostView({ id, known, onBack, onChanged }: PostParts) {
     await onChanged();
     onBack();
   });
+  /** A reason that couldn't be sent. */
+  const unsent = useRef("");
   const report = useAction(async () => {
-    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）");
+    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告）", unsent.current);
     if (!reason?.trim()) return;
+    unsent.current = reason;
     await siteApi.post("/reports", { target_type: "forum", target_id: id, reason, detail: "" });
+    unsent.current = "";
     return "举报已提交，平台将在 24 小时内处理";
   });
 
@@ -154,15 +164,18 @@ interface EditorParts {
 }
 
 function PostEditor({ opened, post, onDone }: EditorParts) {
-  const [fields, setFields] = useState({ title: post.title, content: post.content });
-  /** What the text rests on. */
-  const [revision] = useState(post.revision);
+  /** The revision is the one on which the text rests: it is written with its first change. */
+  const { fields, changed, edit, drop } = useEdits(
+    { title: post.title, content: post.content, revision: post.revision },
+    `edit ${post.id}`,
+  );
+  useUnsaved(Object.keys(changed).length > 0);
   /** The post has changed elsewhere. The author knows it, and sees the newer text below. */
   const [isTold, setTold] = useState(false);
   const saving = useAction(async () => {
-    const base = isTold ? post.revision : revision;
+    const revision = isTold ? post.revision : fields.revision;
     try {
-      await siteApi.post("/forum/posts/edit", { id: post.id, ...fields, revision: base });
+      await siteApi.post("/forum/posts/edit", { id: post.id, ...fields, revision });
     } catch (error) {
       if (error instanceof RequestFailure && error.code === 409) {
         await opened.reload();
@@ -170,7 +183,8 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
       }
       throw error;
     }
-    opened.change(value => ({ ...value, post: { ...value.post, ...fields, revision: base + 1 } }));
+    drop(fields);
+    opened.change(value => ({ ...value, post: { ...value.post, ...fields, revision: revision + 1 } }));
     onDone("已保存修改");
   });
   return (
@@ -182,10 +196,18 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
           void saving.run();
         }}
       >
-        <PostFields fields={fields} isResting={saving.isBusy} onChange={setFields} />
+        <PostFields fields={fields} isResting={saving.isBusy} onChange={edit} />
         <Notice of={saving} />
         <div className="ui-actions">
-          <button type="button" className="wr-btn" disabled={saving.isBusy} onClick={() => onDone("")}>
+          <button
+            type="button"
+            className="wr-btn"
+            disabled={saving.isBusy}
+            onClick={() => {
+              drop(fields);
+              onDone("");
+            }}
+          >
             取消
           </button>
           <button type="submit" className="wr-btn primary" disabled={saving.isBusy}>

@@ -76,12 +76,16 @@ function TitlePage({ id }: { id: string }) {
     await reload();
   }
 
+  /** What couldn't be sent. */
+  const unsent = useRef({ reason: "", detail: "" });
   const report = useAction(async () => {
     if (!user) return void navigate(signIn);
-    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）");
+    const reason = await askText("举报原因（必填，如：内容违规/侵权/广告/其他）", unsent.current.reason);
     if (!reason?.trim()) return;
-    const detail = (await askText("补充说明（选填）")) ?? "";
+    const detail = (await askText("补充说明（选填）", unsent.current.detail)) ?? "";
+    unsent.current = { reason, detail };
     await siteApi.post("/reports", { target_type: "app", target_id: id, reason, detail });
+    unsent.current = { reason: "", detail: "" };
     return "举报已提交，平台将在 24 小时内处理。感谢您的监督！";
   });
 
