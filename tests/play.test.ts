@@ -14,8 +14,9 @@ const saves = ["first", "second"].map(id =>
   smallSave(["岸边没有人。", "灯亮了。"], { id, name: id, book, replicaIntro: true }),
 );
 const ownBook = { ...siteBook(), id: "own" };
+const asking = smallBook({ id: "asking", siteConfig: { form_html: '<input name="name">' } });
 
-inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook], saves }, home => {
+inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook, asking], saves }, home => {
   let page: Page;
   beforeAll(() => open("mist-harbor"));
   async function open(world: string, save?: string): Promise<void> {
@@ -189,6 +190,23 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
       await press("填入消息");
       await until(async () => (await page.inputValue("#l-draft")).endsWith("往北走"));
     }
+  });
+
+  test("who somebody is goes along with their first words, also when the form is busy", async () => {
+    await open(asking.id);
+    await page.frameLocator("iframe[title=对话前设置]").locator("[name=name]").fill("林舟");
+    await page
+      .frames()
+      .at(-1)
+      ?.evaluate(() =>
+        addEventListener("message", () => {
+          for (const end = Date.now() + 1000; Date.now() < end; );
+        }),
+      );
+    home.models.reply("灯亮了。");
+    await send("点灯");
+    await says("灯亮了。");
+    expect((await home.stored()).saves.find(({ bookId }) => bookId === asking.id)?.identity).toBe("林舟");
   });
 
   test("a page follows its reader's contrast, also while it is open", async () => {

@@ -33,7 +33,10 @@ function skip(play: Play): void {
 }
 
 const MEASURED_ABOVE = 24;
+/** For a document that may never have come. */
 const ANSWER_MS = 400;
+/** For one in which somebody may have written: on a busy machine it answers late, and an author's script can hold it up. */
+const LONGEST_ANSWER_MS = 10_000;
 
 function AuthorForm({ play, config }: IntroParts) {
   const { form_html, form_css, form_js } = config;
@@ -41,9 +44,11 @@ function AuthorForm({ play, config }: IntroParts) {
   const [html] = useState(() => buildFormFrame(form_html, form_css, form_js));
   const [height, setHeight] = useState(640);
   const answer = useRef((_values: Record<string, unknown>) => {});
+  const hasCome = useRef(false);
 
   function receive(data: unknown): void {
     const message = readFormMessage(data);
+    hasCome.current ||= !!message;
     if (message?.type === "lxy-form-height") setHeight(message.height);
     if (message?.type === "lxy-form-values") answer.current(message.data);
     // A form can answer a press of its button twice: by its own script, and as forms do.
@@ -60,7 +65,7 @@ function AuthorForm({ play, config }: IntroParts) {
     play.readForm = () =>
       new Promise(resolve => {
         answer.current = resolve;
-        setTimeout(resolve, ANSWER_MS, {});
+        setTimeout(resolve, hasCome.current ? LONGEST_ANSWER_MS : ANSWER_MS, {});
         frame.current?.contentWindow?.postMessage({ type: "lxy-form-collect" }, "*");
       });
     return () => {
