@@ -7,6 +7,9 @@ export const IN_CHINESE = "输出使用简体中文。";
 /** What a call fails with when the service has had too many of them. Whoever can wait tries again. */
 export const TOO_MANY_CALLS = "供应商限流或额度不足，请稍后重试。";
 
+/** What a call fails with while the service still loads its model. It costs nothing. */
+export const MODEL_LOADING = "模型还在载入，请过一会儿再试。";
+
 /** What a call fails with when its messages are longer than the service can read. */
 export const INPUT_TOO_LONG = "本次材料过长，请分段处理。";
 

@@ -1,9 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { INPUT_TOO_LONG, TOO_MANY_CALLS } from "../contract/chat";
+import { INPUT_TOO_LONG, MODEL_LOADING, TOO_MANY_CALLS } from "../contract/chat";
 import { readWhole } from "./service-call";
 
 const UNPAID = "这个模型的服务账户余额不足，充值之前请换一个模型。";
-const LOADING = "模型还在载入，请过一会儿再试。";
 const UNWANTED = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
 
 const refusals = new Map([
@@ -33,7 +32,7 @@ export const readReason = (reply: Response): Promise<string> =>
 /** The sentence for a reason; one that nobody knows gets the usual sentence. */
 export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_LONG): string {
   if (unpaid.test(reason)) return UNPAID;
-  if (/loading model|model is (currently |still )?loading/i.test(reason)) return LOADING;
+  if (/loading model|model is (currently |still )?loading/i.test(reason)) return MODEL_LOADING;
   // Whoever asks too often is told of limits for a minute, not for a request.
   if (usual === TOO_MANY_CALLS) return usual;
   if (isTooLong(reason)) return tooLong;

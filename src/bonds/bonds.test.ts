@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { ChatRequest } from "../../contract/chat";
+import { type ChatRequest, MODEL_LOADING } from "../../contract/chat";
 import type { Bond, Book, LetterSchedule, Library } from "../../contract/library";
 import type { PageContext } from "../../kit/page-context";
 import { createWrites } from "../../library/writes";
@@ -131,6 +131,9 @@ test("one letter comes at a time, counted before it is asked for", async () => {
   vi.useFakeTimers();
   watchLetters(ctx);
   db.bonds = bonds;
+  chat.mockRejectedValueOnce(new Error(MODEL_LOADING));
+  await checkLetters(db, at(11));
+  expect([bonds[0]?.mail, toast.mock.lastCall]).toEqual([schedule, undefined]);
   chat.mockRejectedValueOnce(new Error("连接断开。")).mockResolvedValue(" 北堤今早没有雾。 ");
   await checkLetters(db, at(12));
   expect([bonds[0]?.mail.used, bonds[0]?.messages.length, toast.mock.lastCall?.[0]]).toEqual([

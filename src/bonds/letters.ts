@@ -1,4 +1,4 @@
-import { ROOM_FOR_THOUGHTS } from "../../contract/chat";
+import { MODEL_LOADING, ROOM_FOR_THOUGHTS } from "../../contract/chat";
 import type { Bond, LetterSchedule } from "../../contract/library";
 import { failureText } from "../../kit/failures";
 import { numberField, tick } from "../../kit/form-fields";
@@ -106,16 +106,23 @@ async function writeLetter(post: Post, bond: Bond, date: Date): Promise<void> {
   const schedule = { ...usual, ...bond.mail };
   const period = monthOf(date);
   const used = (schedule.period === period ? (schedule.used ?? 0) : 0) + 1;
-  await writes.change(bond, {
-    mail: { ...schedule, period, used, next: date.getTime() + schedule.days * DAY_MS },
-  });
+  const counted = { ...schedule, period, used, next: date.getTime() + schedule.days * DAY_MS };
+  await writes.change(bond, { mail: counted });
   const messages = bondMessages(bond, request(schedule.tokens));
   let isCut = false;
   const onCut = () => {
     isCut = true;
   };
   const maxTokens = schedule.tokens + ROOM_FOR_THOUGHTS;
-  const answer = await api.chat({ purpose: "bonds", messages, isDialogue: true, maxTokens, onCut });
+  let answer: string;
+  try {
+    answer = await api.chat({ purpose: "bonds", messages, isDialogue: true, maxTokens, onCut });
+  } catch (error) {
+    if (failureText(error) !== MODEL_LOADING) throw error;
+    // Nothing was written or paid for: the next check asks again, unless the schedule is another one now.
+    if (bond.mail === counted) await writes.change(bond, { mail: schedule });
+    return;
+  }
   const text = isCut ? wholeSentences(answer) : answer.trim();
   if (!text || !bond.mail?.enabled || !db.bonds.includes(bond)) return;
   const at = stamp();
