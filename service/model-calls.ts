@@ -136,7 +136,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         const record: UsageRecord = {
           time: new Date().toISOString(),
           group,
-          model: connection?.model || connectionId,
+          model: connection?.model || model || connectionId,
           ms: Math.round(performance.now() - started),
           input: null,
           output: null,
