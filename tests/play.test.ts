@@ -129,6 +129,31 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await isOpen("second");
   });
 
+  test("what is typed while a conversation still opens waits there, behind what was left", async () => {
+    const field = page.locator("#l-draft");
+    const letters = "**/api/conversations/messages*";
+    await field.fill("敲钟");
+    await conversation("first").click();
+    await expect.poll(() => field.inputValue()).toBe("");
+    let goOn = () => {};
+    const arrival = new Promise<void>(done => (goOn = done));
+    await page.route(letters, async route => {
+      await arrival;
+      await route.continue().catch(() => {});
+    });
+    await conversation("second").click();
+    await field.fill("等潮");
+    await field.press("Enter");
+    await conversation("first").click();
+    await field.fill("点灯");
+    goOn();
+    await page.unroute(letters);
+    await expect.poll(() => field.inputValue()).toBe("点灯");
+    await conversation("second").click();
+    await expect.poll(() => field.inputValue()).toBe("敲钟\n等潮");
+    await field.fill("");
+  });
+
   test("a new reply to a corrected action can be stopped, and the words stay", async () => {
     home.models.reply({ fault: "hang" });
     const asked = home.models.requests.length;

@@ -30,6 +30,7 @@ import {
   dropStored,
   endTask,
   forgetSent,
+  joined,
   type Landing,
   newState,
   type Play,
@@ -38,6 +39,7 @@ import {
   readSent,
   returnSent,
   sameView,
+  setDraft,
   takeBackSent,
 } from "./play-state";
 import {
@@ -289,6 +291,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   });
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(play)), id);
   const holds = sameView(play);
+  const begun = play.state.draft;
   try {
     const { messages, config } = asked?.id === id ? asked : askToOpen(place, id, reach ? { reach } : {});
     const answer = await messages;
@@ -308,6 +311,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
       opening: { state: "ready" },
       landing: reach ? null : { at },
     });
+    // What has been typed since it was asked for goes on where the line had stopped.
+    if (draft !== begun) setDraft(play, begun ? draft : joined(play.line.words, draft));
     takeBackSent(play, rows);
     dropStored(play, answer.items);
     void meetReturned(play);
@@ -315,7 +320,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   } catch (error) {
     if (!holds()) return;
     const opening = { state: "failed", message: describeRequestError(error) } as const;
-    change(play, { messages: [], opening, landing: { at: "start" } });
+    // What was typed meanwhile comes with the conversation when that opens.
+    change(play, { messages: [], draft: begun, opening, landing: { at: "start" } });
   }
 }
 

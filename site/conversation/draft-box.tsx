@@ -23,12 +23,16 @@ export function DraftBox({ play }: { play: Play }) {
   const draft = usePart(play, state => state.draft);
   const work = usePart(play, state => state.work);
   const isOpen = usePart(play, state => state.opening.state === "ready");
+  const isOpening = usePart(play, state => state.opening.state === "loading");
   /** The last conversation was deleted, or the service knows it no more. What was typed goes into the next one. */
   const isClosed = usePart(play, state => state.opening.state === "none" && !!state.config);
   const beginning = useAction(() => beginConversation(play));
   useEffect(() => {
-    if (isOpen) offerDraft();
-  }, [isOpen]);
+    if (!isOpen) return;
+    // Somebody has been at the field since before the conversation was there.
+    if (document.activeElement?.id === FIELD) void takeUp(play.place, play.line);
+    else offerDraft();
+  }, [isOpen, play]);
   return (
     <form
       className="wr-draft"
@@ -45,10 +49,12 @@ export function DraftBox({ play }: { play: Play }) {
         rows={2}
         aria-label="输入消息"
         placeholder="输入消息…（Shift+回车换行）"
-        disabled={!isOpen}
+        disabled={!isOpen && !isOpening}
         value={draft}
         onChange={event => setDraft(play, event.target.value)}
-        onFocus={() => void takeUp(play.place, play.line)}
+        onFocus={() => {
+          if (isOpen) void takeUp(play.place, play.line);
+        }}
         onBlur={({ relatedTarget, currentTarget }) => {
           // Whoever presses a button beside the field is still at it.
           if (!currentTarget.form?.contains(relatedTarget)) leave(play.place, play.line);

@@ -17,7 +17,7 @@ import { siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
 import { introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play-place";
-import { noLine, type UnsentLine, write } from "./unsent-line";
+import { noLine, noteEarly, type UnsentLine, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface Play extends Store<PlayState> {
@@ -274,7 +274,8 @@ export function modelFields(play: Play): Pick<ChatTurnRequest, "model" | "provid
 export function setDraft(play: Play, draft: string): void {
   const { place, line, state } = play;
   change(play, { draft });
-  if (line.conversation === state.openId) write(place, line, draft);
+  if (state.opening.state === "loading") noteEarly(place, state.openId, draft);
+  else if (line.conversation === state.openId) write(place, line, draft);
 }
 
 /** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */

@@ -43,6 +43,8 @@ export const PENDING = "tmp";
  * none was stored or the page shows something else by then.
  */
 export async function sendTurn(play: Play, text?: string, again?: MessageRow): Promise<MessageRow | null> {
+  // Nobody has seen yet what the words would answer.
+  if (play.state.opening.state !== "ready") return null;
   const { line } = play;
   const isOwn = text !== undefined || line.isHeld || !line.conversation || !play.state.draft.trim();
   if (!isOwn && !(await isStillHere(play))) return null;

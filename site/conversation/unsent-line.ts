@@ -50,6 +50,10 @@ export function write(place: PlayPlace, line: UnsentLine, words: string): void {
   line.timer = setTimeout(() => void keep(place, line), REST_MS);
 }
 
+/** Notes what is typed before the line has come. As if another page had written it, it joins what stands there. */
+export const noteEarly = (place: PlayPlace, conversation: string, words: string): void =>
+  remember(tabKey(draftKey(place, conversation)), JSON.stringify([crypto.randomUUID(), "", words, Date.now()]));
+
 /** Somebody turns to the field: what still stands there is theirs from then on. */
 export function takeUp(place: PlayPlace, line: UnsentLine): Promise<void> {
   line.isOpen = true;
@@ -109,16 +113,21 @@ const tellOfLine = (
   return siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) });
 };
 
-/** Tells what this tab had noted when it was loaded anew, before it asks for the line. */
+/** Tells what this tab had noted when it was loaded anew or turned away, before it asks for the line. */
 export async function tellOwnMark(place: PlayPlace, conversation: string): Promise<void> {
-  const mark = recall(tabKey(draftKey(place, conversation)));
-  if (mark !== null) await tellMark(place, conversation, mark);
+  const key = tabKey(draftKey(place, conversation));
+  const mark = recall(key);
+  if (mark === null) return;
+  const isTold = await tellMark(place, conversation, mark);
+  if (isTold && recall(key) === mark) remember(key, null);
 }
 
-/** Tells what a page that is gone had noted, in its name. */
-export async function tellMark(place: PlayPlace, conversation: string, mark: string): Promise<void> {
-  await tellOfLine(place, conversation, { ...readMark(mark), line: "late" }).catch(() => {}); // nobody has lost it yet
-}
+/** Tells what a page that is gone had noted, in its name. False when the service doesn't hear of it. */
+export const tellMark = (place: PlayPlace, conversation: string, mark: string): Promise<boolean> =>
+  tellOfLine(place, conversation, { ...readMark(mark), line: "late" }).then(
+    () => true,
+    () => false,
+  );
 
 /** Earlier versions noted the words alone. */
 function readMark(mark: string): Partial<UnfinishedRequest> {
