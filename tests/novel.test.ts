@@ -53,7 +53,10 @@ const voyages = ["three", "four"].map(id =>
   ),
 );
 
-inEachHome({ books: [book, voyage], saves: [...saves, ...voyages] }, home => {
+/** Its next turns belong into the chapter that it has. */
+const begun = smallSave([turn("雾起。", "海上")], { id: "five", name: "five", book: voyage, replicaIntro: true });
+
+inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home => {
   test("a save becomes a book: polished, edited, kept, exported, and gone on with after more play", async () => {
     const { models } = home;
     for (const [at, open] of home.manuscripts.entries()) {
@@ -148,6 +151,29 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages] }, home => {
       await page.getByText("共 1 章").waitFor({ state: "hidden" });
     }
   }, 120_000);
+
+  test("a novel takes in what its story tells in another window while it is being edited", async () => {
+    const page = (await home.manuscripts.at(-1)?.(voyage.id, begun.id)) as Page;
+    await page.getByLabel("章节正文").fill("雾起。我写下第一句。");
+    home.models.reply("船来了。");
+    for (const action of ["一", "二", "三", "四"])
+      await page.evaluate(
+        async turn => {
+          const { brightmoor_token: token } = localStorage;
+          const headers = { "content-type": "application/json", ...(token && { authorization: `Bearer ${token}` }) };
+          await (
+            await fetch("/api/apps/chat-messages", { method: "POST", headers, body: JSON.stringify(turn) })
+          ).text();
+        },
+        { app_id: voyage.id, conversation_id: begun.id, query: action },
+      );
+    await page.keyboard.press("Control+s");
+    await page.getByText("书稿已保存到本机。").waitFor();
+    const told = ["一", "二", "三"].map(action => `\n\n${action}\n\n船来了。`);
+    expect(await text(page)).toBe(`雾起。我写下第一句。${told.join("")}`);
+    await page.getByLabel("选择章节").getByRole("option").nth(1).click();
+    expect(await text(page)).toBe("四\n\n船来了。");
+  }, 60_000);
 });
 
 /** The book stands alone: pictures inside, text as text, nothing that runs. */

@@ -1,5 +1,5 @@
 import type { OpenedChapter } from "../../contract/novel";
-import { element, fill, html } from "../../kit/markup";
+import { element, html } from "../../kit/markup";
 
 export type Contents = ReturnType<typeof createContents>;
 
@@ -17,8 +17,8 @@ export function createContents(
     ["ArrowUp", -1],
     ["PageDown", 10],
     ["PageUp", -10],
-    ["End", chapters.length],
-    ["Home", -chapters.length],
+    ["End", Number.POSITIVE_INFINITY],
+    ["Home", Number.NEGATIVE_INFINITY],
   ]);
 
   function choose(at: number): void {
@@ -26,15 +26,20 @@ export function createContents(
     if (chapter && list.ariaDisabled !== "true") onChoose(chapter);
   }
 
-  fill(
-    list,
-    html`${chapters.map(
-      ({ title }, at) =>
-        html`<li role="option" id="novel-chapter-${at}"><span>${at + 1}</span>　<b translate="no">${title}</b></li>`,
-    )}`,
-  );
-  // In the sheet, :has() would look through the whole page whenever any text of it changes.
-  list.classList.toggle("three-digits", chapters.length > 99);
+  function add(added: OpenedChapter[]): void {
+    for (const { title } of added) {
+      const at = list.children.length;
+      list.append(
+        element(
+          html`<li role="option" id="novel-chapter-${at}"><span>${at + 1}</span>　<b translate="no">${title}</b></li>`,
+        ),
+      );
+    }
+    // In the sheet, :has() would look through the whole page whenever any text of it changes.
+    list.classList.toggle("three-digits", list.children.length > 99);
+  }
+
+  add(chapters);
   list.addEventListener("click", event => {
     const chosen = (event.target as Element).closest("li");
     if (chosen) choose([...list.children].indexOf(chosen));
@@ -48,6 +53,7 @@ export function createContents(
   });
 
   return {
+    add,
     select(at: number) {
       row(current).ariaSelected = "false";
       current = at;

@@ -10,6 +10,8 @@ const UNSAVED = "有未保存的修改";
 export interface NovelDesk {
   dialog: HTMLDialogElement;
   novel: OpenedNovel;
+  /** By chapter id: the text that the story itself gave it. */
+  told: Map<string, string>;
   request: NovelRequest;
   parts: Parts;
   contents: Contents;
@@ -60,6 +62,7 @@ export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: N
   const desk: NovelDesk = {
     dialog,
     novel,
+    told: new Map(chapters.map(({ id, text }) => [id, text])),
     request,
     parts,
     contents: createContents(
@@ -243,7 +246,7 @@ export async function write(desk: NovelDesk, action: "save" | "export"): Promise
   tell(desk, action === "save" ? "正在保存书稿…" : "正在导出小说…");
   await whileBusy(desk, "write", async () => {
     try {
-      const answer = await desk.request({ action, ...editsOf(desk) });
+      const answer = await send(desk, action);
       if (action === "export") {
         tell(desk, (answer as { saved: boolean }).saved ? "小说已导出。" : "已取消导出。");
         return;
@@ -257,6 +260,56 @@ export async function write(desk: NovelDesk, action: "save" | "export"): Promise
       if (desk.dialog.open) showMissingTitle(desk);
     }
   });
+}
+
+/** A novel that lacks what its story has told since it was opened is refused. It takes that in and goes out once more. */
+async function send(desk: NovelDesk, action: "save" | "export"): Promise<unknown> {
+  try {
+    return await desk.request({ action, ...editsOf(desk) });
+  } catch (error) {
+    const hasGrown = await meetStory(desk).catch(() => false); // what was refused matters more
+    if (!hasGrown) throw error;
+    return desk.request({ action, ...editsOf(desk) });
+  }
+}
+
+/** Puts what the story has told meanwhile behind the texts that stand here. False when that isn't what was refused. */
+async function meetStory(desk: NovelDesk): Promise<boolean> {
+  const { novel, told, contents } = desk;
+  const now = (await desk.request({ action: "open" })) as OpenedNovel;
+  const added = now.chapters.slice(novel.chapters.length);
+  const grown = novel.chapters.filter((chapter, at) => chapter.turnIds.length !== now.chapters[at]?.turnIds.length);
+  const fits = novel.chapters.every((chapter, at) => {
+    const next = now.chapters[at];
+    const isSame = next?.id === chapter.id && chapter.turnIds.every((id, turn) => id === next.turnIds[turn]);
+    return isSame && (!grown.includes(chapter) || next.text.startsWith(told.get(chapter.id) ?? ""));
+  });
+  if (now.revision !== novel.revision || !fits || grown.length + added.length === 0) return false;
+  for (const chapter of grown) goOn(desk, chapter, now.chapters[novel.chapters.indexOf(chapter)] as OpenedChapter);
+  for (const { id, text } of added) told.set(id, text);
+  novel.chapters.push(...added);
+  contents.add(added);
+  showRevision(desk);
+  return true;
+}
+
+/** Text and pictures of the new turns come behind what the writer has made of the others. */
+function goOn({ told, revisions, parts, gallery, ...desk }: NovelDesk, chapter: OpenedChapter, next: OpenedChapter) {
+  const rest = next.text.slice(told.get(chapter.id)?.length);
+  const revision = revisions.get(chapter.id);
+  const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
+  told.set(chapter.id, next.text);
+  if (revision !== undefined) revisions.set(chapter.id, revision + rest);
+  Object.assign(chapter, {
+    text: chapter.text + rest,
+    turnIds: next.turnIds,
+    illustrations: [...chapter.illustrations, ...pictures],
+    imageCount: chapter.imageCount + pictures.length,
+  });
+  if (chapter !== desk.chapter) return;
+  const { textField } = parts;
+  textField.setRangeText(rest, textField.value.length, textField.value.length, "preserve");
+  if (pictures.length > 0) gallery.show(chapter);
 }
 
 const editsOf = ({ novel: { revision, title, chapters }, parts }: NovelDesk) => ({
