@@ -1,5 +1,6 @@
 import { readDataAddress } from "./data-address";
 import { replaceTexts } from "./long-texts";
+import { isRecord } from "./loose-values";
 import { mediaTypes } from "./media-path";
 
 /** What host, main window and guest pages agree on about guest windows. */
@@ -63,7 +64,38 @@ export function storedMediaIn(value: unknown): Set<string> {
   return paths;
 }
 
-export const MEDIUM_IS_GONE = "一幅图片或一段声音已经不在资料库中，请重新添加。";
+const IS_GONE = "已经不在资料库中，请重新添加。";
+export const MEDIUM_IS_GONE = `一幅图片或一段声音${IS_GONE}`;
+
+/** As the studio calls them. */
+const mediumNames: Record<string, string> = {
+  cover: "封面图",
+  char_avatar: "头像",
+  bg_image: "背景图",
+  bg_mobile: "移动设备背景图",
+  bgm_url: "背景音乐",
+};
+
+/** Refuses a record with a picture or sound that isn't kept any more, and says which one where it has a name. */
+export function refuseGoneMedia(value: unknown, isKept: (path: string) => boolean): void {
+  for (const path of storedMediaIn(value))
+    if (!isKept(path)) {
+      const name = nameOfMedium(value, path);
+      throw new Error(name ? `${name}${IS_GONE}` : MEDIUM_IS_GONE);
+    }
+}
+
+function nameOfMedium(owner: unknown, path: string): string | undefined {
+  if (!isRecord(owner) && !Array.isArray(owner)) return undefined;
+  for (const [key, member] of Object.entries(owner)) {
+    const name = member === path ? (mediumNames[key] ?? ownName(owner)) : nameOfMedium(member, path);
+    if (name) return name;
+  }
+  return undefined;
+}
+
+const ownName = (owner: unknown): string | undefined =>
+  isRecord(owner) && typeof owner.name === "string" && owner.name ? `「${owner.name}」的图片` : undefined;
 
 const types = new Map([...Object.entries(mediaTypes), ["webm", "video/webm"]]);
 const extensions = new Map([...types].map(([extension, type]) => [type, extension]));

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { readDataAddress } from "../../contract/data-address";
-import { MEDIUM_IS_GONE, nameOfStoredMedium, storedMediaIn, storedMediumPath } from "../../contract/guest";
+import { nameOfStoredMedium, refuseGoneMedia, storedMediumPath } from "../../contract/guest";
 import { changeTexts } from "../../contract/long-texts";
 import type { UploadAnswer } from "../../contract/studio";
 import { ServiceRefusal } from "../../service/service-request";
@@ -83,10 +83,8 @@ export const keepMedia = (media: Media, record: object): object =>
   });
 
 /** Refuses paths under which nothing is kept. */
-export function checkMedia(media: Media, sent: unknown): void {
-  for (const path of storedMediaIn(sent))
-    if (!media.textOf(nameOfStoredMedium(path) ?? "")) throw new Error(MEDIUM_IS_GONE);
-}
+export const checkMedia = (media: Media, sent: unknown): void =>
+  refuseGoneMedia(sent, path => !!media.textOf(nameOfStoredMedium(path) ?? ""));
 
 /** A picture that somebody has uploaded here, and nothing else that a page could be made to load. */
 export function isPicture(media: Media, address: string): boolean {

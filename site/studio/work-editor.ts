@@ -371,7 +371,9 @@ export async function publishWork(editor: WorkEditor, at: Date | null): Promise<
         notice: at ? `已安排在指定时间发布至${place} ✓` : published,
       });
       isOut = true;
-    }
+    } else if (!editor.state.error)
+      // A model's answer, for one, that came during the save.
+      throw new Error("保存期间作品又有了新修改，请检查后再发布。");
   } catch (error) {
     tellFailure(editor, error);
   }

@@ -211,7 +211,24 @@ test("a stored picture is a path, which brings it back also when nothing has hel
     cover.length,
   ]);
   expect(await link.recognise({ cover })).toEqual({ cover: book?.cover });
-  await expect(link.recognise([`/assets/stored/${"0".repeat(64)}.png`])).rejects.toThrow("已经不在资料库中");
+  const gone = `/assets/stored/${"0".repeat(64)}.png`;
+  const named: [value: unknown, name: string][] = [
+    [[gone], "一幅图片或一段声音"],
+    [{ cover, config: { bg_image: gone } }, "背景图"],
+    [
+      {
+        config: {
+          cg_images: [
+            { name: "雾", image: cover },
+            { name: "灯塔", image: gone },
+          ],
+        },
+      },
+      "「灯塔」的图片",
+    ],
+  ];
+  for (const [value, name] of named)
+    await expect(link.recognise(value)).rejects.toThrow(new Error(`${name}已经不在资料库中，请重新添加。`));
   library.books.shift();
   library.saves = library.saves.filter(save => save.bookId !== book?.id);
   await link.save(library);

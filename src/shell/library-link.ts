@@ -1,6 +1,6 @@
 import type { DesktopBridge, LoadedLibrary } from "../../contract/bridge";
 import { cloneTree } from "../../contract/clone-tree";
-import { MEDIUM_IS_GONE, mediumType, nameOfStoredMedium, storedMediaIn, storedMediumPath } from "../../contract/guest";
+import { mediumType, nameOfStoredMedium, refuseGoneMedia, storedMediumPath } from "../../contract/guest";
 import type { Library } from "../../contract/library";
 import { changed, changeOf, OUT_OF_STEP, recordsIn, type Told } from "../../contract/library-changes";
 import { changeTexts, foldTexts, isLongText, MISSING_TEXT, replaceTexts, unfoldTexts } from "../../contract/long-texts";
@@ -121,7 +121,7 @@ export function createLibraryLink(
     unsaved: library => unsavedParts(library, () => common.library),
     lengthOf: text => media.get(text) ?? text.length,
     async recognise(value) {
-      for (const path of storedMediaIn(value)) if (!media.has(path)) throw new Error(MEDIUM_IS_GONE);
+      refuseGoneMedia(value, path => media.has(path));
       const texts = new Set<string>();
       replaceTexts(value, text => {
         if (isLongText(text)) texts.add(text);
