@@ -169,6 +169,22 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
   await second.page.close();
 });
 
+test("what is deleted is the chapter that was asked about, wherever another tab has moved it meanwhile", async () => {
+  const { page, visit } = web;
+  const novel = await newNovel("雾", "灯");
+  await visit(novel.path, READER);
+  const chapters = page.locator(".lpb-rows li");
+  await chapters.getByText("对岸").click();
+  await page.getByRole("button", { name: "删除", exact: true }).click();
+  const { version, content, title } = await novel.stored();
+  const moved = { ...content, chapters: content.chapters?.toReversed() };
+  await author.put(`/ip/works/${novel.id}`, { version, title, content: moved });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect.poll(() => chapters.first().textContent()).toContain("对岸");
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await expect.poll(() => chapters.allTextContents()).toEqual([expect.stringContaining("渡口")]);
+});
+
 test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {
   const { page, visit, another } = web;
   // The browser gives large records later than small ones, and packs them before: a single letter wouldn't do.

@@ -1,4 +1,4 @@
-import { type GenerationJob, MOST_CHAPTERS, type WorkContent } from "../../contract/works";
+import { type Chapter, type GenerationJob, MOST_CHAPTERS, type WorkContent } from "../../contract/works";
 import { emptyWorkContent } from "../works/creative-work";
 import {
   duplicateOrRemoveRows,
@@ -57,6 +57,14 @@ export function shiftTargets(work: RowedWork, rowSelection: number[], current: n
     rowSelection: rowSelection.length ? indices : [],
   };
 }
+
+/** Where chapters stand now: another tab may have moved them meanwhile. One that reads otherwise by now isn't meant. */
+export const findRows = (rows: Chapter[], sought: Chapter[]): number[] =>
+  sought
+    .map(one => (rows.includes(one) ? rows.indexOf(one) : rows.findIndex(row => isSameChapter(row, one))))
+    .filter(place => place >= 0);
+
+const isSameChapter = (a: Chapter, b: Chapter): boolean => a.title === b.title && a.text === b.text;
 
 export const isUnderWay = ({ status }: GenerationJob): boolean => status === "queued" || status === "running";
 

@@ -23,6 +23,7 @@ import {
   addRow,
   canAddRows,
   duplicateRows,
+  findRows,
   isUnderWay,
   pendingCandidate,
   removeRows,
@@ -177,8 +178,13 @@ export function useDesk(props: DeskProps, tools: KeptTools, keepTools: (changes:
     duplicateRows: () => arrange(duplicateRows(work, targets)),
     shiftTargets: (direction: -1 | 1) => arrange(shiftTargets(work, rowSelection, current, direction)),
     async removeRows(): Promise<void> {
-      if (await ask(workshopText("删除这些内容？此操作可撤销，保存后生效。"), workshopText("删除")))
-        arrange(removeRows(newest.current.work, targets, current));
+      if (!(await ask(workshopText("删除这些内容？此操作可撤销，保存后生效。"), workshopText("删除")))) return;
+      const { work: now } = newest.current;
+      const meant = findRows(
+        workRows(now) as Chapter[],
+        targets.flatMap(place => rows[place] ?? []),
+      );
+      if (meant.length > 0) arrange(removeRows(now, meant, current));
     },
     async fillChaptersFromOutline(): Promise<void> {
       let filled = applyOutlineToChapters(work);

@@ -106,10 +106,12 @@ export function useGenerationCycle(editor: CreativeEditor, work: CreativeWork) {
       if (!chapter || !(await ask(t("ip.generation.replace_fragment_notice"), t("ip.action.apply")))) return;
       const { work: now } = editor.state;
       if (now?.id !== job.work_id) return;
+      // It may have been moved while the question stood there.
+      const place = resultsInPlace(now, job).indexOf(chapter);
       // Only its text is new. The chapter may have been given another title meanwhile.
       take(
-        index < workRows(now).length
-          ? updateRow(now, index, { text: chapter.text })
+        place < workRows(now).length
+          ? updateRow(now, place, { text: chapter.text })
           : { ...now.content, chapters: [...(now.content.chapters ?? []), { ...chapter }] },
       );
     },
