@@ -2,7 +2,7 @@ import type { Save } from "../../contract/library";
 import { textOf } from "../../contract/loose-values";
 import { keepEntries } from "../../kit/dialogs";
 import { option, selectField, trimmedEntry } from "../../kit/form-fields";
-import { html } from "../../kit/markup";
+import { element, html } from "../../kit/markup";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
 import { plainProse, showTexts } from "../../kit/reply-text";
 import { dialog, field, saveDraft } from "../../kit/world-ui";
@@ -22,6 +22,11 @@ export interface ReaderPlace {
 /** The save queue tells the user of a failure. The change stays, and goes out with the next save. */
 const keepChange = (ctx: PageContext, save: Save): void => void ctx.save(save).catch(() => {});
 
+/** Its own window may delete a conversation while a dialog about it stands here. */
+function refuseDeleted({ replicaDeleted }: Save): void {
+  if (replicaDeleted) throw new Error("存档已移除。");
+}
+
 export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
   const turn = latestTurn(save);
   dialog(
@@ -30,6 +35,7 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
     async form => {
       const name = trimmedEntry(form, "name");
       if (!name) throw new Error("请填写名称");
+      refuseDeleted(save);
       save.checkpoints ??= [];
       await ctx.writes.insert(save.checkpoints, { id: uid(), turnId: turn.id, name });
       ctx.toast("检查点已保存");
@@ -44,7 +50,7 @@ export function setCheckpoint({ ctx, save, nav }: ReaderPlace): void {
  * word is kept in the save as it is typed.
  */
 export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
-  const turn = latestTurn(save);
+  let turn = latestTurn(save);
   const keep = (entries: FormData) => {
     save.input = textOf(entries.get("action"));
     // Another window may have gone on: the words belong to the scene that the player sees next.
@@ -63,9 +69,11 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
     html`${field("action", "你的行动", save.input || draft?.action, true)}
       <label class="ui-field"><span>行动结果</span><textarea name="result" rows="4" required>${draft?.text}</textarea></label>`,
     form => {
+      refuseDeleted(save);
       keep(form);
       refuseWhilePlaying(save);
       const seen = standsAt(save, turn) ? turn.id : undefined;
+      if (!seen) showScene();
       extend(save, trimmedEntry(form, "action"), trimmedEntry(form, "result"), "handwritten", seen);
       delete save.responseDraft;
       delete save.handwritten;
@@ -74,6 +82,15 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
     },
     "写入存档",
   );
+  /** Whoever sends the words once more knows what they follow now. */
+  function showScene(): void {
+    turn = latestTurn(save);
+    const scene = html`
+      <details class="wr-source" open><summary>本回合原文</summary><div class="wr-prose">${plainProse(turn.text)}</div></details>`;
+    box.querySelector(".wr-source")?.remove();
+    box.querySelector(".dlg-body")?.prepend(element(scene));
+    showTexts(box);
+  }
   box.classList.add("wr-write");
   const form = box.querySelector("form") as HTMLFormElement;
   form.addEventListener("input", () => keep(new FormData(form)));
@@ -95,6 +112,7 @@ export function identifyPerson({ ctx, save, nav }: ReaderPlace): void {
       ${field("description", "从这次相遇得知的人物特点", "", true, false)}
       <label class="ui-tick"><input type="checkbox" required><span>我已核实该人物在此回合实际出场。</span></label>`,
     form => {
+      refuseDeleted(save);
       const text = (name: string) => trimmedEntry(form, name);
       registerPerson(save, turn.id, text("name"), text("quote"), text("description"));
       keepChange(ctx, save);

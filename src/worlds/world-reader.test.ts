@@ -174,6 +174,15 @@ test("nothing is played behind a scene that has passed, and every word waits for
   playElsewhere();
   await submit();
   expect(find("dialog [role=alert]")?.textContent).toBe("存档已改变，本次续写未提交");
+  expect(find("dialog .wr-source .wr-prose")?.textContent).toBe("天亮了。");
+  await submit();
+  expect([save.turns.at(-1)?.text, find("dialog")]).toEqual(["灯亮了。", null]);
+
+  type("点灯");
+  await press("hand");
+  fill("result", "灯亮了。");
+  playElsewhere();
+  await submit();
   find<HTMLDialogElement>("dialog")?.close();
   await press("hand");
   expect(find<HTMLTextAreaElement>("dialog [name=result]")?.value).toBe("灯亮了。");
@@ -191,6 +200,17 @@ test("nothing is played behind a scene that has passed, and every word waits for
   expect([save.turns.length, save.input]).toEqual([length, "点灯"]);
   stop.abort();
   await playing;
+});
+
+test("nothing is written into a conversation that its own window has deleted", async () => {
+  const save = open();
+  await press("hand");
+  fill("action", "点灯");
+  fill("result", "灯亮了。");
+  save.replicaDeleted = true;
+  await submit();
+  expect(find("dialog [role=alert]")?.textContent).toBe("存档已移除。");
+  expect([save.turns.length, find<HTMLTextAreaElement>("dialog [name=result]")?.value]).toEqual([1, "灯亮了。"]);
 });
 
 test("nothing is sent without a model, without words, or with a word that the author refuses", async () => {
