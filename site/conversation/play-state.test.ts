@@ -4,12 +4,13 @@ import { type RunningSite, startSite } from "../../online/start";
 import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
+import { siteApi } from "../requests/site-api";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
 import { createPlay, keepSent, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
-import { leave, takeUp } from "./unsent-line";
+import { isLeft, leave, takeUp } from "./unsent-line";
 
 let site: RunningSite;
 const storage = new Map<string, string>();
@@ -228,6 +229,27 @@ test("what was typed outlives an answer that was on its way before", async () =>
   expect(play.state.draft).toBe("点灯");
   vi.stubGlobal("fetch", fetch);
   expect((await visit()).state.draft).toBe("点灯");
+});
+
+test("a line that somebody else takes up while it is about to be sent is theirs alone", async () => {
+  const play = await visit();
+  setDraft(play, "点灯");
+  leave(play.place, play.line);
+  await vi.waitFor(() => expect(isLeft(play.line)).toBe(true));
+  const requests = site.record();
+  const other = { conversation_id: play.state.openId, page: "other", line: "taken" };
+  const meanwhile = [
+    () => leave(play.place, play.line),
+    () => siteApi.post("/conversations/unfinished", other), // once it has been left
+  ];
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", async (path: string, init?: RequestInit) => {
+    const answer = await fetch(path, init);
+    await meanwhile.shift()?.();
+    return answer;
+  });
+  await sendTurn(play);
+  expect([turnsIn(requests), play.state.draft]).toEqual([[], ""]);
 });
 
 test("words that were stored don't come back, however far others have gone on since", async () => {

@@ -126,7 +126,13 @@ function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): 
   );
   section.classList.add("of-page");
   section.addEventListener("change", ({ target }) => {
-    changeField(page, target as HTMLInputElement).catch(error => showFailure(ctx, error));
+    const field = target as HTMLInputElement;
+    changeField(page, field).catch(error => {
+      draw();
+      // A choice that wasn't taken doesn't hold, although somebody is still at its field.
+      if (field.matches("select, [type=number]")) field.value = field.dataset.value ?? "";
+      showFailure(ctx, error);
+    });
   });
   section.addEventListener("keydown", event => {
     const tabs = [...section.querySelectorAll<HTMLElement>("[role=tab]")];
