@@ -57,8 +57,14 @@ export const session: Table<SessionRecords> = {
       const items = noticesOf(site.notices, user);
       return { items, unread: items.filter(notice => !notice.is_read).length };
     },
-    "POST /user/notifications/read": ({ site, user }) => {
-      for (const notice of noticesOf(site.notices, user)) notice.is_read = true;
+    // `seen` is the newest that stood on the page. What has come since hasn't been read.
+    "POST /user/notifications/read": ({ site, user }, { seen }) => {
+      const notices = noticesOf(site.notices, user);
+      const newest = Math.max(
+        notices.findIndex(({ id }) => id === seen),
+        0,
+      );
+      for (const notice of notices.slice(newest)) notice.is_read = true;
     },
     "GET /feedback": ({ site, user }, fields) => {
       const own = site.tickets.filter(ticket => ticket.user_id === user.id);

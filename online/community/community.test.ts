@@ -102,6 +102,17 @@ test("a room of two is one room, and there for these two alone", async () => {
   await other.put("/user/settings", { accept_dm: true });
 });
 
+test("a notice that has come since the page was drawn stays unread", async () => {
+  const look = () => reader.get<{ items: Notice[]; unread: number }>("/user/notifications");
+  const [newest] = (await look()).items;
+  const own = site.site.posts.find(post => post.author_id === "reader");
+  await other.post(`/forum/posts/${own?.id}/comments`, { content: "刚刚才说" });
+  await reader.post("/user/notifications/read", { all: true, seen: newest?.id });
+  expect((await look()).unread).toBe(1);
+  await reader.post("/user/notifications/read", { all: true });
+  expect((await look()).unread).toBe(0);
+});
+
 test("nobody fills a room with spaces", async () => {
   const content = `好${" ".repeat(10_000)}`;
   await expect(reader.post("/rooms/messages", { room_id: "writers", content })).rejects.toThrow("内容太长了。");

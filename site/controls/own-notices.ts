@@ -24,7 +24,7 @@ export function useOwnNotices(userId: string | null, part?: string): Loaded<Noti
   return notices;
 }
 
-export async function readAllNotices(): Promise<void> {
-  await siteApi.post("/user/notifications/read", { all: true });
+export async function readAllNotices([newest]: Notice[]): Promise<void> {
+  await siteApi.post("/user/notifications/read", { all: true, seen: newest?.id });
   dispatchEvent(new Event(READ));
 }

@@ -68,7 +68,7 @@ export function MessagesDialog({ notices, isSignedIn, onClose }: MessagesParts) 
   const { t } = useLanguage();
   const location = useLocation();
   const { items = [], unread = 0 } = notices.value ?? {};
-  const readAll = useAction(readAllNotices);
+  const readAll = useAction(() => readAllNotices(items));
   return (
     <Dialog
       title={t("message")}
