@@ -121,4 +121,12 @@ test("an author's description stays in its place, and a comment that isn't sent 
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await page.getByRole("alert").count()).toBe(0);
   expect(await words.inputValue()).toBe("钟也停得好。");
+
+  // What waits to be said without a name still does when the reader comes back.
+  await page.getByRole("checkbox", { name: "匿名" }).check();
+  await page.getByRole("link", { name: "签到" }).click();
+  await words.waitFor({ state: "detached" });
+  await page.goBack();
+  expect(await words.inputValue()).toBe("钟也停得好。");
+  expect(await page.getByRole("checkbox", { name: "匿名" }).isChecked()).toBe(true);
 });

@@ -6,6 +6,7 @@ import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
 import { PersonName } from "../controls/person";
 import { Time } from "../controls/time";
+import { useEdits } from "../controls/use-edits";
 import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
@@ -33,9 +34,15 @@ export function Forum() {
     async () => (await siteApi.get<{ items: ForumSection[] }>("/forum/sections")).items,
     "sections",
   );
-  /** Which is marked. Writing in another section marks that one, and the list stays as it is. */
-  const [section, setSection] = useState("");
-  const [shown, setShown] = useState<{ section: string; type: Order }>({ section: "", type: "latest" });
+  /**
+   * Which is marked. Writing in another section marks that one, and the list stays as it is. What is written there waits
+   * while the reader is on another page, and so does its section.
+   */
+  const {
+    fields: { section },
+    edit,
+  } = useEdits({ section: "" }, "forum.section");
+  const [shown, setShown] = useState<{ section: string; type: Order }>({ section, type: "latest" });
   const posts = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: ForumPost[] }>("/forum/posts", {
       section_id: shown.section,
@@ -54,7 +61,7 @@ export function Forum() {
   }, [opened]);
 
   function show(section: string, type: Order): void {
-    setSection(section);
+    edit({ section });
     setShown({ section, type });
   }
   function open(id: string, from: HTMLElement | null = null): void {
@@ -107,7 +114,7 @@ export function Forum() {
             <ComposeForm
               sections={known}
               section={section || known[0]?.id || ""}
-              onSection={setSection}
+              onSection={section => edit({ section })}
               onPublished={id => {
                 setWriting(false);
                 void renew();

@@ -6,6 +6,7 @@ import { Failure, Outcome } from "../controls/outcome";
 import { Avatar } from "../controls/person";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
+import { useEdits } from "../controls/use-edits";
 import { useWriting } from "../controls/use-writing";
 import { siteApi } from "../requests/site-api";
 
@@ -23,12 +24,16 @@ interface CommentsParts {
 export function WorldComments({ world, comments, isSignedIn, signIn, onChanged }: CommentsParts) {
   /** The comment that is answered. There is one reply at a time, which goes along to another comment. */
   const [target, setTarget] = useState<string | null>(null);
-  const reply = useWriting({ content: "" }, async ({ content }) => {
-    const parent_id = target;
-    await siteApi.post("/apps/comments", { app_id: world, content, parent_id });
-    setTarget(current => (current === parent_id ? null : current));
-    await onChanged();
-  });
+  const reply = useWriting(
+    { content: "" },
+    async ({ content }) => {
+      const parent_id = target;
+      await siteApi.post("/apps/comments", { app_id: world, content, parent_id });
+      setTarget(current => (current === parent_id ? null : current));
+      await onChanged();
+    },
+    `reply ${world}`,
+  );
   const remove = useAction(async (id: string) => {
     if (!(await ask("确认删除该评论？", "删除"))) return;
     await siteApi.post("/comments/delete", { id });
@@ -129,11 +134,12 @@ const Said = ({ comment, children }: { comment: CommentReply; children: ReactNod
 const ratings = [2, 4, 6, 8, 10];
 
 function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unknown> }) {
-  const [is_anonymous, setAnonymous] = useState(false);
+  // It stays ticked as long as the words wait, or they would go out under the reader's name.
+  const { fields: as, edit } = useEdits({ is_anonymous: false }, `comment as ${world}`);
   const { fields, write, sending } = useWriting(
     { content: "", rating: 0 },
     async fields => {
-      await siteApi.post("/apps/comments", { app_id: world, ...fields, is_anonymous });
+      await siteApi.post("/apps/comments", { app_id: world, ...fields, ...as });
       await onSent();
     },
     `comment ${world}`,
@@ -161,7 +167,11 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
         ))}
         {fields.rating > 0 && <span>已选 {fields.rating} 分</span>}
         <label>
-          <input type="checkbox" checked={is_anonymous} onChange={({ target }) => setAnonymous(target.checked)} />
+          <input
+            type="checkbox"
+            checked={as.is_anonymous}
+            onChange={({ target }) => edit({ is_anonymous: target.checked })}
+          />
           匿名
         </label>
       </div>

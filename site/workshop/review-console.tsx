@@ -2,6 +2,9 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { MOST_REVIEW_LETTERS, type ReviewAction, type WorkReview, type WorldReview } from "../../contract/works";
 import { Outcome } from "../controls/outcome";
+import { useKept } from "../controls/reader";
+import { change, type Store, usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
@@ -43,7 +46,8 @@ function Reviews() {
   const [tab, setTab] = useState<Tab>("ip");
   const [chosen, choose] = useState("");
   // By work: its author may hand in another edition while somebody writes about this one.
-  const [notes, setNotes] = useState<ReadonlyMap<string, string>>(new Map());
+  const written = useKept("reviews", createNotes);
+  const notes = usePart(written, state => state.notes);
   const queue = useLoaded(async () => {
     const { items } = await siteApi.get<{ items: Review[] }>(paths[tab]);
     return items.filter(one => !isWorld(one) || isInteractiveSource(one.snapshot.app));
@@ -51,7 +55,9 @@ function Reviews() {
   const items = queue.value ?? [];
   const review = items.find(one => one.revision_id === chosen);
   const note = (review && notes.get(workOf(review))) ?? "";
-  const write = (about: Review, text: string) => setNotes(notes => new Map(notes).set(workOf(about), text));
+  const write = (about: Review, text: string) =>
+    change(written, { notes: new Map(written.state.notes).set(workOf(about), text) });
+  useUnsaved(note !== "");
   const decide = useAction(async (action: ReviewAction) => {
     if (!review) return;
     try {
@@ -160,6 +166,11 @@ function Reviews() {
     </main>
   );
 }
+
+const createNotes = (): Store<{ notes: ReadonlyMap<string, string> }> => ({
+  state: { notes: new Map() },
+  listeners: new Set(),
+});
 
 /** In a narrow window it lies below the queue. */
 const showDetail = (detail: HTMLElement | null) => detail?.scrollIntoView();
