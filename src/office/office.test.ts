@@ -108,6 +108,10 @@ test("a start that can't be saved leaves the draft as it was, and the next click
   expect(store.tasks).toEqual([]);
   expect(find<HTMLTextAreaElement>("[name=prompt]").value).toBe("写周报");
   expect(notices).toContain("磁盘空间不足");
+  // A choice that isn't taken isn't shown either.
+  find("[name=mode]").focus();
+  await enter("mode", "team");
+  expect(find<HTMLSelectElement>("[name=mode]").value).toBe("bot");
   breakSaves(false);
   // Two clicks of one moment start one task.
   find("[data-act=launch]").click();
