@@ -119,6 +119,8 @@ async function isStillHere(play: Play): Promise<boolean> {
   const { place, line, state } = play;
   const holds = sameView(play);
   await takeUp(place, line);
+  // Whoever has looked away meanwhile has left it once more.
+  if (!line.isHeld) await takeUp(place, line);
   return holds() && play.state.draft === state.draft;
 }
 
