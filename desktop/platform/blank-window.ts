@@ -5,7 +5,7 @@ import type { TargetInfo } from "./protocol";
 import type { SchemeListener } from "./schemes";
 import type { WindowOptions } from "./types";
 
-const OPENING_TIME_MS = 10_000;
+const OPENING_TIME_MS = 60_000;
 
 interface BlankWindow {
   targetId: string;
@@ -32,7 +32,7 @@ export async function openBlankWindow(
     isSettled.catch(() => {}); // whoever waits for it learns of it
     return { targetId: await find(), title: name, isSettled };
   }
-  const worker = await browser.extension();
+  const worker = await browser.extensionInTime();
   if (!worker) {
     spawn(command, [...flags, `--app=${blankPage(name)}`], { stdio: "ignore" });
     return { targetId: await find(), title: name };

@@ -16,8 +16,8 @@ export interface Session {
 
 export interface Devtools extends Session {
   attach(targetId: string): Promise<Session>;
-  /** Waits for a page or worker; gives its id. */
-  findTarget(matches: (target: TargetInfo) => boolean, timeoutMs: number): Promise<string>;
+  /** Waits for a page or worker, perhaps only for a while; gives its id. */
+  findTarget(matches: (target: TargetInfo) => boolean, timeoutMs?: number): Promise<string>;
   /** Settles with the exit code when the browser's process has ended; with null when it was killed or never started. */
   exited: Promise<number | null>;
   kill(): void;
@@ -145,7 +145,7 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
           stop();
           reject(new Error("窗口没有打开。"));
         };
-        const timer = setTimeout(fail, timeoutMs);
+        const timer = timeoutMs && setTimeout(fail, timeoutMs);
         const stop = () => {
           clearTimeout(timer);
           for (const remove of listeners) remove();

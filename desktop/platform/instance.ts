@@ -77,16 +77,15 @@ function takeGuard(guard: string): boolean {
 function handOver(address: string, args: string[]): Promise<boolean> {
   return new Promise(done => {
     let isTaken = false;
-    const client = connect(address, () => client.write(`${JSON.stringify({ args, folder: process.cwd() })}\n`));
-    // A busy instance reads the message later.
-    client.setTimeout(5000, () => {
-      isTaken = !client.connecting;
-      client.destroy();
+    const client = connect(address, () => {
+      // A busy instance answers later, and one that is about to end may be the busiest.
+      client.setTimeout(0);
+      client.write(`${JSON.stringify({ args, folder: process.cwd() })}\n`);
     });
+    client.setTimeout(5000, () => client.destroy());
     client.on("data", answer => {
       isTaken = String(answer) !== ENDING;
       if (isTaken) client.end();
-      else client.setTimeout(0);
     });
     client.on("error", () => {});
     client.on("close", () => done(isTaken));

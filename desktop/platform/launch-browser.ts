@@ -21,10 +21,10 @@ const QUIET_FEATURES = [
 export const WEB_FOLDER = "web";
 
 const OLDEST_VERSION = 128;
-const START_TIME_MS = 30_000;
-const EXTENSION_TIME_MS = 3000;
-/** On a full disk the worker is there and never runs. */
-const WORKER_TIME_MS = 5000;
+/** From a cold disk, and looked through by a virus scanner, it starts slowly. */
+const START_TIME_MS = 120_000;
+/** After so long, windows open without the extension. On a full disk its worker is there and never runs. */
+const EXTENSION_TIME_MS = 8000;
 
 /** After a crash of the host its browser needs a moment to end; until then it holds the folder. */
 const RELEASE_TIME_MS = 10_000;
@@ -50,6 +50,8 @@ export interface Browser {
    * of its own, so it is loaded when it is first asked for.
    */
   extension(): Promise<Session | null>;
+  /** The same for what can't wait long: null also while the worker isn't there. */
+  extensionInTime(): Promise<Session | null>;
   /** The end of the address of a window that the browser has opened by itself; empty once it is taken. */
   firstWindow: string;
   /** A second launch with this command and these flags reaches the same browser. */
@@ -72,13 +74,18 @@ export async function launchBrowser(
     rmSync(join(options.dataFolder, WEB_FOLDER, "DevToolsActivePort"), { force: true }); // the number of an earlier start
   }
   const devtools = await startBrowser(options, [...flags, ...startFlags]);
-  let extension: Promise<Session | null> | undefined;
+  // Without a display a second launch opens no window, so there is nothing better to do than to wait.
+  const patienceMs = EXTENSION_TIME_MS * (options.headless ? 10 : 1);
+  let loading: Promise<Session | null> | undefined;
+  let patience: Promise<null> | undefined;
+  const extension = () => (loading ??= loadExtension(devtools, options));
   return {
     devtools,
     firstWindow,
     command: options.browser,
     flags,
-    extension: () => (extension ??= loadExtension(devtools, options)),
+    extension,
+    extensionInTime: () => Promise.race([extension(), (patience ??= pause(patienceMs, null, { ref: false }))]),
   };
 }
 
@@ -178,21 +185,13 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
   ];
 }
 
-async function loadExtension(
-  devtools: Devtools,
-  { extensionFolder, headless }: PlatformOptions,
-): Promise<Session | null> {
-  // Without a display a second launch opens no window, so there is nothing better to do than to wait.
-  const patience = headless ? 10 : 1;
+async function loadExtension(devtools: Devtools, { extensionFolder }: PlatformOptions): Promise<Session | null> {
   try {
     const { id } = await devtools.send("Extensions.loadUnpacked", { path: extensionFolder });
     const isWorker = ({ type, url }: TargetInfo) => type === "service_worker" && url.includes(id);
-    const worker = await devtools.attach(await devtools.findTarget(isWorker, EXTENSION_TIME_MS * patience));
-    const isReady = async () => {
-      while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
-      return worker;
-    };
-    return await Promise.race([isReady(), pause(WORKER_TIME_MS * patience, null, { ref: false })]);
+    const worker = await devtools.attach(await devtools.findTarget(isWorker));
+    while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
+    return worker;
   } catch {
     // Forbidden by a company's policy: windows open by second launches instead.
     return null;

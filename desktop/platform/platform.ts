@@ -13,7 +13,8 @@ import { createSchemes } from "./schemes";
 import type { FirstWindow, Platform, PlatformOptions, WindowOptions } from "./types";
 import { type OpenWindow, openWindow } from "./window";
 
-const CLOSING_TIME_MS = 5000;
+/** Killed before its end, the browser would lose what pages have stored last. Nobody waits: its windows are gone. */
+const CLOSING_TIME_MS = 30_000;
 
 export function createPlatform(options: PlatformOptions): Platform {
   const { dataFolder, appName, icon, fontFolder } = options;

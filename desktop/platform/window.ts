@@ -43,7 +43,7 @@ let lastId = 0;
 
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
-  const { devtools, extension } = parts.browser;
+  const { devtools, extension, extensionInTime } = parts.browser;
   const { targetId, title, isSettled } = await openBlankWindow(parts.browser, schemes, options);
   if (options.onTop) await keepOnTop(title);
   const [{ windowId }, page] = await Promise.all([
@@ -75,8 +75,11 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
 
   /** The browser gives windows the same numbers on both of its sides. */
   async function changeTab(change: string): Promise<void> {
-    const worker = await extension();
-    await worker?.evaluate(`chrome.tabs.query({ windowId: ${windowId} }).then(([{ id }]) => ${change}).then(() => 0)`);
+    const tab = `chrome.tabs.query({ windowId: ${windowId} }).then(([{ id }]) => ${change}).then(() => 0)`;
+    const changed = extension().then(worker => worker?.evaluate(tab));
+    changed.catch(() => {}); // perhaps nobody waits for it any more
+    // On a busy machine the extension comes late.
+    if (await extensionInTime()) await changed;
   }
 
   async function mayLeave(): Promise<boolean> {

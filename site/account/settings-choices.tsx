@@ -3,13 +3,13 @@ import type { UserSettings } from "../../contract/online";
 import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { readByokConfigs } from "../controls/byok";
+import { useLanguageChoice } from "../controls/language-picker";
 import { Failure, Outcome } from "../controls/outcome";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { useEdits } from "../controls/use-edits";
 import { type Loaded, useLoaded } from "../controls/use-loaded";
 import { legacyUiLanguages, normalizeUiLanguage } from "../languages/languages";
-import { useLanguage } from "../languages/use-language";
 import { siteApi } from "../requests/site-api";
 import { notificationTypes, userPreferences } from "./account-labels";
 import type { SettingsParts } from "./tab-parts";
@@ -179,11 +179,7 @@ export function NoticesPage({ user }: SettingsParts) {
 }
 
 export function LanguagePage() {
-  const { lang, setLang } = useLanguage();
-  const [chosen, setChosen] = useState("");
-  const choosing = useAction(setLang);
-  // Its texts may take a while to come.
-  const shown = normalizeUiLanguage(choosing.isBusy ? chosen : lang);
+  const { chosen, choose, change } = useLanguageChoice();
   return (
     <>
       <h3>界面语言</h3>
@@ -192,16 +188,13 @@ export function LanguagePage() {
           <input
             type="radio"
             name="uilang"
-            checked={normalizeUiLanguage(key) === shown}
-            onChange={() => {
-              setChosen(key);
-              void choosing.run(key);
-            }}
+            checked={normalizeUiLanguage(key) === normalizeUiLanguage(chosen)}
+            onChange={() => choose(key)}
           />
           {label}
         </label>
       ))}
-      <Outcome of={choosing} />
+      <Outcome of={change} />
     </>
   );
 }

@@ -25,7 +25,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
   });
   const dictation = useDictation(text => writing?.write(({ content }) => ({ content: content + text })));
   const warning = warningOf(writing?.sending.failure ?? "");
-  const isReady = !!writing && !writing.sending.isBusy && !attach.isBusy && content.trim() !== "";
+  const isReady = !!writing && !attach.isBusy && content.trim() !== "";
 
   useEffect(() => {
     // On a screen that is touched, it would bring up the keyboard over what was said.

@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useRef } from "react";
 import type { RoomMessage } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Time } from "../controls/time";
@@ -24,18 +24,11 @@ const nothing: RoomWords = { content: "", images: [] };
 export function RoomTalk({ id, title, onChoose }: TalkParts) {
   const { user } = useSession();
   const messages = useLoaded((before?: RoomMessage[]) => withNewer(id, before), id, { everyMs: POLL_MS });
-  /** It is on its way. */
-  const [sent, setSent] = useState<RoomWords | null>(null);
   const writing = useWriting(
     nothing,
     async words => {
-      setSent(words);
-      try {
-        await siteApi.post("/rooms/messages", { room_id: id, ...words });
-        await messages.reload();
-      } finally {
-        setSent(null);
-      }
+      await siteApi.post("/rooms/messages", { room_id: id, ...words });
+      await messages.reload();
     },
     `room ${id}`,
   );
@@ -48,7 +41,7 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
         <h1 translate="no">{title}</h1>
       </header>
       <Arriving of={messages}>
-        {said => <Messages said={said} sent={sent} reader={user?.id ?? ""} name={user?.name ?? ""} />}
+        {said => <Messages said={said} sent={writing.sent} reader={user?.id ?? ""} name={user?.name ?? ""} />}
       </Arriving>
       <RoomDraft writing={writing} />
     </section>
@@ -75,7 +68,8 @@ async function withNewer(room_id: string, before: RoomMessage[] = []): Promise<R
 
 interface MessagesParts {
   said: RoomMessage[];
-  sent: RoomWords | null;
+  /** What the reader has said and the room doesn't have yet. */
+  sent: RoomWords[];
   /** Who reads. */
   reader: string;
   name: string;
@@ -99,7 +93,7 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
     return () => observer.disconnect();
   }, []);
   useLayoutEffect(() => {
-    if (!sent || !box.current) return;
+    if (sent.length === 0 || !box.current) return;
     isReadingEnd.current = true;
     box.current.scrollTop = box.current.scrollHeight;
   }, [sent]);
@@ -119,14 +113,15 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
         {said.map(message => (
           <Message key={message.id} message={message} isOwn={message.user_id === reader} />
         ))}
-        {sent && (
-          <li className="l-msg own" aria-busy="true">
+        {sent.map((words, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same words may be sent twice
+          <li key={place} className="l-msg own" aria-busy="true">
             <p className="l-msg-by">
               <b translate="no">{name}</b>
             </p>
-            <Words {...sent} />
+            <Words {...words} />
           </li>
-        )}
+        ))}
       </ol>
     </div>
   );

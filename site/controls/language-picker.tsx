@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { uiLanguages } from "../languages/languages";
 import { languageFiles } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -15,9 +15,8 @@ interface Props {
 }
 
 export function LanguagePicker({ className = "", compact = false }: Props) {
-  const { lang, setLang, t } = useLanguage();
-  const [wanted, setWanted] = useState(lang);
-  const change = useAction(setLang);
+  const { lang, t } = useLanguage();
+  const { chosen, choose, change } = useLanguageChoice();
   const current = uiLanguages.find(({ code }) => code === lang);
   return (
     <label
@@ -26,15 +25,7 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
     >
       <span className="ui-hidden">{t("language")}</span>
       {compact && <CosmicIcon name="language" size={18} />}
-      <select
-        aria-label={t("language")}
-        // A file of texts is on its way.
-        value={change.isBusy ? wanted : lang}
-        onChange={({ target }) => {
-          setWanted(target.value);
-          void change.run(target.value);
-        }}
-      >
+      <select aria-label={t("language")} value={chosen} onChange={({ target }) => choose(target.value)}>
         {uiLanguages
           .filter(({ code }) => code in languageFiles)
           .map(({ code, native, dir }) => (
@@ -52,4 +43,30 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
       )}
     </label>
   );
+}
+
+/** The language that the reader has chosen shows at once, though a file of texts is still on its way. */
+export function useLanguageChoice() {
+  const { lang, setLang } = useLanguage();
+  const [wanted, setWanted] = useState(lang);
+  const newest = useRef<Promise<void>>(undefined);
+  const change = useAction(async () => {
+    let last: typeof newest.current;
+    // Whoever chooses once more meanwhile means the last one.
+    while (last !== newest.current) {
+      last = newest.current;
+      await last?.catch(error => {
+        if (last === newest.current) throw error;
+      });
+    }
+  });
+  return {
+    chosen: change.isBusy ? wanted : lang,
+    choose(value: string) {
+      setWanted(value);
+      newest.current = setLang(value);
+      void change.run();
+    },
+    change,
+  };
 }

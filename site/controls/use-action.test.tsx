@@ -71,6 +71,9 @@ function Comment({ send }: { send(fields: { text: string; images: string[] }): P
       <button type="button" onClick={() => write({ text: fields.text ? `${fields.text}！` : "好看", images: ["灯"] })}>
         写
       </button>
+      <button type="button" onClick={() => void sending.run()}>
+        说
+      </button>
       <output>{JSON.stringify(fields)}</output>
     </>
   );
@@ -104,4 +107,34 @@ test("what was sent leaves the field, and comes back before later words when it 
   await screen.press("写");
   await screen.after(() => answers[1]?.come());
   expect([written().text, sent]).toEqual(["好看", ["好看", "好看\n好看"]]);
+});
+
+test("what is said while something else is on its way comes after it, and back when that fails", async () => {
+  const screen = createScreen();
+  const answers: Later<void>[] = [];
+  const sent: string[] = [];
+  await screen.draw(
+    <Comment
+      send={({ text }) => {
+        sent.push(text);
+        answers.push(later());
+        return (answers.at(-1) as Later<void>).promise;
+      }}
+    />,
+  );
+  const written = () => JSON.parse([...document.querySelectorAll("output")].at(-1)?.textContent ?? "").text;
+  const say = async (times = 1) => {
+    for (let time = 0; time < times; time++) await screen.press("写");
+    await screen.press("说");
+  };
+  await say();
+  await screen.press("说");
+  await say(2);
+  expect([written(), sent]).toEqual(["", ["好看"]]);
+  await screen.after(() => answers[0]?.come());
+  expect(sent).toEqual(["好看", "好看！"]);
+  await say(3);
+  await screen.press("写");
+  await screen.after(() => answers[1]?.fail(new RequestFailure("请稍后再试。", 429)));
+  expect([written(), sent.length]).toEqual(["好看！\n好看！！\n好看", 2]);
 });

@@ -1,3 +1,5 @@
+import { useState } from "react";
+import { isSameTree } from "../../contract/clone-tree";
 import { useKept } from "./reader";
 import { change, type Store, usePart } from "./store";
 import { type Action, useAction } from "./use-action";
@@ -6,8 +8,10 @@ export interface Writing<Fields> {
   fields: Fields;
   /** What follows from what is written meanwhile comes as a function. */
   write(fields: Partial<Fields> | ((fields: Fields) => Partial<Fields>)): void;
-  /** Sends what is written now. */
+  /** Sends what is written now, after what is on its way. */
   sending: Action;
+  /** What is on its way, the oldest first. */
+  sent: Fields[];
 }
 
 /**
@@ -21,20 +25,39 @@ export function useWriting<Fields extends Record<string, unknown>>(
   keptAs?: string,
 ): Writing<Fields> {
   const store = useKept<Store<Fields>>(keptAs, () => ({ state: empty, listeners: new Set() }));
+  const [way] = useState<Store<{ sent: Fields[] }>>(() => ({ state: { sent: [] }, listeners: new Set() }));
   const sending = useAction(async () => {
-    const sent = store.state;
-    change(store, empty);
+    let told: unknown;
     try {
-      return await send(sent);
+      for (let [next] = way.state.sent; next; [next] = way.state.sent) {
+        told = await send(next);
+        change(way, { sent: way.state.sent.slice(1) });
+      }
     } catch (error) {
-      change(store, joined(sent, store.state, empty));
+      const since = [...way.state.sent.slice(1), store.state];
+      change(
+        store,
+        since.reduce((before, after) => joined(before, after, empty), way.state.sent[0] as Fields),
+      );
+      change(way, { sent: [] });
       throw error;
     }
+    return told;
   });
   return {
     fields: usePart(store, state => state),
     write: changed => change(store, typeof changed === "function" ? changed(store.state) : changed),
-    sending,
+    sending: {
+      ...sending,
+      async run() {
+        // Pressed twice, the button has sent everything with the first press.
+        if (way.state.sent.length > 0 && isSameTree(store.state, empty)) return;
+        change(way, { sent: [...way.state.sent, store.state] });
+        change(store, empty);
+        await sending.run();
+      },
+    },
+    sent: usePart(way, state => state.sent),
   };
 }
 

@@ -94,7 +94,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
           {items.map((hit, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: hits are only ever added
             <li key={index}>
-              <button type="button" onClick={() => void opening.run(hit)}>
+              <button type="button" disabled={opening.isBusy} onClick={() => void opening.run(hit)}>
                 <b>{hit.kind === "title" ? <Marked text={hit.name} term={text} /> : hit.name}</b>
                 <small>{kinds[hit.kind]}</small>
                 {hit.kind !== "title" && (

@@ -253,6 +253,7 @@ function VoiceLibrary({ voices, onPlay, onUse }: LibraryParts) {
                       className="wr-btn text"
                       title="从素材库移除"
                       aria-label="从素材库移除"
+                      disabled={removing.isBusy}
                       onClick={() => void removing.run(voice_id)}
                     >
                       ✕

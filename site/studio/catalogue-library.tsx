@@ -25,10 +25,12 @@ interface LibraryParts {
   catalogue: Catalogue;
   userId: string;
   onDelete: OnDelete;
+  /** One work is deleted at a time. */
+  isDeleting: boolean;
 }
 
 /** What the author can go on with. */
-export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) {
+export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: LibraryParts) {
   const state = usePart(catalogue, state => state);
   const { isLoaded, view } = state;
   const { found, collections, collection, isNarrowed } = lookUp(state);
@@ -82,7 +84,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete }: LibraryParts) 
       {found.length > 0 ? (
         <div className="st-works">
           {found.slice(0, view.limit).map(work => (
-            <WorkCard key={work.id} work={work} userId={userId} onDelete={onDelete} />
+            <WorkCard key={work.id} work={work} userId={userId} onDelete={onDelete} isDeleting={isDeleting} />
           ))}
         </div>
       ) : (
@@ -119,14 +121,12 @@ function Nothing({ catalogue, isNarrowed }: { catalogue: Catalogue; isNarrowed: 
   );
 }
 
-interface CardParts {
+interface CardParts extends Pick<LibraryParts, "userId" | "onDelete" | "isDeleting"> {
   work: CatalogueWork;
-  userId: string;
-  onDelete: OnDelete;
 }
 
 /** A draft lies there in loose leaves; a published work is bound. */
-const WorkCard = memo(function WorkCard({ work, userId, onDelete }: CardParts) {
+const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: CardParts) {
   const { id, name, shelf_title, summary, char_card, mode, status, creator_id, created_at, play_count } = work;
   const desk = `/studio/${id}`;
   const isBound = status !== "draft";
@@ -168,6 +168,7 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete }: CardParts) {
           <button
             type="button"
             className="wr-btn text"
+            disabled={isDeleting}
             onClick={({ currentTarget }) => onDelete(work, currentTarget.closest("article"))}
           >
             删除

@@ -115,6 +115,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
         catalogue={catalogue}
         userId={user.id}
         onDelete={(work, card) => void removing.run(work, card)}
+        isDeleting={removing.isBusy}
       />
     </main>
   );

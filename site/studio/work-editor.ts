@@ -28,6 +28,8 @@ export interface WorkEditor extends Store<EditorState> {
   readonly draftKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
   exchange: Promise<unknown>;
+  /** The save that is under way. */
+  saving?: Promise<boolean>;
   /** The author's own model, which then helps instead of the chosen one. */
   ownModel?: ApiConfiguration;
 }
@@ -276,9 +278,14 @@ const clash = <Fields extends object>(mine: Fields, theirs: Fields): boolean =>
 
 // saving and publishing
 
-/** True when nothing is left to save afterwards. */
+/** True when nothing is left to save afterwards. What is written during one save is the next one's. */
 export async function saveWork(editor: WorkEditor, { isSilent = false } = {}): Promise<boolean> {
-  if (editor.state.isSaving) return false;
+  while (editor.saving) if ((await editor.saving) && !hasChanges(editor.state)) return true;
+  editor.saving = save(editor, isSilent);
+  return editor.saving.finally(() => delete editor.saving);
+}
+
+async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
   change(editor, { isSaving: true, notice: "", error: "" });
   let isWhole = false;
   try {
