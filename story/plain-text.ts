@@ -113,3 +113,19 @@ export function endOf(text: string, units: number): string {
 }
 
 const splitsCharacter = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;
+
+/** The last letters of lines that end a sentence, with marks of emphasis behind them. */
+const SENTENCE_END = /[。！？…”’」』.!?"][*_]*$/;
+
+/**
+ * Whether every line is a paragraph, as word processors write them, and blank lines only part scenes: most lines are
+ * indented, or end a sentence.
+ */
+export function isLineByLine(lines: string[]): boolean {
+  const full = lines.filter(line => line.trim());
+  const followed = lines.filter((line, place) => line.trim() && lines[place + 1]?.trim());
+  if (followed.length === 0) return false;
+  const indented = full.filter(line => /^(?:　|\t| {2})/.test(line));
+  const ended = followed.filter(line => SENTENCE_END.test(line.trimEnd()));
+  return indented.length > full.length / 2 || ended.length > followed.length / 2;
+}

@@ -309,6 +309,30 @@ test("the browser's own button loses no letter, and a chosen picture becomes the
   expect(cover).toBeTruthy();
 });
 
+test("paragraphs from a word processor stay paragraphs for readers, and verses stay verses", async () => {
+  const { page, visit } = web;
+  const novel = await newNovel("");
+  await visit(novel.path, READER);
+  const pasted: [text: string, written: string][] = [
+    ["　　雾来了。\r\n　　灯亮着。\r\n", "雾来了。\n\n灯亮着。"],
+    ["潮来，\n潮去，\n灯亮。", "潮来，\n潮去，\n灯亮。"],
+  ];
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  for (const [text, written] of pasted) {
+    await page.evaluate(text => navigator.clipboard.writeText(text), text);
+    await bodyOf(page).focus();
+    await page.keyboard.press("Control+v");
+    await expect.poll(() => textOf(page)).toBe(written);
+    await page.keyboard.press("Control+z");
+    await expect.poll(() => textOf(page)).toBe("");
+  }
+  await page.evaluate(text => navigator.clipboard.writeText(text), "雾来了。\n".repeat(1000));
+  await page.keyboard.press("Control+v");
+  await expect.poll(() => textOf(page)).toHaveLength(6 * 1000 - 2);
+  await page.getByRole("button", { name: "撤销" }).click();
+  expect(await textOf(page)).toBe("");
+});
+
 test("what was played becomes a novel that says where it comes from", async () => {
   const { page, visit } = web;
   await visit("/workshop", READER);

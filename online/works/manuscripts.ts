@@ -9,7 +9,7 @@ import {
 } from "../../contract/works";
 import { readDocument } from "../../desktop/office/extract-text";
 import { ServiceRefusal } from "../../service/service-request";
-import { startOf } from "../../story/plain-text";
+import { isLineByLine, startOf } from "../../story/plain-text";
 
 /** Brings a manuscript in: a text, Markdown or Word file becomes chapters. Nothing is stored. */
 export async function readManuscript({ filename, data_base64, encoding }: Fields): Promise<{ preview: ImportPreview }> {
@@ -150,23 +150,14 @@ function withoutContents(sections: Section[]): Section[] {
 
 const CONTENTS = /^(?:目\s*[录錄次]|(?:table of )?contents)$/i;
 
-/** The last letters of lines that end a sentence. */
-const ENDS = /[。！？…”’」』.!?"]/;
-
 /**
- * Parted by blank lines, as pages read them. Every line is a paragraph in a Word file, where there are no blank lines, and
- * where they only part scenes: most lines are indented, or end a sentence.
+ * Parted by blank lines, as pages read them. Every line is a paragraph in a Word file, and where there are no blank lines.
  */
 function paragraphs(lines: string[], format: string): string {
   const written = lines.map(line => (format === "md" ? withoutMarks(line.trim()) : line.trim()));
-  const full = lines.filter(line => line.trim());
-  const indented = full.filter(line => /^(?:　|\t| {2})/.test(line)).length;
   const body = written.join("\n").trim();
-  const followed = body.match(/[^\n](?=\n[^\n])/g) ?? [];
-  const ended = followed.filter(letter => ENDS.test(letter)).length;
-  const isLineByLine =
-    format === "docx" || !/\n\n/.test(body) || indented > full.length / 2 || ended > followed.length / 2;
-  return isLineByLine ? body.replace(/\n+/g, "\n\n") : body.replace(/\n{3,}/g, "\n\n");
+  const areParagraphs = format === "docx" || !/\n\n/.test(body) || isLineByLine(lines);
+  return body.replace(areParagraphs ? /\n+/g : /\n{3,}/g, "\n\n");
 }
 
 /** No pattern looks past the next mark of its own: a file can be a single line, which would keep everybody waiting. */

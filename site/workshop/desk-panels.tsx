@@ -2,6 +2,7 @@ import type { CSSProperties } from "react";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
 import type { Desk } from "./desk-state";
+import { pasteParagraphs } from "./paste-paragraphs";
 
 interface Parts {
   desk: Desk;
@@ -26,6 +27,7 @@ export function CurrentRowPanel({ desk }: Parts) {
           aria-label={workshopText("正文写作")}
           readOnly={locked}
           value={row.text}
+          onPaste={pasteParagraphs}
           onChange={event => desk.updateCurrentRow({ text: event.target.value })}
         />
       )}

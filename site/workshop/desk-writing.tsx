@@ -4,6 +4,7 @@ import { workshopText } from "../languages/site-texts";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton } from "./desk-assistant";
 import type { Desk } from "./desk-state";
+import { pasteParagraphs } from "./paste-paragraphs";
 
 const MOST_BRIEF_LETTERS = 3000;
 
@@ -114,6 +115,7 @@ export function WritingView({ desk }: Parts) {
           placeholder={workshopText("先写章节目标，再起草正文。")}
           readOnly={locked}
           value={row.text}
+          onPaste={pasteParagraphs}
           onChange={event => desk.updateCurrentRow({ text: event.target.value })}
         />
       </div>

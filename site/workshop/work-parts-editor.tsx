@@ -10,6 +10,7 @@ import { useLanguage } from "../languages/use-language";
 import { IpField } from "../works/work-pieces";
 import { updateRow, workRows } from "../works/work-rows";
 import { type Arranged, addRow, canAddRows, removeRows, shiftTargets } from "./desk-rows";
+import { pasteParagraphs } from "./paste-paragraphs";
 
 interface Props {
   work: CreativeWork;
@@ -96,6 +97,7 @@ export function WorkPartsEditor({
               translate="no"
               readOnly={locked}
               value={chapter.text}
+              onPaste={pasteParagraphs}
               onChange={({ target }) => write({ text: target.value })}
             />
           </IpField>
