@@ -78,14 +78,23 @@ test("a greeting names the player as soon as the first turn has said who that is
     id: "greeting",
     identityFields: [{ id: "name", label: "姓名", defaultValue: "旅人" }],
     nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [] }],
-    siteConfig: { ai_opening_statements: "{{name}}，来了？" },
+    siteConfig: {
+      ai_opening_statements: "{{name}}，来了？",
+      pre_chat_form: [{ key: "name", label: "姓名", type: "text", default: "旅人" }],
+    },
   });
   site.site.worlds.set(book.id, newWorld(book, "reader", 0));
   const play = await visit({ world: book.id });
+  const other = await visit({ world: book.id });
   expect(shown(play)).toEqual(["旅人，来了？"]);
   change(play, { values: { name: "林舟" } });
   await say(play, "上船");
   await until(play, () => shown(play)[0] === "林舟，来了？");
+
+  // The form of another window has never been touched.
+  await meetOthers(other);
+  await say(other, "坐下");
+  await until(other, ({ messages }) => messages.at(-1)?.inputs.name === "林舟");
 });
 
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {
@@ -245,7 +254,7 @@ test("a line that somebody else takes up while it is about to be sent is theirs 
   const { fetch } = globalThis;
   vi.stubGlobal("fetch", async (path: string, init?: RequestInit) => {
     const answer = await fetch(path, init);
-    await meanwhile.shift()?.();
+    if (path.includes("/unfinished")) await meanwhile.shift()?.();
     return answer;
   });
   await sendTurn(play);

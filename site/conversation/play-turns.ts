@@ -68,7 +68,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   }
   // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
-  const inputs = (await play.readForm?.()) ?? play.state.values;
+  const inputs = (await play.readForm?.()) ?? entered(play.state);
   const pending = pendingRow(openId, query, again?.images ?? []);
   if (holds()) {
     endIntro(play);
@@ -123,6 +123,10 @@ async function isStillHere(play: Play): Promise<boolean> {
   if (!line.isHeld) await takeUp(place, line);
   return holds() && play.state.draft === state.draft;
 }
+
+/** Where another window has begun the story, the form's own defaults would take the place of what the player said there. */
+const entered = ({ values, introDone, messages }: PlayState): PlayState["values"] =>
+  introDone || !messages.some(row => row.query) ? values : {};
 
 /** What the player acts on. The service refuses an action behind another scene. */
 function seenBy({ messages, config }: PlayState, action: string): Pick<ChatTurnRequest, "last_message_id" | "choice"> {
