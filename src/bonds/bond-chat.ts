@@ -205,7 +205,7 @@ const tabs: Record<BondTab, (view: View, bond: Bond) => Markup> = {
   profile: profileTab,
 };
 
-function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
+function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
   const reply = replyTo(bond);
   const isConnected = db.settings.connections.length > 0;
   const reunion = reply ? [] : availableReunion(bond);
@@ -236,7 +236,7 @@ function chatTab({ ctx: { db } }: View, bond: Bond): Markup {
           <footer><span></span>${
             reply
               ? button("stop", "停止生成", "", "")
-              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
+              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", desk.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
           }</footer>
         </div>
       </div>
@@ -499,7 +499,7 @@ function actsOf(view: View) {
       writeOn(view);
     }),
     hand: withBond(bond => writeByHand(ctx, bond)),
-    dictate: withBond(bond => recognize(ctx, bond, () => showChange(db, bond))),
+    dictate: withBond(bond => recognize(ctx, bond)),
     discard: withBond(async bond => {
       await ctx.writes.change(bond, { replyDraft: undefined });
       showChange(db, bond);

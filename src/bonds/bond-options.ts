@@ -142,11 +142,13 @@ export function canDictate({ settings }: PageContext["db"]): boolean {
 }
 
 /** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
-export async function recognize(ctx: PageContext, bond: Bond, refresh: () => void): Promise<void> {
+export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
   const desk = deskOf(ctx.db);
   if (desk.dictation) return desk.dictation.abort();
   const stop = new AbortController();
   desk.dictation = stop;
+  // As long as somebody can be heard, the button says so.
+  desk.redraw?.();
   let stream: MediaStream | undefined;
   const page = document.querySelector("[data-act=dictate]")?.closest("section");
   const watch = setInterval(() => page?.checkVisibility() || stop.abort(), 500);
@@ -157,12 +159,12 @@ export async function recognize(ctx: PageContext, bond: Bond, refresh: () => voi
     const words = await ctx.api.transcribeVoice({ id: uid(), bytes });
     bond.draft = (bond.draft ?? "") + words;
     await ctx.save(bond, "draft");
-    refresh();
   } catch (error) {
     if (!stop.signal.aborted) throw error;
   } finally {
     clearInterval(watch);
     desk.dictation = undefined;
     for (const track of stream?.getTracks() ?? []) track.stop();
+    desk.redraw?.();
   }
 }
