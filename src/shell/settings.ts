@@ -27,7 +27,7 @@ const SELECTED = "[role=tab][aria-selected=true]";
 /** Every change is saved at once, so the dialog has nothing to confirm. */
 export function settings(ctx: PageContext, initial: SettingsTab = "models"): HTMLDialogElement {
   // The assistant's window asks for them too. A second dialog wouldn't follow what is changed in the first.
-  const open = document.querySelector<HTMLDialogElement>("dialog.l-settings");
+  const open = document.querySelector<HTMLDialogElement>(".l-settings[open]");
   if (open) {
     const tab = open.querySelector<HTMLElement>(`[role=tab][data-id=${initial}]`);
     // What is being typed there is taken when its field is left.
