@@ -64,9 +64,6 @@ export function storedMediaIn(value: unknown): Set<string> {
   return paths;
 }
 
-const IS_GONE = "已经不在资料库中，请重新添加。";
-export const MEDIUM_IS_GONE = `一幅图片或一段声音${IS_GONE}`;
-
 /** As the studio calls them. */
 const mediumNames: Record<string, string> = {
   cover: "封面图",
@@ -79,10 +76,8 @@ const mediumNames: Record<string, string> = {
 /** Refuses a record with a picture or sound that isn't kept any more, and says which one where it has a name. */
 export function refuseGoneMedia(value: unknown, isKept: (path: string) => boolean): void {
   for (const path of storedMediaIn(value))
-    if (!isKept(path)) {
-      const name = nameOfMedium(value, path);
-      throw new Error(name ? `${name}${IS_GONE}` : MEDIUM_IS_GONE);
-    }
+    if (!isKept(path))
+      throw new Error(`${nameOfMedium(value, path) ?? "一幅图片或一段声音"}已经不在资料库中，请重新添加。`);
 }
 
 function nameOfMedium(owner: unknown, path: string): string | undefined {

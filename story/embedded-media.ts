@@ -1,4 +1,4 @@
-import { MEDIUM_IS_GONE, mediumType, nameOfStoredMedium, storedMediaIn } from "../contract/guest";
+import { mediumType, nameOfStoredMedium, refuseGoneMedia, storedMediaIn } from "../contract/guest";
 import { replaceTexts } from "../contract/long-texts";
 import { encodeBase64 } from "./media-bytes";
 
@@ -10,12 +10,13 @@ export type MediaLoader = (path: string) => Promise<Pick<Response, "ok" | "array
  * path of the library means nothing elsewhere.
  */
 export async function withEmbeddedMedia<Value>(value: Value, load: MediaLoader = path => fetch(path)): Promise<Value> {
-  const embed = async (path: string): Promise<[path: string, address: string]> => {
+  const addresses = new Map<string, string>();
+  const embed = async (path: string): Promise<void> => {
     const content = await readMedium(path, load);
-    if (!content) throw new Error(MEDIUM_IS_GONE);
-    return [path, addressOf(mediumType(path) ?? "", content)];
+    if (content) addresses.set(path, addressOf(mediumType(path) ?? "", content));
   };
-  const addresses = new Map(await Promise.all(Array.from(storedMediaIn(value), embed)));
+  await Promise.all(Array.from(storedMediaIn(value), embed));
+  refuseGoneMedia(value, path => addresses.has(path));
   return replaceTexts(value, text => addresses.get(text) ?? text);
 }
 

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
 import { useHost } from "../requests/host";
@@ -6,7 +7,7 @@ import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist, takeBack } from "./work-editor";
+import { ASSIST_MODEL, changeAssist, isWrittenOn, takeBack } from "./work-editor";
 
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
@@ -94,8 +95,12 @@ export function TakeBack() {
   const editor = useEditor();
   const isOffered = useWork(({ replaced }) => replaced.length > 0);
   if (!isOffered) return null;
+  const giveBack = async () => {
+    const question = "撤销会换回填入之前的内容，之后在这些栏里写的也一起换回。继续？";
+    if (!isWrittenOn(editor) || (await ask(question, "撤销"))) takeBack(editor);
+  };
   return (
-    <button type="button" className="wr-btn text" onClick={() => takeBack(editor)}>
+    <button type="button" className="wr-btn text" onClick={() => void giveBack()}>
       撤销
     </button>
   );

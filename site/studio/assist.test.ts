@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { applySuggestion, type TalkField } from "./assist";
 import { editorWith } from "./test-editor";
+import { isWrittenOn, setConfigField, takeBack } from "./work-editor";
 
 const texts = (count: number) => Array.from({ length: count }, (_, at) => `${at}`);
 const entries = (count: number) => texts(count).map(name => ({ name, keywords: ["潮", "汐"], content: "…" }));
@@ -17,6 +18,17 @@ test("a proposal is written into its field alone", () => {
     opening_statement: "窗外有岛。",
     suggested_questions: texts(5),
   });
+});
+
+test("one is asked before later words go back with a model's", () => {
+  const editor = editorWith({ opening_statement: "旧" });
+  applySuggestion(editor, "opening", { opening_statement: "新" });
+  setConfigField(editor, "pre_text", "别处");
+  expect(isWrittenOn(editor)).toBe(false);
+  setConfigField(editor, "opening_statement", "新，接着写");
+  expect(isWrittenOn(editor)).toBe(true);
+  takeBack(editor);
+  expect([editor.state.config.opening_statement, isWrittenOn(editor)]).toEqual(["旧", false]);
 });
 
 test("a proposal without the field changes nothing, and says so", () => {

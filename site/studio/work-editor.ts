@@ -61,6 +61,8 @@ export interface EditorState {
 
 interface Replaced {
   words: Words;
+  /** What has taken their place. */
+  put: Words;
   /** What has been done, in a sentence. */
   deed: string;
 }
@@ -167,7 +169,14 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "æš‚æ
 export function replaceWords(editor: WorkEditor, words: Words, deed: string): void {
   const { state } = editor;
   const before: Words = { app: membersOf(state.app, words.app), config: membersOf(state.config, words.config) };
-  change(editor, { ...withWords(state, words), replaced: [...state.replaced, { words: before, deed }] });
+  change(editor, { ...withWords(state, words), replaced: [...state.replaced, { words: before, put: words, deed }] });
+}
+
+/** Whether the author has gone on writing in what was put there last. */
+export function isWrittenOn({ state }: WorkEditor): boolean {
+  const { put } = state.replaced.at(-1) ?? {};
+  const isSame = (fields: object, texts: object) => isSameTree(membersOf(fields, texts), texts);
+  return !!put && !(isSame(state.app, put.app) && isSame(state.config, put.config));
 }
 
 export function takeBack(editor: WorkEditor): void {
