@@ -1,5 +1,10 @@
 import { defineConfig } from "vitest/config";
 
+// Node.js 25 and later have an empty storage of their own, which would stand in the way of a test page's.
+const execArgv = process.allowedNodeEnvironmentFlags.has("--experimental-webstorage")
+  ? ["--no-experimental-webstorage"]
+  : [];
+
 export default defineConfig({
   test: {
     projects: [
@@ -9,6 +14,7 @@ export default defineConfig({
           sequence: { groupOrder: 0 },
           include: ["{assets,contract,story,kit,library,service,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
+          execArgv,
           testTimeout: 30_000,
           hookTimeout: 30_000,
         },

@@ -220,7 +220,7 @@ test("an uploaded file runs nothing, whatever it says of itself", async () => {
   await expect(upload("image/svg+xml", "<!---->".repeat(500))).rejects.toMatchObject({ code: 415 });
 });
 
-test("what can't be written out is refused, and the service goes on", async () => {
+test("what is nested too deeply is refused, and the service goes on", async () => {
   const deep = `${'{"a":'.repeat(20_000)}1${"}".repeat(20_000)}`;
   const body = `{"kind":"novel","title":"很深","rights_confirmed":true,"content":{"chapters":[],"production":${deep}}}`;
   expect((await reader.fetch("/api/ip/workshop", { method: "POST", body })).status).toBe(400);

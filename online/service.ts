@@ -183,19 +183,26 @@ async function readFields(request: SchemeRequest, limit: number): Promise<Fields
 
 /** More than the largest work has. */
 const MOST_VALUES = 300_000;
+/** Far deeper than any work, and not yet too deep to be copied and written out. */
+const DEEPEST = 500;
 
 /** Everybody waits while a body is read, and for millions of small values far longer than for one long text. */
 function isSimple(bytes: Buffer): boolean {
-  let values = 0;
+  let [values, depth] = [0, 0];
   let isText = false;
-  for (let at = 0; at < bytes.length && values <= MOST_VALUES; at++) {
+  for (let at = 0; at < bytes.length; at++) {
     const sign = bytes[at];
     if (sign === 0x5c) at++;
     else if (sign === 0x22) isText = !isText;
-    // , [ {
-    else if (!isText && (sign === 0x2c || sign === 0x5b || sign === 0x7b)) values++;
+    else if (isText) continue;
+    else if (sign === 0x2c) values++;
+    else if (sign === 0x5b || sign === 0x7b) {
+      values++;
+      depth++;
+    } else if (sign === 0x5d || sign === 0x7d) depth--;
+    if (values > MOST_VALUES || depth > DEEPEST) return false;
   }
-  return values <= MOST_VALUES;
+  return true;
 }
 
 /** An error of the local service, or of a table that has nothing to add, is a refusal too. */

@@ -142,11 +142,13 @@ test("a turn that the service has stored counts, also when the connection broke 
 });
 
 test("stopping works without the service, and drops what comes late", async () => {
-  let finish = () => {};
+  let [goOn, finish] = [() => {}, () => {}];
   site.models.reply(async function* () {
     yield "灯";
-    await new Promise<void>(done => (finish = done));
+    await new Promise<void>(done => (goOn = done));
     yield "灭了";
+    // A reply that is complete by now would be shown as what it is.
+    await new Promise<void>(done => (finish = done));
   });
   const play = await visit();
   const end = site.order("POST /apps/chat-stop", { refuse: [503, "稍后再试。"] });
@@ -156,10 +158,11 @@ test("stopping works without the service, and drops what comes late", async () =
   setDraft(play, "然后下船");
 
   stopReply(play);
-  finish();
+  goOn();
   await sent;
   end();
   expect(play.state).toMatchObject({ work: null, alert: "", unfinished: "灯", draft: "点灯\n然后下船" });
+  finish();
 });
 
 test("another conversation knows nothing of the reply that was being written", async () => {
