@@ -119,8 +119,11 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("button", { name: "发帖" }).click();
   await page.getByRole("textbox", { name: "标题" }).fill(`${HOSTILE}的题目`);
   await page.getByRole("textbox", { name: "内容" }).fill(`第一行\n${HOSTILE}`);
-  await page.getByRole("button", { name: "发布", exact: true }).click();
+  // The second press finds the list where the form was.
+  await page.getByRole("button", { name: "发布", exact: true }).dblclick();
   await page.getByRole("heading", { name: "评论（0）" }).waitFor();
+  await page.goBack();
+  await page.getByRole("button", { name: "的题目" }).click();
 
   await second.getByRole("button", { name: "🏮 论坛" }).click();
   await second.getByRole("button", { name: "的题目" }).click();

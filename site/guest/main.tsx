@@ -5,6 +5,7 @@ import "./site-layout.css";
 import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
+import { holdDoubleClicks } from "../controls/double-click";
 import { keepFocus } from "../controls/keep-focus";
 import { OfReader, WhenReady } from "../controls/reader";
 import { askOverDialogs } from "../controls/unsaved";
@@ -24,6 +25,7 @@ void arrival.then(draw);
 
 askOverDialogs();
 keepFocus();
+holdDoubleClicks();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */
 const Studio = () => (

@@ -1,3 +1,4 @@
+import { holdDoubleClicks } from "../controls/double-click";
 import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
 import { growFields } from "./grow-fields";
@@ -13,6 +14,7 @@ export function startUp(): void {
   followContrast();
   askOverDialogs();
   keepFocus();
+  holdDoubleClicks();
 }
 
 interface InstallOffer extends Event {
