@@ -166,6 +166,7 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await page.getByRole("heading", { name: "论坛" }).waitFor();
   await expect.poll(() => page.getByRole("button", { name: "的题目" }).count()).toBe(0);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain("把灯塔写塌的十种办法");
 
   // Somebody else finds it gone, and the list leads there no more.
   await second.getByRole("button", { name: "的题目" }).click();

@@ -53,11 +53,12 @@ export function Forum() {
   }, `${shown.section} ${shown.type}`);
   const [isWriting, setWriting] = useState(false);
   const place = useRef(0);
-  const row = useRef<HTMLElement>(null);
+  /** The row that was opened, and those beside it, since it may be gone afterwards. */
+  const rows = useRef<(HTMLElement | null | undefined)[]>([]);
   useLayoutEffect(() => {
     scrollTo({ top: opened ? 0 : place.current, behavior: "instant" });
     // The keyboard, too, goes on where the list was left.
-    if (!opened) row.current?.focus({ preventScroll: true });
+    if (!opened) rows.current.find(one => one?.isConnected)?.focus({ preventScroll: true });
   }, [opened]);
 
   function show(section: string, type: Order): void {
@@ -66,7 +67,8 @@ export function Forum() {
   }
   function open(id: string, from: HTMLElement | null = null): void {
     place.current = scrollY;
-    row.current = from;
+    const { nextElementSibling: next, previousElementSibling: previous } = from?.closest("li") ?? {};
+    rows.current = [from, next?.querySelector("button"), previous?.querySelector("button")];
     void navigate(`?post=${encodeURIComponent(id)}`, { state: FROM_LIST });
   }
   /** Who came from elsewhere, such as the sign-in, has no list to go back to. */
