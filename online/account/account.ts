@@ -1,10 +1,9 @@
 import { type Fields, isRecord, isWhole, textOf } from "../../contract/loose-values";
 import type { DaySpending, Person, Profile, Prop, UserSettings } from "../../contract/online";
-import { ServiceRefusal } from "../../service/service-request";
 import type { LibraryRecords } from "../libraries/libraries";
 import { dayOf, privilegesOf } from "../readers/growth";
 import { pointsOf } from "../readers/ledger";
-import { findTyped, personView, refuseBanned, type User } from "../readers/people";
+import { personView, refuseBanned, type User } from "../readers/people";
 import type { Table, UserCall } from "../requests/call";
 import { isBlank, isLonger } from "../requests/fields";
 import { isPicture } from "../requests/media";
@@ -36,12 +35,6 @@ export const account: Table<Records> = {
     "GET /user/following": ({ site, user }) => ({ items: peopleIn(site, user.following) }),
     "GET /user/fans": ({ site, user }) => ({ items: fansOf(site, user).map(personView) }),
     "GET /user/blacklist": ({ site, user }) => ({ items: peopleIn(site, user.blocked) }),
-    "POST /user/blacklist": ({ site, user }, { target_id }) => {
-      const target = findTyped(site.people, target_id);
-      if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
-      user.blocked.add(target.id);
-    },
-    "DELETE /user/blacklist": ({ user }, { target_id }) => void user.blocked.delete(textOf(target_id)),
   },
 };
 

@@ -7,6 +7,7 @@ import type {
   PublicProfile,
   RoomLists,
   RoomMessage,
+  SignedIn,
 } from "../../contract/online";
 import type { UploadAnswer } from "../../contract/studio";
 import { unixNow } from "../../contract/unix-time";
@@ -116,6 +117,16 @@ test("a notice that has come since the page was drawn stays unread", async () =>
 test("nobody fills a room with spaces", async () => {
   const content = `好${" ".repeat(10_000)}`;
   await expect(reader.post("/rooms/messages", { room_id: "writers", content })).rejects.toThrow("内容太长了。");
+});
+
+test("whoever writes under somebody else's name can be blocked, and the other one isn't", async () => {
+  const account = { email: "double@example.com", password: "lantingxiyu", name: "沈\u200b砚", age_verified: true };
+  const double = site.visitor((await site.guest.post<SignedIn>("/auth/register", account)).token);
+  const { room_id } = await double.post<{ room_id: string }>("/rooms/direct", { target_user_id: "new" });
+  await double.post("/rooms/messages", { room_id, content: "是我呀" });
+  await other.post("/user/blacklist", { target_id: "沈砚" });
+  await expect(double.post("/rooms/messages", { room_id, content: "还是我" })).rejects.toMatchObject({ code: 403 });
+  expect(site.site.people.users.get("new")?.blocked.has("shenyan")).toBe(false);
 });
 
 test("a room takes pictures that lie here, and four at most", async () => {

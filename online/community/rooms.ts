@@ -21,8 +21,17 @@ export const rooms: Table<RoomRecords> = {
     "POST /rooms/messages": say,
     "POST /rooms/direct": ({ site, user }, { target_user_id }) => {
       refuseBanned(user);
-      return { room_id: roomOfTwo(site, user, findTyped(site.people, target_user_id)).id };
+      const target = findTyped(site.people, target_user_id, writersTo(site, user));
+      return { room_id: roomOfTwo(site, user, target).id };
     },
+
+    "POST /user/blacklist": ({ site, user }, { target_id }) => {
+      const near = writersTo(site, user).filter(one => !user.blocked.has(one.id));
+      const target = findTyped(site.people, target_id, near);
+      if (target === user) throw new ServiceRefusal("不能选择自己。", 400);
+      user.blocked.add(target.id);
+    },
+    "DELETE /user/blacklist": ({ user }, { target_id }) => void user.blocked.delete(textOf(target_id)),
   },
 };
 
@@ -82,6 +91,14 @@ function roomOfTwo(site: RoomRecords, user: User, target: User): Room {
   site.rooms.push(room);
   return room;
 }
+
+/** Who has written to somebody alone, the latest first. */
+const writersTo = ({ rooms, people }: RoomRecords, user: User): User[] =>
+  rooms
+    .filter(({ two }) => two?.includes(user.id))
+    .flatMap(({ messages }) => messages.findLast(one => one.user_id !== user.id) ?? [])
+    .sort((a, b) => b.id - a.id)
+    .flatMap(({ user_id }) => people.users.get(user_id) ?? []);
 
 function refuseUnwanted(user: User, target: User | undefined): void {
   if (target && (!target.settings.accept_dm || target.blocked.has(user.id)))

@@ -174,12 +174,26 @@ export function findPerson({ users }: People, id: unknown): User {
   return user;
 }
 
-/** The same, as typed by hand: nobody sees the ids of others, so a name that only one has will do. */
-export function findTyped(people: People, typed: unknown): User {
-  const name = textOf(typed).trim();
-  const [found, other] = [...people.users.values()].filter(one => one.name === name);
-  return found && !other && !people.users.has(name) ? found : findPerson(people, name);
+/**
+ * The same, as typed by hand. Nobody sees the ids of others, so a name will do that only one has, or one of those `near` the
+ * reader: whoever bears somebody else's name is found as well.
+ */
+export function findTyped(people: People, typed: unknown, near: User[]): User {
+  const text = textOf(typed).trim();
+  const wanted = asRead(text);
+  const isNamed = ({ name }: User) => asRead(name) === wanted;
+  const [found, other] = [...people.users.values()].filter(isNamed);
+  const meant = near.find(isNamed) ?? (other ? undefined : found);
+  return meant && !people.users.has(text) ? meant : findPerson(people, text);
 }
+
+/** Names that look the same are the same. */
+const asRead = (name: string): string =>
+  name
+    .normalize("NFKC")
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, "")
+    .trim()
+    .toLowerCase();
 
 export function userOfToken({ users, tokens }: People, token: string): User | undefined {
   const id = tokens.get(token);
