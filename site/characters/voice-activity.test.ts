@@ -3,8 +3,8 @@ import { createVoiceActivityDetector } from "./voice-activity";
 
 afterEach(() => vi.unstubAllGlobals());
 
-/** A microphone that hears one loudness, from 0 to 1, in each 100 ms. */
-function microphone(loudness: number[]) {
+/** A microphone that hears one loudness, from 0 to 1, in each 100 ms, or nothing while the page stands still. */
+function microphone(loudness: (number | null)[]) {
   let at = 0;
   let next: FrameRequestCallback | undefined;
   const track = { stop: vi.fn(), addEventListener: () => {} };
@@ -31,19 +31,25 @@ function microphone(loudness: number[]) {
     track,
     getUserMedia,
     listen() {
-      for (; at < loudness.length; at++) next?.(0);
+      for (; at < loudness.length; at++) if (loudness[at] !== null) next?.(0);
     },
   };
 }
 
 const loud = (frames: number) => Array<number>(frames).fill(0.1);
 const quiet = (frames: number) => Array<number>(frames).fill(0.01);
-const cases: [what: string, heard: number[], events: string[]][] = [
+const still = (frames: number) => Array<null>(frames).fill(null);
+const cases: [what: string, heard: (number | null)[], events: string[]][] = [
   ["silence", quiet(40), []],
   [
     "a sentence with a breath in it",
     [...quiet(5), ...loud(10), ...quiet(8), ...loud(5), ...quiet(20)],
     ["start", "3500"],
+  ],
+  [
+    "a sentence on a machine that stands still in the middle",
+    [...loud(5), ...still(20), ...quiet(5), ...loud(5), ...quiet(20)],
+    ["start", "4700"],
   ],
   ["two sentences", [...loud(5), ...quiet(20), ...loud(5), ...quiet(20)], ["start", "1700", "start", "1700"]],
   ["somebody who hasn't finished", loud(50), ["start"]],

@@ -20,6 +20,8 @@ export interface VoiceActivityDetector {
 }
 
 const WINDOW = 2048;
+/** Nobody knows what was said while the page stood still for longer. */
+const STILL_MS = 500;
 
 /** Listens to the microphone and notices when somebody begins to speak, and when they have finished. */
 export function createVoiceActivityDetector({
@@ -34,6 +36,7 @@ export function createVoiceActivityDetector({
   let speaking = false;
   let begunAt = 0;
   let loudAt = 0;
+  let lookedAt = 0;
   let frame = 0;
   let stream: MediaStream | null = null;
   let audio: AudioContext | null = null;
@@ -43,6 +46,8 @@ export function createVoiceActivityDetector({
     if (isStopped) return;
     analyser.getByteTimeDomainData(bytes);
     const now = performance.now();
+    if (now - lookedAt > STILL_MS) loudAt += now - lookedAt;
+    lookedAt = now;
     if (loudnessOf(bytes) > threshold) {
       loudAt = now;
       if (!speaking) {

@@ -59,12 +59,23 @@ test("a reply that is still being written is waited for, and each event comes on
   expect(asked.slice(1)).toEqual(Array(32).fill("/api/operations/r%201"));
 });
 
+test("a reply that came while the machine slept is there when it wakes", async () => {
+  const untilNextDay = {
+    get state() {
+      vi.setSystemTime(Date.now() + 86_400_000);
+      return "running";
+    },
+  };
+  breakStream(untilNextDay, { state: "completed", status: 200, body: wholeAnswer });
+  expect(await receive()).toEqual({ seen: ["start", "text", "message_end"], failure: "" });
+});
+
 test.each([
   [{ state: "completed", status: 400, body: JSON.stringify({ code: 400, msg: "积分不足。" }) }, "积分不足。", 1],
   [{ state: "completed", status: 502, body: "<html>" }, "原请求未完成，请刷新记录", 1],
   [{ state: "interrupted" }, "连接已断开，请刷新会话确认原请求结果后再发送，避免重复操作", 1],
   [null, "连接已断开，请刷新会话确认原请求结果后再发送，避免重复操作", 10],
-  [{ state: "running" }, "连接已断开，请刷新会话确认原请求结果后再发送，避免重复操作", 120],
+  [{ state: "running" }, "连接已断开，请刷新会话确认原请求结果后再发送，避免重复操作", 121],
 ])("%j ends with a sentence", async (operation, sentence, times) => {
   const asked = breakStream(operation);
   expect(await receive()).toEqual({ seen: ["start", "text"], failure: sentence });

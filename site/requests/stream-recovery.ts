@@ -42,11 +42,13 @@ export async function streamWithRecovery<Event extends StreamEvent>(
 
 async function findOutcome(request: string, signal?: AbortSignal): Promise<Operation> {
   const end = Date.now() + LONGEST_WAIT_MS;
-  for (let tries = 0; tries < TRIES && Date.now() < end; tries++) {
+  for (let tries = 0; tries < TRIES; tries++) {
     signal?.throwIfAborted();
+    // A machine that has slept meanwhile asks once more.
+    const isLast = Date.now() >= end;
     const operation = await askAbout(request);
     if (operation?.state === "completed") return operation;
-    if (operation?.state === "interrupted") break;
+    if (operation?.state === "interrupted" || isLast) break;
     const isRunning = operation?.state === "running";
     if (isRunning) tries = 0;
     await pause(isRunning ? PAUSE_WHILE_RUNNING_MS : PAUSE_MS, signal);

@@ -157,13 +157,18 @@ test("one letter comes at a time, counted before it is asked for", async () => {
 });
 
 test("an utterance ends after a pause, or when it is too long", () => {
-  const say = (loudness: (ms: number) => number) => {
+  const say = (loudness: (ms: number) => number, standsStill = (_ms: number) => false) => {
     const hasEnded = speechWatch(0);
     let now = 100;
-    while (!hasEnded(loudness(now), now)) now += 100;
+    while (standsStill(now) || !hasEnded(loudness(now), now)) now += 100;
     return now;
   };
   expect(say(ms => (ms > 2000 && ms < 5000 ? 0.1 : 0))).toBe(6000);
+  const withBreath = (ms: number) => (ms > 2000 && ms < 5000 && ms !== 4000 ? 0.1 : 0);
+  expect(
+    say(withBreath, ms => ms > 2500 && ms < 4000),
+    "the machine stands still",
+  ).toBe(6000);
   expect(say(() => 0)).toBe(60_100);
   expect(say(ms => (ms > 2000 ? 0.1 : 0))).toBe(42_200);
 });

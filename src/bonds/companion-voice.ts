@@ -5,6 +5,8 @@ const SAMPLE_MS = 100;
 /** Loudness above which somebody is speaking, as the root mean square of the samples. */
 const SPEECH = 0.015;
 const PAUSE_MS = 1000;
+/** Nobody knows what was said while the page stood still for longer. */
+const STILL_MS = 5 * SAMPLE_MS;
 const LONGEST_SPEECH_MS = 40_000;
 const LONGEST_WAIT_MS = 60_000;
 
@@ -64,7 +66,10 @@ export async function recordUtterance(stream: MediaStream, signal: AbortSignal):
 export function speechWatch(start: number): (loudness: number, now: number) => boolean {
   let began: number | undefined;
   let last = start;
+  let looked = start;
   return (loudness, now) => {
+    if (now - looked > STILL_MS) last += now - looked;
+    looked = now;
     if (loudness > SPEECH) {
       began ??= now;
       last = now;
