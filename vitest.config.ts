@@ -5,6 +5,9 @@ const execArgv = process.allowedNodeEnvironmentFlags.has("--experimental-webstor
   ? ["--no-experimental-webstorage"]
   : [];
 
+/** As `tests/patience.ts` has it. */
+const poll = { timeout: 60_000 };
+
 export default defineConfig({
   test: {
     projects: [
@@ -15,8 +18,11 @@ export default defineConfig({
           include: ["{assets,contract,story,kit,library,service,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
           execArgv,
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          // Nothing is measured by them: on a machine that is busy with other things, everything takes many times as long.
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          setupFiles: ["tests/patience.ts"],
+          expect: { poll },
         },
       },
       {
@@ -31,10 +37,9 @@ export default defineConfig({
           isolate: false,
           fileParallelism: true,
           maxWorkers: 3,
-          testTimeout: 60_000,
-          hookTimeout: 90_000,
-          // A page that has just loaded may need longer than the usual second on a busy machine.
-          expect: { poll: { timeout: 10_000 } },
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
+          expect: { poll },
         },
       },
     ],

@@ -188,7 +188,6 @@ const whole = `\n${JSON.stringify({ choices: [{ message: { content: "夜雨" }, 
 const finished = says("夜雨") + frame({ finish_reason: "stop" });
 async function* breaking(text: string) {
   yield text;
-  await new Promise(resolve => setTimeout(resolve, 20));
   throw new Error("Cut on purpose");
 }
 const mislabelled: [

@@ -51,14 +51,15 @@ test("another edition gets the texts, from where it begins", async () => {
 test("pictures stay behind when a code would be too long to come back", async () => {
   const large = picture("A".repeat(8_000_000));
   const one = played(["雾", { text: "灯", replyMedia: [large] }]);
-  expect(importCode(smallBook(), await exportCode(one)).turns[1]?.replyMedia).toHaveLength(1);
+  const whole = await writeCode(one);
+  expect(importCode(smallBook(), whole.code).turns[1]?.replyMedia).toHaveLength(1);
   const many = played([
     "雾",
     { text: "灯", replyMedia: [large, large, large], replicaImages: [large.url, "/assets/a"] },
   ]);
   const { code, without_media } = await writeCode(many);
   expect(code.length).toBeLessThan(10_000);
-  expect([without_media, (await writeCode(one)).without_media]).toEqual([true, undefined]);
+  expect([without_media, whole.without_media]).toEqual([true, undefined]);
   expect(importCode(smallBook(), code).turns[1]).toMatchObject({ text: "灯", replicaImages: ["/assets/a"] });
   await expect(exportCode(played(["雾", "灯".repeat(4_000_000)]))).rejects.toThrow("这段会话太长");
 });

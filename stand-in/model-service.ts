@@ -96,6 +96,8 @@ export async function startModelService({ port = 0, paceMs = 0 } = {}): Promise<
     // A caller that hangs up, or a connection cut on purpose, ends the pipeline early.
     serve(incoming, outgoing).catch(() => outgoing.destroy());
   });
+  // On a busy machine a caller would send its next request just when the connection is being closed.
+  Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0 });
   await new Promise<void>((listening, failed) => {
     server.once("error", failed).listen(port, "127.0.0.1", listening);
   });

@@ -73,8 +73,8 @@ test("no permitted book holds up the page", () => {
     [{ pattern: "(^|[|｜])(\\s*)(名字|性别|年龄)\\s*[:：]", flags: "m" }],
   ];
   for (const rules of books) {
-    const start = performance.now();
+    const start = process.cpuUsage();
     expect(rewriteQuickly(text, rules).complete).toBe(false);
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(process.cpuUsage(start).user / 1000).toBeLessThan(500);
   }
 });

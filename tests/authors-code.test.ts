@@ -135,7 +135,7 @@ inEachHome({ books: [veiled, heavy, plain, dressed], saves: [replies, dressedSav
 
   test("an author's form can't hold up the page with huge messages", async () => {
     const page = await home.play(heavy.id);
-    await expect.poll(() => page.inputValue("#l-draft"), { timeout: 30_000 }).toContain("闻舟");
+    await expect.poll(() => page.inputValue("#l-draft")).toContain("闻舟");
     await home.leave(page);
   });
 

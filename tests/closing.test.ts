@@ -25,7 +25,8 @@ test("a window whose library can't be saved stays open, and the next time offers
   await notice.waitFor();
   for (const page of ["worlds", "bonds"]) await driven.page.click(`[data-page=${page}]`);
   await driven.page.waitForTimeout(1200);
-  expect(await notice.count()).toBe(1);
+  // It goes by itself.
+  expect(await notice.count()).toBeLessThan(2);
   // It is saved as soon as it can be, though nothing else changes.
   other.exec("ROLLBACK");
   const settings = () => String(other.prepare("SELECT v FROM entries WHERE k = 'settings'").get()?.v);
@@ -33,11 +34,17 @@ test("a window whose library can't be saved stays open, and the next time offers
   other.exec("BEGIN IMMEDIATE");
   await driven.page.click("[data-page=office]");
   await notice.waitFor();
+  await notice.waitFor({ state: "detached" });
+  const leave = driven.page.getByRole("button", { name: "不保存并退出" });
   await closeWindow();
-  await driven.page.waitForTimeout(1500);
-  expect(driven.page.isClosed()).toBe(false);
-  await closeWindow();
-  await driven.page.getByRole("button", { name: "不保存并退出" }).click();
+  await notice.waitFor();
+  expect([await leave.count(), driven.page.isClosed()]).toEqual([0, false]);
+  // While the first answer is on its way, nobody asks again.
+  await until(async () => {
+    await closeWindow();
+    return leave.isVisible();
+  });
+  await leave.click();
   await driven.application.ended;
   other.close();
 });

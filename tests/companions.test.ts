@@ -174,7 +174,7 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await page.click("#open-settings");
   await page.getByRole("tab", { name: "阅读与外观" }).click();
   await page.getByLabel("增强界面对比度").check();
-  await panel.locator(":root.high-contrast").waitFor({ timeout: 5000 });
+  await panel.locator(":root.high-contrast").waitFor();
   // The settings that are open turn to what the panel asks for.
   await panel.getByRole("button", { name: "模型设置" }).click();
   await page.getByRole("tab", { name: "模型连接", selected: true }).waitFor();

@@ -85,7 +85,7 @@ test("a reply stops with its reader", async () => {
   }, id);
   await until(() => service.requests.length > before);
   await page.evaluate("stop.abort()");
-  await until(() => !!service.requests.at(-1)?.isDropped, 1000);
+  await until(() => !!service.requests.at(-1)?.isDropped);
   service.reply();
   await close(page);
 });

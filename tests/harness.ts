@@ -10,6 +10,7 @@ import { MAIN_WINDOW } from "../desktop/main-window";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { Credentials, Desktop, FileQuestion, Platform } from "../desktop/platform/types";
+import { PATIENCE_MS } from "./patience";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const appRoot = join(root, "dist");
@@ -147,6 +148,7 @@ async function attach(profile: string): Promise<Browser> {
   const [context] = browser.contexts();
   // Without a listener Playwright agrees to every closing question by itself.
   context?.on("dialog", () => {});
+  context?.setDefaultTimeout(PATIENCE_MS);
   for (const page of context?.pages() ?? []) await page.emulateMedia({ colorScheme: null });
   return browser;
 }
@@ -170,10 +172,13 @@ async function findPage(browser: Browser, matches: (page: Page) => boolean | Pro
   return found as Page;
 }
 
-export async function until(isTrue: () => boolean | Promise<boolean>, timeoutMs = 20_000): Promise<void> {
-  const end = Date.now() + timeoutMs;
-  while (!(await isTrue())) {
-    if (Date.now() > end) throw new Error(`Waited in vain: ${isTrue}`);
+export async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  let cause: unknown;
+  // A page that is just being loaded can't answer.
+  const look = async () => isTrue();
+  while (!(await look().catch(error => void (cause = error)))) {
+    if (Date.now() > end) throw new Error(`Waited in vain: ${isTrue}`, { cause });
     await new Promise(done => setTimeout(done, 25));
   }
 }

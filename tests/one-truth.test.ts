@@ -75,20 +75,20 @@ test("two windows and the main reader show one story, and a choice is never anot
   for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
   await send(a, "1");
   await a.getByText("到了灯塔。").first().waitFor();
-  await b.getByText("到了灯塔。").first().waitFor({ timeout: 5000 });
+  await b.getByText("到了灯塔。").first().waitFor();
   // b offers what may be played now
-  await b.getByText("从灯塔往前").first().waitFor({ timeout: 5000 });
+  await b.getByText("从灯塔往前").first().waitFor();
 
   // the main reader
   await driven.page.evaluate(() => document.querySelector<HTMLElement>("[data-act=saves-tab]")?.click());
   await driven.page.click(".wr-saves [data-act=readLocal][data-id=one]");
   await driven.page.getByText("到了灯塔。").first().waitFor();
   await driven.page.getByRole("button", { name: "从灯塔往前" }).click();
-  await a.getByText("到了海湾。").first().waitFor({ timeout: 5000 });
-  await b.getByText("到了海湾。").first().waitFor({ timeout: 5000 });
+  await a.getByText("到了海湾。").first().waitFor();
+  await b.getByText("到了海湾。").first().waitFor();
   await send(b, "1");
-  await driven.page.getByText("到了山口。").first().waitFor({ timeout: 5000 });
-  await a.getByText("到了山口。").first().waitFor({ timeout: 5000 });
+  await driven.page.getByText("到了山口。").first().waitFor();
+  await a.getByText("到了山口。").first().waitFor();
   expect((await texts(a)).length).toBe((await texts(b)).length);
   await driven.page.click("[data-act=shelf]");
   for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
@@ -106,10 +106,10 @@ test("a picture that one window adds or removes comes into the other's open list
   }
   const file = { name: "灯.png", mimeType: "image/png", buffer: picture("灯") };
   await a.locator(".l-media [type=file]").setInputFiles(file);
-  await image(b).waitFor({ timeout: 5000 });
+  await image(b).waitFor();
   await button(b, "移除").click();
   await button(b, "移除").last().click();
-  await image(a).waitFor({ state: "detached", timeout: 5000 });
+  await image(a).waitFor({ state: "detached" });
   for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
   await until(() => a.isClosed() && b.isClosed());
 });
@@ -129,12 +129,12 @@ test("an action behind a scene that has passed is refused, with the words kept a
   await b.waitForTimeout(500);
   service.reply("灯亮了。");
   await send(b, "点灯");
-  await b.getByText("会话已改变，本轮没有写入。").waitFor({ timeout: 5000 });
-  await b.getByText("潮水退了。").first().waitFor({ timeout: 5000 });
+  await b.getByText("会话已改变，本轮没有写入。").waitFor();
+  await b.getByText("潮水退了。").first().waitFor();
   expect(await b.inputValue("#l-draft")).toBe("点灯");
   await b.press("#l-draft", "Enter");
   await b.getByText("灯亮了。").first().waitFor();
-  await a.getByText("灯亮了。").first().waitFor({ timeout: 5000 });
+  await a.getByText("灯亮了。").first().waitFor();
 
   await b.unroute("**/api/conversations/messages*");
   // the list of the main window
@@ -142,8 +142,8 @@ test("an action behind a scene that has passed is refused, with the words kept a
   await driven.page.locator(".wr-saves [data-id=two]").first().waitFor();
   await a.getByRole("button", { name: /^删除/ }).first().click();
   await a.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
-  await until(async () => (await driven.page.locator(".wr-saves [data-id=two]").count()) === 0, 5000);
-  await b.getByText("会话不存在或与作品不匹配。").waitFor({ timeout: 5000 });
+  await until(async () => (await driven.page.locator(".wr-saves [data-id=two]").count()) === 0);
+  await b.getByText("会话不存在或与作品不匹配。").waitFor();
   for (const page of [a, b]) await page.evaluate(() => location.assign("/__return"));
   await until(() => a.isClosed() && b.isClosed());
 });
@@ -155,7 +155,7 @@ test("two studio windows and the creation page write one work, each its own part
     return (await (await fetch("/api/my/apps", init)).json()).data;
   });
   const id = made.id ?? made.app.id;
-  await a.getByText("潮汐站").first().waitFor({ timeout: 5000 });
+  await a.getByText("潮汐站").first().waitFor();
   const b = await open({ kind: "studio", editorId: id }, [a]);
   await b.locator("#summary").waitFor();
   await a.evaluate(id => location.assign(`/studio/${id}`), id);
@@ -166,11 +166,11 @@ test("two studio windows and the creation page write one work, each its own part
   await button(a, "保存").click();
   await a.getByText("已保存 ✓").waitFor();
   // b takes it over under its own words, and saves both
-  await until(async () => (await b.inputValue("#summary")) === "a 写的简介", 5000);
+  await until(async () => (await b.inputValue("#summary")) === "a 写的简介");
   expect(await b.inputValue("#pre_prompt")).toContain("b 写的");
   await button(b, "保存").click();
   await b.getByText("已保存 ✓").waitFor();
-  await until(async () => (await a.inputValue("#pre_prompt")).includes("b 写的"), 5000);
+  await until(async () => (await a.inputValue("#pre_prompt")).includes("b 写的"));
 
   await a.fill("#summary", "两边都写：a");
   await b.fill("#summary", "两边都写：b");
@@ -179,7 +179,7 @@ test("two studio windows and the creation page write one work, each its own part
   await b.waitForTimeout(400);
   expect(await b.inputValue("#summary")).toBe("两边都写：b");
   await button(b, "保存").click();
-  await b.getByText("另一窗口已保存修改，请重新打开作品后继续。").waitFor({ timeout: 5000 });
+  await b.getByText("另一窗口已保存修改，请重新打开作品后继续。").waitFor();
   const reloading = b.reload();
   await answerBox(await driven.otherPage("未保存的内容"), "离开");
   await reloading;
@@ -219,7 +219,7 @@ test("the creation page follows the studio under the author's hands, and the stu
   await writing;
   expect(await box.inputValue()).toContain("潮汐站的一夜又一夜灯都没有灭过");
   await main.getByText("草稿已保存").waitFor();
-  await until(async () => (await a.locator("#work-name").inputValue()).includes("灯都没有灭过"), 5000);
+  await until(async () => (await a.locator("#work-name").inputValue()).includes("灯都没有灭过"));
   const draft = await main.evaluate(async () =>
     (await desktop.load()).db?.drafts.find(one => one.book.title.includes("灭过")),
   );
@@ -229,7 +229,7 @@ test("the creation page follows the studio under the author's hands, and the stu
   const id = await a.evaluate(() => location.pathname.split("/").at(-1));
   const b = known.find(one => one !== a && /\/studio\//.test(one.url())) as Page;
   await b.evaluate(id => fetch(`/api/my/apps/${id}`, { method: "DELETE" }), id);
-  await a.getByText("作品不存在或已删除。").waitFor({ timeout: 5000 });
-  await main.getByText("作品不存在或已删除。").waitFor({ timeout: 5000 });
+  await a.getByText("作品不存在或已删除。").waitFor();
+  await main.getByText("作品不存在或已删除。").waitFor();
   expect(await main.locator("[data-path='book.title']").count()).toBe(0);
 });

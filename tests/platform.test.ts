@@ -57,20 +57,29 @@ async function startPlatform(): Promise<Platform> {
   started.handle("test:fail", () => {
     throw new Error("页面未就绪。");
   });
+  started.handle("test:read", () => hasRead());
   started.handle("test:late", (_request, value) => pause(600, value));
   await started.start();
   return started;
 }
 
+/** The next one is written when the page has read the last. */
+let hasRead = () => {};
 async function* ticks(): AsyncGenerator<string> {
   for (let tick = 0; tick < 3; tick++) {
     yield `data: ${tick}\n\n`;
-    await pause(150);
+    await new Promise<void>(done => (hasRead = done));
   }
 }
 
 async function openWindow(options: Partial<WindowOptions> = {}, url = HOME): Promise<OpenWindow> {
-  const requests = { echo: "test:echo", sender: "test:sender", fail: "test:fail", late: "test:late" };
+  const requests = {
+    echo: "test:echo",
+    sender: "test:sender",
+    fail: "test:fail",
+    late: "test:late",
+    read: "test:read",
+  };
   const bridge = { bridge: "desktop", requests, events: { onTick: "test:tick" } };
   const window = (await platform.open({ home: url, width: 1200, height: 800, bridge, ...options })) as OpenWindow;
   await window.load(url);
@@ -191,14 +200,14 @@ test("each partition stores for itself, also over a restart", async () => {
 });
 
 test("a streamed body arrives as it is written, and a part of a file as a part", async () => {
-  const times = (await run(
+  const pieces = await run(
     main,
-    `const reader = (await fetch("/ticks")).body.getReader(), times = [];
-     while (!(await reader.read()).done) times.push(performance.now());
-     return times;`,
-  )) as number[];
-  expect(times.length).toBe(3);
-  expect((times[2] ?? 0) - (times[0] ?? 0)).toBeGreaterThan(200);
+    `const reader = (await fetch("/ticks")).body.getReader();
+     let pieces = 0;
+     for (; !(await reader.read()).done; pieces++) await desktop.read();
+     return pieces;`,
+  );
+  expect(pieces).toBe(3);
   const part = `const reply = await fetch("/video", { headers: { Range: "bytes=2-4" } }); return [reply.status, await reply.text()]`;
   expect(await run(main, part)).toEqual([206, "cde"]);
 });

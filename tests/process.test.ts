@@ -78,7 +78,7 @@ test("a second start hands its world books to the running window and ends", asyn
       ?.pages()
       .find(one => one !== page)
       ?.innerText("body");
-  await expect.poll(box, { timeout: 10_000 }).toContain(join(folder, "没有.ltworld"));
+  await expect.poll(box).toContain(join(folder, "没有.ltworld"));
   await browser.close();
   running[0]?.kill();
   await removeProfile(profile);

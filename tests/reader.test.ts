@@ -146,7 +146,9 @@ test.each(ends)("%s in the middle of a reply, the next start shows what had arri
   await page.waitForTimeout(1000);
   write("的时候，");
   await arriving("的时候，");
-  await page.waitForTimeout(300);
+  await until(() =>
+    page.evaluate(async () => JSON.stringify((await desktop.load()).db?.saves).includes("火苗立起来的时候，")),
+  );
   await end();
   await driven.platform.stop();
 

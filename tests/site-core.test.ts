@@ -114,6 +114,6 @@ describe("the window", () => {
     if (hasLeft()) await site.visit("/play/mist-harbor");
     await site.page.evaluate(way);
     await site.page.waitForTimeout(leaves ? 0 : 150);
-    await expect.poll(hasLeft, { timeout: 20_000 }).toBe(leaves);
+    await expect.poll(hasLeft).toBe(leaves);
   });
 });

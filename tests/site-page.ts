@@ -7,6 +7,7 @@ import { createServer, type Plugin } from "vite";
 import { pagePolicy } from "../contract/guest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { startSite } from "../online/start";
+import { PATIENCE_MS } from "./patience";
 
 export interface SitePage {
   page: Page;
@@ -53,6 +54,7 @@ export async function openSite(): Promise<SitePage> {
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
   const page = await browser.newPage({ colorScheme: "dark" });
+  page.setDefaultTimeout(PATIENCE_MS);
   return {
     page,
     async visit(path) {

@@ -5,6 +5,7 @@ import type { WorldPackage } from "../contract/studio";
 import { smallBook } from "../story/fixtures";
 import { until } from "./harness";
 import { ask, inEachHome } from "./homes";
+import { isKept } from "./web-page";
 
 const cover = await readFile(new URL("../assets/jacket-tide.webp", import.meta.url));
 const PROMPT = "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。";
@@ -76,7 +77,7 @@ inEachHome({ books: [book] }, home => {
 
   test("a window that closes keeps what wasn't saved", async () => {
     await page.fill("#summary", "没来得及保存的一句");
-    await page.waitForTimeout(500);
+    await isKept(page, "没来得及保存的一句");
     await page.close({ runBeforeUnload: false });
     await until(() => page.isClosed());
     await open();

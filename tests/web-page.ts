@@ -1,6 +1,8 @@
 import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { expect } from "vitest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { type RunningSite, startSite } from "../online/start";
+import { PATIENCE_MS } from "./patience";
 
 export interface WebPage {
   page: Page;
@@ -25,6 +27,30 @@ interface Wishes {
   /** With moving stars, our typefaces and all that the browser does beside the page. It takes twice the time. */
   isWhole?: boolean;
 }
+
+/** Settles when the browser has stored these words for a page, in whichever of its databases. */
+export const isKept = (page: Page, words: string): Promise<void> =>
+  expect
+    .poll(() =>
+      page.evaluate(async words => {
+        const answerTo = <Answer>(request: IDBRequest<Answer>) =>
+          new Promise<Answer>((done, fail) => {
+            request.onsuccess = () => done(request.result);
+            request.onerror = () => fail(request.error);
+          });
+        for (const { name = "" } of await indexedDB.databases()) {
+          const database = await answerTo(indexedDB.open(name));
+          const stores = [...database.objectStoreNames];
+          const records = await Promise.all(
+            stores.map(store => answerTo(database.transaction(store).objectStore(store).getAll())),
+          );
+          database.close();
+          if (JSON.stringify(records).includes(words)) return true;
+        }
+        return false;
+      }, words),
+    )
+    .toBe(true);
 
 /** The built pages of the browser edition in a real browser, answered by the real service. */
 export async function openWeb({
@@ -57,6 +83,7 @@ export async function openWeb({
   } as const;
 
   async function open(context: BrowserContext): Promise<Pick<WebPage, "page" | "visit">> {
+    context.setDefaultTimeout(PATIENCE_MS);
     await context.addInitScript(() => {
       localStorage.setItem(`bm_ann_dismiss_${new Date().toISOString().slice(0, 10)}`, "1");
     });

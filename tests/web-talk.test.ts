@@ -52,9 +52,7 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
 
   answers = { text: new Promise(() => {}) };
   const asked = site.models.requests.length;
-  await expect
-    .poll(() => site.models.requests.slice(asked).some(one => one.kind === "text"), { timeout: 10_000 })
-    .toBe(true);
+  await expect.poll(() => site.models.requests.slice(asked).some(one => one.kind === "text")).toBe(true);
   await call.getByRole("button", { name: "挂断" }).click();
   // Both times nobody had answered.
   await expect.poll(() => page.getByPlaceholder("输入消息").inputValue()).toBe(`${HEARD}\n${HEARD}`);
@@ -79,7 +77,7 @@ test("what is recorded goes out under the name of its own form", async () => {
   await visit("/xiyu?character=ferryman", "reader@example.com");
   await page.getByRole("button", { name: "通话" }).click();
   await expect
-    .poll(() => requests.find(one => one.path.endsWith("/asr"))?.body, { timeout: 20_000 })
+    .poll(() => requests.find(one => one.path.endsWith("/asr"))?.body)
     .toMatchObject({ file: { name: "rec.ogg" } });
   await page.close();
 });

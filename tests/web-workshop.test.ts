@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CreativeWork, GenerationJob } from "../contract/works";
 import type { Visitor } from "../online/start";
 import { jobPace } from "../online/works/generation";
-import { openWeb, type WebPage } from "./web-page";
+import { isKept, openWeb, type WebPage } from "./web-page";
 
 const READER = "reader@example.com";
 
@@ -193,7 +193,7 @@ test("what a killed tab had not saved is there in the next one, and in no living
   const killed = await another();
   await killed.visit(novel.path, READER);
   await write(killed.page, "里有人在数数");
-  await new Promise(done => setTimeout(done, 700));
+  await isKept(killed.page, "里有人在数数");
   await visit(novel.path);
   await expect.poll(() => textOf(page)).toBe("雾");
   const devTools = await killed.page.context().newCDPSession(killed.page);

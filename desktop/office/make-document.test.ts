@@ -14,9 +14,9 @@ test("rows come from pipe tables and tabs, and columns have letters", () => {
     [" a", "b "],
   ]);
   expect([0, 25, 26, 701, 702].map(column)).toEqual(["A", "Z", "AA", "ZZ", "AAA"]);
-  const start = Date.now();
+  const start = process.cpuUsage();
   tableRows(`${" |".repeat(100_000)}x`);
-  expect(Date.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
 test("a table opened elsewhere runs no formula", async () => {

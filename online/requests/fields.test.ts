@@ -11,9 +11,9 @@ test("lengths are counted in characters, as people count them", () => {
 
 test("a text that is far too long is refused without being read, so that it holds up nobody", () => {
   const text = Buffer.alloc(20_000_000, "a").toString("latin1");
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(isLonger(text, 100)).toBe(true);
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(500);
 });
 
 const searches: [wanted: string, isFound: boolean][] = [

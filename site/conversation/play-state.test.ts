@@ -58,7 +58,7 @@ const thinking = (text: string) =>
 const turnsIn = (requests: ReturnType<RunningSite["record"]>) =>
   requests.filter(({ path }) => path === "/apps/chat-messages").map(({ body }) => body);
 const until = (play: Play, holds: (state: PlayState) => boolean) =>
-  vi.waitFor(() => expect(holds(play.state)).toBe(true), { timeout: 5000, interval: 5 });
+  vi.waitFor(() => expect(holds(play.state)).toBe(true), { timeout: 60_000, interval: 5 });
 const shown = ({ state }: Play) => state.messages.map(row => row.query || row.answer);
 
 test("a turn is stored, and the story goes on from it", async () => {
