@@ -6,6 +6,7 @@ import { type Appearance, mediumType } from "../contract/guest";
 import { applyAppearance, followAppearance } from "../kit/appearance";
 import { failureText, showStatus } from "../kit/failures";
 import { element, fill, html } from "../kit/markup";
+import { pressOnce } from "../kit/press-once";
 import { letterProse, showTexts } from "../kit/reply-text";
 import { redraw } from "../kit/world-redraw";
 import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
@@ -330,6 +331,7 @@ input.addEventListener("keydown", event => {
 addEventListener("pagehide", () => call && endCall());
 
 dropBrokenPictures(document);
+pressOnce();
 document.body.append(page);
 showControls();
 followAppearance();

@@ -98,6 +98,16 @@ test("a button pressed twice works once", async () => {
   // A second request would be on its way by now.
   await page.waitForLoadState("networkidle");
   expect([posted("/apps/branch"), posted("/apps/conversations")]).toEqual([1, 1]);
+
+  // So does one whose key is held.
+  await page.getByRole("button", { name: "新对话" }).focus();
+  for (let times = 0; times < 3; times++) {
+    await page.keyboard.down("Enter");
+    await expect.poll(() => posted("/apps/conversations")).toBe(2);
+    await page.waitForLoadState("networkidle");
+  }
+  await page.keyboard.up("Enter");
+  expect(posted("/apps/conversations")).toBe(2);
 });
 
 test("without a connection every dialog of the play page says so", async () => {

@@ -1,3 +1,4 @@
+import { pressOnce } from "../../kit/press-once";
 import { holdDoubleClicks } from "../controls/double-click";
 import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
@@ -15,6 +16,7 @@ export function startUp(): void {
   askOverDialogs();
   keepFocus();
   holdDoubleClicks();
+  pressOnce();
 }
 
 interface InstallOffer extends Event {

@@ -11,6 +11,7 @@ import { element, esc, fill, html } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext, PageKey, SettingsTab } from "../../kit/page-context";
 import { renamePictures } from "../../kit/picture-address";
+import { pressOnce } from "../../kit/press-once";
 import { showWhenTypeset } from "../../kit/typefaces";
 import { dropBrokenPictures } from "../../kit/world-ui";
 import { createWrites } from "../../library/writes";
@@ -237,6 +238,7 @@ function connectTools(ctx: PageContext, openQuick: () => void): void {
   });
   document.addEventListener("close", returnFocus, true);
   dropBrokenPictures(document);
+  pressOnce();
   addEventListener("keydown", event => {
     const isShortcut = event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey);
     if (!isShortcut || document.querySelector("dialog[open]")) return;
