@@ -34,11 +34,19 @@ const TAB = "ltxy-tab";
 export function marksOfOthers(key: string): Map<string, string> {
   const own = tabKey(key);
   const isOfOthers = (name: string) => name !== own && (name === key || name.startsWith(`${key}_`));
+  return new Map(
+    markNames()
+      .filter(isOfOthers)
+      .map(name => [name, recall(name) ?? ""]),
+  );
+}
+
+/** Everything that the browser keeps for the site, by its name. */
+export function markNames(): string[] {
   try {
-    const names = Object.keys(localStorage).filter(isOfOthers);
-    return new Map(names.map(name => [name, localStorage.getItem(name) ?? ""]));
+    return Object.keys(localStorage);
   } catch {
-    return new Map();
+    return [];
   }
 }
 

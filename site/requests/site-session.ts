@@ -1,4 +1,5 @@
 import type { SignedIn, SiteUser } from "../../contract/online";
+import { claimMarks } from "./own-marks";
 import { apiRequest, describeRequestError, forgetRequests, onRefusal, type Refusal, RequestFailure } from "./site-api";
 import { dropDeadToken, onOtherToken, readSiteToken, storeSiteToken, takeStoredToken } from "./site-token";
 
@@ -69,6 +70,7 @@ export function createSiteSession(show: (state: SessionState) => void): SessionA
     hasEnded = false;
     if (token !== readSiteToken()) storeSiteToken(token || null);
     if (user?.id !== state.user?.id) forgetRequests();
+    if (user) claimMarks(user.id);
     set({ user, ready: true, failure: "", needsSignIn: false });
   }
 
