@@ -102,6 +102,17 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
   expect(drawn.length).toBeLessThanOrEqual(1);
 });
 
+test("who waits at the open page for the next day can check in when it begins", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  await page.clock.install();
+  await visit("/checkin", "reader@example.com");
+  await page.getByText("已连续签到").waitFor();
+  const requests = site.record();
+  await page.clock.fastForward(86_402_000);
+  await expect.poll(() => requests.map(({ path }) => path)).toContain("/user/checkin/calendar");
+});
+
 test("a paid reply shows in the points at the side, and a model of one's own costs none", async () => {
   const { site } = web;
   const { page, visit } = await web.another(true);

@@ -110,6 +110,16 @@ test("a button pressed twice works once", async () => {
   expect(posted("/apps/conversations")).toBe(2);
 });
 
+test("a world that couldn't be fetched opens once the connection is back", async () => {
+  const { page, site, visit } = web;
+  const recover = site.order("GET /apps/:id", { breakAfter: 0 });
+  await visit("/play/cloud-ledger", "reader@example.com");
+  await page.getByText("网络连接中断").waitFor();
+  recover();
+  await page.getByRole("button", { name: "重新载入" }).click();
+  await page.getByPlaceholder("输入消息").waitFor();
+});
+
 test("without a connection every dialog of the play page says so", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子凉了。");

@@ -49,7 +49,8 @@ export function CheckinLotteryPage() {
 
 function CheckinLottery({ user }: { user: SiteUser }) {
   const tellChange = useTellChange();
-  const state = useLoaded(readState, user.id);
+  // Whoever waits for the next day at an open page can check in when it begins.
+  const state = useLoaded(readState, user.id, { everyMs: ({ untilTomorrowMs }) => untilTomorrowMs });
   const { calendar, tickets = 0, prizes = [] } = state.value ?? {};
   const [rotation, setRotation] = useState(0);
   const [won, setWon] = useState("");
@@ -251,7 +252,11 @@ interface CheckinState {
   calendar: CheckinCalendar;
   tickets: number;
   prizes: Prize[];
+  /** From when it was read. */
+  untilTomorrowMs: number;
 }
+
+const DAY_MS = 86_400_000;
 
 async function readState(): Promise<CheckinState> {
   // The service's days turn with universal time.
@@ -261,5 +266,5 @@ async function readState(): Promise<CheckinState> {
     siteApi.get<{ tickets: number }>("/user/lottery/status"),
     siteApi.get<{ prizes: Prize[] }>("/user/lottery/probability"),
   ]);
-  return { calendar, tickets, prizes };
+  return { calendar, tickets, prizes, untilTomorrowMs: DAY_MS - (Date.now() % DAY_MS) + 1000 };
 }

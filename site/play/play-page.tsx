@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../controls/store";
-import { openConversation } from "../conversation/conversations";
+import { beginAnew, openConversation } from "../conversation/conversations";
 import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
 import { createPlay, type Manner, type Play, playing } from "../conversation/play-state";
 import { useVisit } from "../conversation/use-visit";
@@ -53,15 +53,20 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   return (
     <main id="l-main" className="wr-empty" lang="zh-Hans" dir="ltr">
       <p role="alert">{alert}</p>
-      {play.isGuest ? (
-        <Link className="wr-btn" to={signInPath(pathOf(location))}>
-          登录后继续
-        </Link>
-      ) : (
-        <Link className="wr-btn" to="/studio">
-          返回我的创作
-        </Link>
-      )}
+      <p className="ui-actions">
+        <button type="button" className="wr-btn" onClick={() => void beginAnew(play, play.state.draft)}>
+          重新载入
+        </button>
+        {play.isGuest ? (
+          <Link className="wr-btn" to={signInPath(pathOf(location))}>
+            登录后继续
+          </Link>
+        ) : (
+          <Link className="wr-btn" to="/studio">
+            返回我的创作
+          </Link>
+        )}
+      </p>
     </main>
   );
 }
