@@ -129,8 +129,21 @@ test("a reply that is broken off stays with its person, and the letter can be se
   await driven.resize(1440, 900);
 });
 
-test("a card is made of somebody, published, and played", async () => {
+test("a portrait that was painted waits for whoever has closed its dialog by mistake", async () => {
   await press("角色资料");
+  await press("生成角色画像");
+  await page.getByLabel("角色外观").fill("披蓑衣的人");
+  await press("生成画像");
+  await page.getByText("可设为头像").waitFor();
+  await page.keyboard.press("Escape");
+  await press("生成角色画像");
+  expect(await page.getByLabel("角色外观").inputValue()).toBe("披蓑衣的人");
+  await press("设为角色头像");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await stored()).toMatchObject({ avatar: expect.any(String), appearance: "披蓑衣的人" });
+});
+
+test("a card is made of somebody, published, and played", async () => {
   await press("制作角色卡");
   await press("创建并编辑");
   await page.getByText("开场白", { exact: true }).waitFor();

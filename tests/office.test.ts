@@ -194,9 +194,22 @@ test("work that was taught is tried on other materials and then done each Monday
 
 test("somebody from a story is hired, and works by the rules of the post on what the files hold now", async () => {
   await page.getByRole("button", { name: "任务台" }).click();
+  const rules = () => dialog().getByLabel("本岗位的长期工作规范");
+  const project = () => dialog().getByLabel("所属项目");
   await act("hire").click();
   await submit();
-  await dialog().getByLabel("本岗位的长期工作规范").fill("先列风险。");
+  await rules().fill("先列风险。");
+  await page.keyboard.press("Escape");
+  await act("hire").click();
+  await submit();
+  // What was written is there again, also for another project.
+  const here = await project().inputValue();
+  await project().selectOption("");
+  await expect.poll(() => project().inputValue()).toBe("");
+  expect(await rules().inputValue()).toBe("先列风险。");
+  await project().selectOption(here);
+  await expect.poll(() => project().inputValue()).toBe(here);
+  expect(await rules().inputValue()).toBe("先列风险。");
   app.answers.push([path("巡查日志.md")]);
   await dialog().getByRole("button", { name: "选择项目文件" }).click();
   await dialog().locator(".of-grants", { hasText: "巡查日志.md" }).waitFor();

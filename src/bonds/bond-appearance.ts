@@ -1,5 +1,6 @@
 import type { Bond, FigureTask } from "../../contract/library";
 import { FIGURE_GONE, MESHY_BASE_URL } from "../../contract/model-address";
+import { keepEntries } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -15,8 +16,8 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     ctx.openSettings("models");
     return;
   }
+  const work = workOf(bond);
   let drawing: AbortController | undefined;
-  let portrait: { url: string; look: string } | undefined;
   const box = dialog(
     "生成角色画像",
     html`<div class="bd-draw">
@@ -28,9 +29,11 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
       <img alt="角色画像预览" hidden>
     </div>`,
     async () => {
+      const { portrait } = work;
       if (!portrait) throw new Error("请先生成并预览画像。");
       if (!ctx.db.bonds.includes(bond)) throw new Error("这个联系人已经移除。");
       await ctx.writes.change(bond, { avatar: portrait.url, appearance: portrait.look });
+      work.portrait = undefined;
       redraw();
     },
     "设为角色头像",
@@ -43,7 +46,16 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
     find("[role=status]"),
   ];
   const [picture, confirm] = [find<HTMLImageElement>("img"), find<HTMLButtonElement>("[type=submit]")];
-  confirm.disabled = true;
+
+  /** One that was paid for is there again after a dialog closed by mistake. */
+  function showPortrait(): void {
+    const { portrait } = work;
+    confirm.disabled = !portrait;
+    if (!portrait) return;
+    picture.src = portrait.url;
+    picture.hidden = false;
+    showStatus(status, "可设为头像，或修改描述后再生成。");
+  }
 
   async function paint(): Promise<void> {
     const text = look.value.trim();
@@ -59,18 +71,18 @@ export function portraitDialog(ctx: PageContext, bond: Bond, redraw: () => void)
       const prompt = `为${bond.character.name}绘制适合作为头像的单人半身肖像。\n${text}`;
       const { dataUrl } = await ctx.api.generateMessageMedia({ kind: "image", prompt, signal });
       if (signal.aborted) return;
-      portrait = { url: dataUrl, look: text };
-      picture.src = dataUrl;
-      picture.hidden = false;
-      status.textContent = "可设为头像，或修改描述后再生成。";
+      work.portrait = { url: dataUrl, look: text };
+      showPortrait();
     } catch (error) {
       if (!signal.aborted) showStatus(status, failureText(error), true);
     } finally {
       drawing = undefined;
       draw.disabled = false;
-      confirm.disabled = !portrait;
+      confirm.disabled = !work.portrait;
     }
   }
+  showPortrait();
+  keepEntries(box, bond);
   draw.addEventListener("click", () => void paint());
   box.addEventListener("close", () => drawing?.abort());
 }
@@ -193,6 +205,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     else if (step) void run(step);
   });
   box.addEventListener("close", () => clearTimeout(poll));
+  keepEntries(box, bond);
   show();
   if (isRunning(bond.meshTask)) void run("status");
 }

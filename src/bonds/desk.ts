@@ -51,6 +51,8 @@ export interface BondWork {
   reply?: Reply;
   /** Their figure has just been ordered, by whichever dialog. */
   isOrdering?: boolean;
+  /** The last portrait that was painted and not taken yet. */
+  portrait?: { url: string; look: string };
 }
 
 /** A reply that is being written. */

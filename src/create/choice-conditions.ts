@@ -1,4 +1,5 @@
 import type { Choice, Flags } from "../../contract/library";
+import { keepEntries } from "../../kit/dialogs";
 import { entry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import { dialog } from "../../kit/world-ui";
@@ -56,4 +57,5 @@ export function editFlags(choiceNow: () => Choice, done: () => void): void {
     for (const [name, value] of Object.entries(sample))
       (box.querySelector(`[name=${name}]`) as HTMLTextAreaElement).value = asText(value);
   });
+  keepEntries(box, choiceNow());
 }

@@ -2,7 +2,7 @@ import type { ModelMessage } from "../../contract/bridge";
 import { cutText } from "../../contract/chat";
 import type { Book, Draft } from "../../contract/library";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
-import { whileResting } from "../../kit/dialogs";
+import { keepEntries, whileResting } from "../../kit/dialogs";
 import { failureText, showStatus } from "../../kit/failures";
 import { option, selectField } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
@@ -184,4 +184,5 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
   });
   box.addEventListener("close", () => abort.abort());
   show();
+  keepEntries(box, draft);
 }

@@ -150,8 +150,10 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
     const grant = name === "grant" && grants[Number(value)];
     if (grant) grant.isTicked = checked;
     if (name !== "workspace") return;
+    // Each project has its own form. What was written in a new one goes along into another new one.
+    (target as HTMLSelectElement).value = workspaceId;
+    box.addEventListener("close", () => configureAppointment(desk, bondId, value));
     box.close();
-    configureAppointment(desk, bondId, value);
   });
   runInDialog(ctx, box, {
     async "choose-files"(target) {
@@ -171,14 +173,16 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
         ${textField("name", "名称", { required: true, max: 120 })}
         ${textField("text", "正文", { required: true, max: 120_000, rows: 5, face: "book" })}
       </div>`;
-      popup("添加岗位资料", body, "添加", form => {
+      const note = popup("添加岗位资料", body, "添加", form => {
         const [name, text] = [trimmedEntry(form, "name"), trimmedEntry(form, "text")];
         if (!name || !text) throw new Error("请填写资料名称和正文。");
         add({ name, text });
       });
+      keepEntries(note, prior ?? bond);
     },
     dismiss: () => dismissPost(desk, bond, prior, () => box.close()),
   });
+  keepEntries(box, prior ?? bond);
   return box;
 }
 

@@ -1,6 +1,6 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { MaterialPlugin, Office, PluginDefinition, PluginKind, TaskStatus } from "../../contract/office";
-import { asDanger } from "../../kit/dialogs";
+import { asDanger, keepEntries } from "../../kit/dialogs";
 import { entry, textField } from "../../kit/form-fields";
 import { fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
@@ -83,7 +83,7 @@ export function pluginManager(desk: OfficeDesk, id: string): void {
     test: () => showTrial(box, selftestPlugin(find() ?? plugin)),
     draft() {
       const draft = portablePlugin(find() ?? plugin);
-      editPluginDraft(desk, { ...draft, release: (draft.release ?? 1) + 1 }, () => box.close());
+      editPluginDraft(desk, { ...draft, release: (draft.release ?? 1) + 1 }, plugin, () => box.close());
     },
     async scope() {
       const scope = { ...store.pluginScopes[key], [id]: !pluginEnabled(store, id, workspaceId) };
@@ -120,7 +120,12 @@ function showTrial(box: HTMLDialogElement, { ok, expected, sample, output }: Sel
   );
 }
 
-function editPluginDraft(desk: OfficeDesk, draft: PluginDefinition, onInstalled?: () => void): void {
+function editPluginDraft(
+  desk: OfficeDesk,
+  draft: PluginDefinition,
+  about: object = draft,
+  onInstalled?: () => void,
+): void {
   const { ctx, store, popup, change } = desk;
   const body = html`<div class="of-form">
     <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false">${JSON.stringify(draft, null, 2)}</textarea></label>
@@ -134,6 +139,7 @@ function editPluginDraft(desk: OfficeDesk, draft: PluginDefinition, onInstalled?
     });
     onInstalled?.();
   });
+  keepEntries(box, about);
   const text = () => box.querySelector<HTMLTextAreaElement>("[name=draft]")?.value ?? "";
   runInDialog(ctx, box, { try: () => showTrial(box, selftestPlugin(readDraft(text()))) });
 }

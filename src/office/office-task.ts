@@ -562,9 +562,10 @@ const mediaWords = {
 function makeMedia(
   { ctx, popup, change }: OfficePage,
   task: OfficeTask,
-  { id: version, text }: OfficeVersion,
+  draft: OfficeVersion,
   kind: TaskMedia["kind"],
 ): void {
+  const { id: version, text } = draft;
   const words = mediaWords[kind];
   const { connectionId, model } = ctx.db.settings.mediaModels?.[kind] ?? {};
   if (!connectionId || !model) {
@@ -602,6 +603,7 @@ function makeMedia(
       progress.textContent = "";
     }
   });
+  keepEntries(box, draft);
   box.addEventListener("close", () => handle.abort());
 }
 
