@@ -23,7 +23,7 @@ import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
 import { refuseBanned } from "../readers/people";
 import { notFound, type Table, type UserCall } from "../requests/call";
-import { isLonger, pageOf, readWords, searchFor } from "../requests/fields";
+import { isBlank, isLonger, pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { decide, type Revision } from "../worlds/reviews";
 import { applyJob, cancelJob, capabilitiesFor, jobsOf, makeQuote, startJob } from "./generation";
@@ -262,7 +262,7 @@ function submitWork(
   refuseOldVersion(work, version);
   if (rights_confirmed !== true) throw new Error("请先确认你拥有作品的权利。");
   if (work.pending_revision_id) throw new ServiceRefusal("这部作品已在审核中。", 409);
-  readWords(work.title, MOST_TITLE_LETTERS);
+  if (isBlank(work.title)) throw new Error("请先给作品写一个标题。");
   if (!hasContent(work.content)) throw new Error("作品还没有内容，写好后再提交。");
   const revision = handInWork(site, work);
   Object.assign(work, { status: "pending", pending_revision_id: revision.id, review_note: "" });
