@@ -122,6 +122,15 @@ test.each(wishes)("who wants to wear %o gets %o", async (wish, answer) => {
   } else expect(await reader.post("/user/decor/equip", wish)).toEqual(answer);
 });
 
+test("a medal that was put on in another tab stays on", async () => {
+  const isWorn = async () => (await reader.get<MedalWall>("/user/medals")).medals[0]?.worn;
+  const [{ medal_key = "" } = {}] = (await reader.get<MedalWall>("/user/medals")).medals;
+  for (const seen of [false, false, true]) {
+    await reader.post("/user/medals/wear", { medal_key, seen });
+    expect(await isWorn()).toBe(!seen);
+  }
+});
+
 test("whoever brings a model learns whether it answers and what else there is, and never sees the key again", async () => {
   const own = await startModelService();
   try {

@@ -62,10 +62,10 @@ export const medalWall = ({ site, user }: UserCall<Records>): MedalWall => ({
   medals: earned(site, user).map(({ medal, worn }) => ({ medal_key: medal.key, worn })),
 });
 
-/** Puts a medal on, or takes it off again. */
-export function wearMedal({ site, user }: UserCall<Records>, { medal_key }: Fields): void {
+/** Puts a medal on, or takes it off again. `seen` is whether it was worn when somebody pressed the button. */
+export function wearMedal({ site, user }: UserCall<Records>, { medal_key, seen }: Fields): void {
   refuseBanned(user);
   const found = earned(site, user).find(({ medal }) => medal.key === medal_key);
   if (!found) throw new ServiceRefusal("还没有获得这枚勋章。", 400);
-  user.medals.set(found.medal.key, !found.worn);
+  user.medals.set(found.medal.key, !(seen ?? found.worn));
 }

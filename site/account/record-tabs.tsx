@@ -81,8 +81,8 @@ export function PropsTab({ user, onPropCount }: TabParts) {
 export function MedalsTab({ user }: TabParts) {
   const wall = useLoaded(() => siteApi.get<MedalWall>("/user/medals"), user.id);
   const tellChange = useTellChange();
-  const wearing = useAction(async (medal_key: string) => {
-    await siteApi.post("/user/medals/wear", { medal_key });
+  const wearing = useAction(async (medal_key: string, seen: boolean) => {
+    await siteApi.post("/user/medals/wear", { medal_key, seen });
     await Promise.all([wall.reload(), tellChange()]);
   });
   return (
@@ -104,7 +104,7 @@ export function MedalsTab({ user }: TabParts) {
                       className="wr-btn small"
                       aria-pressed={own.worn}
                       disabled={wearing.isBusy}
-                      onClick={() => void wearing.run(key)}
+                      onClick={() => void wearing.run(key, own.worn)}
                     >
                       {own.worn ? "佩戴中" : "佩戴"}
                     </button>
