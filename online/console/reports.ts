@@ -216,21 +216,23 @@ function noteViolation({ violations }: ReportRecords, userId: string): void {
   violations.push({ user_id: userId, at: unixNow() });
 }
 
+const isRecent = ({ at }: { at: number }): boolean => at > Date.now() / 1000 - WEEK_SECONDS;
+
 const violationsOf = ({ violations }: ReportRecords, userId: string) =>
-  violations.filter(({ user_id, at }) => user_id === userId && at > Date.now() / 1000 - WEEK_SECONDS);
+  violations.filter(one => one.user_id === userId && isRecent(one));
 
 /** Those at the line who aren't banned yet, the worst first. */
-function violatorsOf(site: ReportRecords): Violator[] {
-  return [...site.people.users.values()]
-    .filter(user => !isBanned(user))
-    .map(user => ({ user, found: violationsOf(site, user.id) }))
-    .filter(({ found }) => found.length >= BAN_LINE)
-    .map(({ user, found }) => ({
-      user_id: user.id,
-      user_name: user.name,
-      c: found.length,
-      last_at: Math.max(...found.map(({ at }) => at)),
-    }))
+function violatorsOf({ violations, people }: ReportRecords): Violator[] {
+  const found = new Map<string, Pick<Violator, "c" | "last_at">>();
+  for (const { user_id, at } of violations.filter(isRecent)) {
+    const { c, last_at } = found.get(user_id) ?? { c: 0, last_at: 0 };
+    found.set(user_id, { c: c + 1, last_at: Math.max(last_at, at) });
+  }
+  return [...found]
+    .flatMap(([user_id, counted]) => {
+      const user = people.users.get(user_id);
+      return user && !isBanned(user) && counted.c >= BAN_LINE ? [{ user_id, user_name: user.name, ...counted }] : [];
+    })
     .sort((a, b) => b.c - a.c);
 }
 
