@@ -173,6 +173,26 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
     expect(await text(page)).toBe(`雾起。我写下第一句。${told.join("")}`);
     await page.getByLabel("选择章节").getByRole("option").nth(1).click();
     expect(await text(page)).toBe("四\n\n船来了。");
+    await page.keyboard.press("Escape");
+  }, 60_000);
+
+  test("what wasn't saved of a novel stands there again when its window has ended, unless it was given up", async () => {
+    const open = home.manuscripts.at(-1) as (typeof home.manuscripts)[number];
+    const page = await open(voyage.id, begun.id);
+    const before = await text(page);
+    await page.getByLabel("章节正文").fill("我写到一半。");
+    // It is kept within a second.
+    await page.waitForTimeout(1500);
+    await home.reload(page);
+    await button(page, "整理成小说").click();
+    await page.getByText("有未保存的修改").waitFor();
+    expect(await text(page)).toBe("我写到一半。");
+
+    await page.keyboard.press("Escape");
+    await button(page, "舍弃修改").click();
+    await button(page, "整理成小说").click();
+    await page.getByText("可直接编辑").waitFor();
+    expect(await text(page)).toBe(before);
   }, 60_000);
 });
 

@@ -3,6 +3,7 @@ import { failureText } from "../../kit/failures";
 import { type Contents, createContents } from "./novel-contents";
 import { createGallery, type Gallery } from "./novel-gallery";
 import { createReader, type Reader } from "./read-aloud";
+import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 
 const UNSAVED = "有未保存的修改";
 
@@ -13,6 +14,7 @@ export interface NovelDesk {
   /** By chapter id: the text that the story itself gave it. */
   told: Map<string, string>;
   request: NovelRequest;
+  keeper: EditsKeeper;
   parts: Parts;
   contents: Contents;
   gallery: Gallery;
@@ -53,17 +55,25 @@ function partsOf(dialog: HTMLDialogElement) {
   };
 }
 
-/** Shows a loaded novel, its first chapter open. */
-export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest): NovelDesk {
+/** Shows a loaded novel, its first chapter open. What its writer had not saved when a window ended stands there again. */
+export function layOut(
+  dialog: HTMLDialogElement,
+  stored: OpenedNovel,
+  request: NovelRequest,
+  keeper: EditsKeeper,
+): NovelDesk {
   const parts = partsOf(dialog);
+  const left = keeper.left?.novel.revision === stored.revision ? keeper.left : undefined;
+  const novel = left ? { ...stored, title: left.novel.title, chapters: left.novel.chapters } : stored;
   const { chapters } = novel;
   const list = dialog.querySelector("[role=listbox]") as HTMLElement;
   const illustrations = dialog.querySelector(".novel-gallery") as HTMLDetailsElement;
   const desk: NovelDesk = {
     dialog,
     novel,
-    told: new Map(chapters.map(({ id, text }) => [id, text])),
+    told: left?.told ?? new Map(chapters.map(({ id, text }) => [id, text])),
     request,
+    keeper,
     parts,
     contents: createContents(
       list,
@@ -103,14 +113,23 @@ export function layOut(dialog: HTMLDialogElement, novel: OpenedNovel, request: N
   showChapter(desk, desk.chapter);
   setBusy(desk, "");
   tell(desk, novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。");
+  if (left) goOnWith(desk, left, stored);
   desk.contents.focus();
   return desk;
 }
 
+function goOnWith(desk: NovelDesk, { revisions }: UnsavedEdits, stored: OpenedNovel): void {
+  for (const chapter of desk.novel.chapters) setRevision(desk, chapter, revisions.get(chapter.id) ?? null);
+  meetStory(desk, stored);
+  showRevision(desk);
+  noteEdit(desk);
+}
+
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
-export function clearDesk({ reader, gallery }: NovelDesk): void {
+export function clearDesk({ reader, gallery, keeper }: NovelDesk): void {
   reader.stop();
   gallery.stop();
+  keeper.end();
 }
 
 export function say(dialog: HTMLDialogElement, message: string, isFailure = false): void {
@@ -171,8 +190,10 @@ export function setRevision(desk: NovelDesk, { id }: OpenedChapter, text: string
   noteUnsaved(desk);
 }
 
-function noteUnsaved({ dialog, edits, savedEdits, revisions }: NovelDesk): void {
-  dialog.toggleAttribute("data-unsaved", edits !== savedEdits || revisions.size > 0);
+function noteUnsaved({ dialog, edits, savedEdits, revisions, keeper, novel, told }: NovelDesk): void {
+  const isUnsaved = edits !== savedEdits || revisions.size > 0;
+  dialog.toggleAttribute("data-unsaved", isUnsaved);
+  keeper.keep(isUnsaved ? { novel, told, revisions } : null);
 }
 
 export function noteEdit(desk: NovelDesk): void {
@@ -267,16 +288,15 @@ async function send(desk: NovelDesk, action: "save" | "export"): Promise<unknown
   try {
     return await desk.request({ action, ...editsOf(desk) });
   } catch (error) {
-    const hasGrown = await meetStory(desk).catch(() => false); // what was refused matters more
-    if (!hasGrown) throw error;
+    const now = await desk.request({ action: "open" }).catch(() => null); // what was refused matters more
+    if (!now || !meetStory(desk, now as OpenedNovel)) throw error;
     return desk.request({ action, ...editsOf(desk) });
   }
 }
 
 /** Puts what the story has told meanwhile behind the texts that stand here. False when that isn't what was refused. */
-async function meetStory(desk: NovelDesk): Promise<boolean> {
+function meetStory(desk: NovelDesk, now: OpenedNovel): boolean {
   const { novel, told, contents } = desk;
-  const now = (await desk.request({ action: "open" })) as OpenedNovel;
   const added = now.chapters.slice(novel.chapters.length);
   const grown = novel.chapters.filter((chapter, at) => chapter.turnIds.length !== now.chapters[at]?.turnIds.length);
   const fits = novel.chapters.every((chapter, at) => {

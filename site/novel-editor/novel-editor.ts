@@ -13,6 +13,7 @@ import {
   write,
 } from "./novel-desk";
 import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
+import { type EditsKeeper, keepEdits } from "./unsaved-edits";
 import "./novel-editor.css";
 
 /** Opens the editor on a novel. While one is open, this only brings it to the front. */
@@ -48,7 +49,9 @@ export function open(request: NovelRequest, onClose?: () => void): void {
   async function load(): Promise<void> {
     try {
       const novel = (await request({ action: "open" })) as OpenedNovel;
-      if (dialog.open) stop = edit(dialog, novel, request);
+      const keeper = await keepEdits(novel.saveId);
+      if (dialog.open) stop = edit(dialog, novel, request, keeper);
+      else keeper.leave();
     } catch (error) {
       say(dialog, messageOf(error, "无法打开小说。"), true);
       dialog.querySelector(".ui-tide")?.remove();
@@ -82,8 +85,8 @@ function askToClose(dialog: HTMLDialogElement): void {
 }
 
 /** Puts a loaded novel into the dialog. Gives what ends everything that still runs. */
-function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest): () => void {
-  const desk = layOut(dialog, novel, request);
+function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest, keeper: EditsKeeper): () => void {
+  const desk = layOut(dialog, novel, request, keeper);
   const { titleField, chapterField, textField } = desk.parts;
   dialog.addEventListener("click", event => {
     const act = (event.target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;

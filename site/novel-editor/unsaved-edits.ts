@@ -1,0 +1,59 @@
+import type { OpenedNovel } from "../../contract/novel";
+import { browserStore } from "../requests/browser-store";
+
+/** A novel as its writer has it, before it is saved. */
+export interface UnsavedEdits {
+  novel: OpenedNovel;
+  told: Map<string, string>;
+  revisions: Map<string, string>;
+}
+
+export interface EditsKeeper {
+  /** What an editor has left whose window or application has ended. */
+  left?: UnsavedEdits;
+  /** Keeps them as they are once typing rests. Without any, there is nothing to keep. */
+  keep(edits: UnsavedEdits | null): void;
+  /** The writer has saved or given up everything. */
+  end(): void;
+  /** Nothing has been shown yet. */
+  leave(): void;
+}
+
+const REST_MS = 1000;
+const request = browserStore("ltxy-novel", "edits");
+
+/** The browser keeps what isn't saved of a novel for the next editor. Of two at the same time the first one has that place. */
+export async function keepEdits(saveId: string): Promise<EditsKeeper> {
+  const leave = await hold(`ltxy-novel:${saveId}`).catch(() => null); // a browser that keeps nothing may refuse this too
+  if (!leave) return { keep() {}, end() {}, leave() {} };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let next: UnsavedEdits | null = null;
+  const write = async () => {
+    clearTimeout(timer);
+    const edits = next;
+    if (edits) await request("readwrite", store => store.put(edits, saveId));
+    else await request("readwrite", store => store.delete(saveId));
+  };
+  return {
+    left: await request<UnsavedEdits | undefined>("readonly", store => store.get(saveId)),
+    keep(edits) {
+      next = edits;
+      clearTimeout(timer);
+      // A long novel takes the browser some time, in which nobody could type.
+      if (edits) timer = setTimeout(write, REST_MS);
+      else void write();
+    },
+    end() {
+      next = null;
+      void write().finally(leave);
+    },
+    leave,
+  };
+}
+
+/** Gives what lets go of the name, unless somebody else holds it. */
+const hold = (name: string): Promise<(() => void) | null> =>
+  new Promise((tell, fail) => {
+    const wait = (lock: Lock | null) => (lock ? new Promise<void>(tell) : tell(null));
+    navigator.locks.request(name, { ifAvailable: true }, wait).catch(fail);
+  });
