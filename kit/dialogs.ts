@@ -137,10 +137,20 @@ export function showInDialog(dialog: HTMLDialogElement, error: unknown): void {
   alert.textContent = failureText(error);
 }
 
-/**
- * Whoever closes a form by mistake finds their words in it when it opens again. The window itself doesn't close over a
- * text that is being written.
- */
+/** The window doesn't close over a text that is being written in a dialog. */
+export function holdWindow(dialog: HTMLDialogElement): void {
+  dialog.addEventListener("input", ({ target }) => {
+    if (target instanceof HTMLTextAreaElement) dialog.setAttribute("data-unsaved", "");
+  });
+  // Where the dialog stays, somebody wanted to close the window.
+  dialog.addEventListener("cancel", () =>
+    queueMicrotask(() => {
+      if (dialog.open && dialog.hasAttribute("data-unsaved")) toast("正文有未保存的修改。请先保存，或关闭对话框。");
+    }),
+  );
+}
+
+/** Whoever closes a form by mistake finds their words in it when it opens again. */
 export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const entries = unsent.get(about) ?? new Map<string, string>();
   unsent.set(about, entries);
@@ -156,15 +166,7 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
     field.dispatchEvent(new Event("change", { bubbles: true }));
   }
   const before = fields.map(field => field.value);
-  dialog.addEventListener("input", ({ target }) => {
-    if (target instanceof HTMLTextAreaElement) dialog.setAttribute("data-unsaved", "");
-  });
-  // Where the dialog stays, somebody wanted to close the window.
-  dialog.addEventListener("cancel", () =>
-    queueMicrotask(() => {
-      if (dialog.open && dialog.hasAttribute("data-unsaved")) toast("正文有未保存的修改。请先保存，或关闭对话框。");
-    }),
-  );
+  holdWindow(dialog);
   dialog.addEventListener("close", () => {
     fields.forEach((field, index) => {
       const key = `${title} ${field.name}`;

@@ -1,5 +1,6 @@
 import { cutText } from "../../contract/chat";
 import type { OfficeBot, OfficeMessage, TaskSource } from "../../contract/office";
+import { holdWindow } from "../../kit/dialogs";
 import { failureText } from "../../kit/failures";
 import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
@@ -94,6 +95,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
   state.draw = () => {
     const isPending = state.pending !== undefined;
     if (field.value !== state.text) field.value = state.text;
+    box.toggleAttribute("data-unsaved", state.text.trim() !== "");
     redraw(log, html`${messages.slice(-MOST_SHOWN).map(message => letter(message, bot))}`);
     log.scrollTop = log.scrollHeight;
     part(".of-progress").textContent = state.status;
@@ -124,6 +126,7 @@ function showChat(chat: BotChat, ask: (content: string, materials: TaskSource[])
     event.preventDefault();
     sendTyped();
   });
+  holdWindow(box);
   box.addEventListener("close", () => state.pending?.abort());
   runInDialog(ctx, box, {
     send: sendTyped,

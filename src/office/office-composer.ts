@@ -22,6 +22,8 @@ import { installedIn } from "./office-plugins";
 import { freshDraft, memoryOf, workspaceKey } from "./office-store";
 import { badge, date, modeName, options, ticked, userText } from "./office-view";
 
+const TYPING_MS = 400;
+
 const templates = new Map([
   ["整理项目周报", "根据材料整理项目周报，列出本周进展、风险和下周行动，引用事实来源。"],
   ["核对数据与风险", "核对材料中的数字、日期和口径，列出冲突、风险及待确认事项。"],
@@ -362,7 +364,12 @@ export async function changeField(page: OfficePage, field: HTMLInputElement | HT
   } else if (name === "prompt") await ctx.save(draft, "prompt");
 }
 
-/** What is typed is part of the draft at once; it is written when the field is left. */
-export function typeInField({ draft }: OfficePage, { name, value }: HTMLInputElement): void {
-  if (name === "prompt") draft().prompt = value;
+/** What is typed is part of the draft at once, and is written when the writer pauses: nobody may come to leave the field. */
+export function typeInField({ ctx, draft, ui }: OfficePage, { name, value }: HTMLInputElement): void {
+  if (name !== "prompt") return;
+  const target = draft();
+  target.prompt = value;
+  clearTimeout(ui.typing);
+  // The save queue tells the user of a failure.
+  ui.typing = setTimeout(() => void ctx.save(target, "prompt").catch(() => {}), TYPING_MS);
 }

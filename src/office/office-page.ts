@@ -17,6 +17,8 @@ export interface ViewState {
   /** How far back the lists of tasks and of deliverables are shown. */
   tasks: PageState;
   files: PageState;
+  /** Saves the goal of a task once typing rests. */
+  typing?: ReturnType<typeof setTimeout>;
 }
 
 /** The desk as the sub-pages use it. */

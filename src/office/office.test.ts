@@ -119,6 +119,13 @@ test("a start that can't be saved leaves the draft as it was, and the next click
   expect(store.tasks.map(({ prompt, status }) => [prompt, status])).toEqual([["写周报", "completed"]]);
 });
 
+test("a goal is on disk once its writer pauses, though the field was never left", async () => {
+  const field = find<HTMLTextAreaElement>("[name=prompt]");
+  field.value = "写一份长长的周报";
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  await expect.poll(() => JSON.stringify(disk)).toContain("写一份长长的周报");
+});
+
 test("whoever gets all materials also gets those that come later; whoever doesn't keeps the choice", async () => {
   const { store } = fixture;
   const draft = store.drafts?._ ?? fixture.store.drafts?._;
