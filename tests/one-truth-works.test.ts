@@ -79,6 +79,41 @@ const cases: [name: string, run: () => Promise<void>][] = [
     },
   ],
   [
+    "what was confirmed on the creation page is what was seen there, whatever the studio saves meanwhile",
+    async () => {
+      const page = await studio("other");
+      const put = (changes: object) =>
+        page.evaluate(async changes => {
+          const { data } = await (await fetch("/api/my/apps/other")).json();
+          const body = JSON.stringify({ ...changes, expected_version: data.app.draft_version });
+          await fetch("/api/my/apps/other", { method: "PUT", headers: { "content-type": "application/json" }, body });
+        }, changes);
+      const knowledge = ["潮", "灯"].map(name => ({ name, content: name }));
+      await put({ config: { pre_prompt: PROMPT, knowledge_base: knowledge } });
+      await create(page, "other");
+      await button(main, "高级").click();
+      await main.locator(".la-tabs").getByRole("button", { name: "工作流与知识库" }).click();
+      await main.locator("[data-row='knowledge_base.0'] > summary").click();
+      await main.locator("[data-act=site-remove][data-id='knowledge_base.0']").click();
+      await put({ config: { knowledge_base: knowledge.slice(1) } });
+      await button(main, "移除").click();
+      await main.getByText("创作条目已在另一窗口改动，请重新选择。").waitFor();
+      expect((await stored("other"))?.siteConfig?.knowledge_base).toMatchObject([{ name: "灯" }]);
+
+      await main.locator(".la-tabs").getByRole("button", { name: "剧情" }).click();
+      await main.locator("[data-path$='.text']").first().fill("雾里有一盏灯。");
+      await main.getByText("草稿已保存").waitFor();
+      await main.locator(".la-tabs").getByRole("button", { name: "发布" }).click();
+      await button(main, "发布至本地书架").click();
+      await button(main, "确认发布").waitFor();
+      await put({ summary: "还没写完" });
+      await button(main, "确认发布").click();
+      await main.getByText("作品已更新，请刷新后重新发布。").waitFor();
+      expect((await library()).books.map(book => book.id)).not.toContain("other");
+      await close(page);
+    },
+  ],
+  [
     "a draft that comes back after a conflict leaves the other window's evening alone",
     async () => {
       const page = await studio("evening");

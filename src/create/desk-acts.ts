@@ -1,4 +1,4 @@
-import { cloneTree } from "../../contract/clone-tree";
+import { cloneTree, isSameTree } from "../../contract/clone-tree";
 import type { Book, Draft } from "../../contract/library";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
@@ -30,7 +30,7 @@ import { preview } from "./playtest";
 import { locateError, publishDraft, showVersion, validateDraft, versionsOf } from "./publish-draft";
 import { readerPreview } from "./reader-playtest";
 import { siteConfigAssistant } from "./site-config-assistant";
-import { changeSiteRow } from "./site-config-form";
+import { changeSiteRow, findSiteRow } from "./site-config-form";
 import { writeWorld } from "./world-files";
 import { rulesAction } from "./world-rules";
 import { aiHelp, type HelpKind, type HelpTarget } from "./writing-help";
@@ -266,7 +266,10 @@ const siteConfig: Table = {
   "site-up": changeRow("up"),
   "site-down": changeRow("down"),
   "site-remove": withEditor(async ({ draft }, id, desk) => {
+    const meant = findSiteRow(draft.book, id);
     if (!(await confirmRemoval("移除创作条目", "移除后可以撤销。", "移除"))) return;
+    // The studio may have put another one in its place.
+    if (!isSameTree(findSiteRow(draft.book, id), meant)) throw new Error("创作条目已在另一窗口改动，请重新选择。");
     changeSiteRow(draft.book, "remove", id);
     redrawn(desk)();
   }),

@@ -27,6 +27,7 @@ export async function validateDraft(editor: DraftEditor): Promise<Book> {
 /** Puts the draft onto the shelf as a new version. False when the author didn't agree, or something has to be mended. */
 export async function publishDraft(ctx: PageContext, editor: DraftEditor): Promise<boolean> {
   const { draft } = editor;
+  const seen = draft.replicaStudio?.version ?? 1;
   const world = await validateDraft(editor);
   if (editor.report?.errors.length) return false;
   const latest = latestBooks(versionsOf(ctx, draft.book))[0];
@@ -35,19 +36,19 @@ export async function publishDraft(ctx: PageContext, editor: DraftEditor): Promi
   const note = html`<p>《<span translate="no">${world.title}</span>》 v<span translate="no">${version}</span> 将作为新版本保存在书架。</p>`;
   if ((await ask("发布至本地书架", note, [cancel, ["publish", "确认发布", true]])) !== "publish") return false;
   if (draft.replicaStudio) {
-    await publishTracked(ctx, editor);
+    await publishTracked(ctx, editor, seen);
     ctx.toast("已发布至本地书架。");
   } else ctx.toast((await publishEdition(ctx, draft, world)) ? "已发布至本地书架。" : "这个版本已发布。");
   return true;
 }
 
-/** The studio counts the versions of its works, so it is the one to publish them. */
-async function publishTracked(ctx: PageContext, { draft }: DraftEditor): Promise<void> {
+/** The studio counts the versions of its works, so it is the one to publish them, and refuses one that has moved on. */
+async function publishTracked(ctx: PageContext, { draft }: DraftEditor, version: number): Promise<void> {
   const request = {
     method: "POST",
     path: `/my/apps/${studioRouteId(draft.id)}/publish`,
     query: {},
-    body: { version: draft.replicaStudio?.version ?? 1 },
+    body: { version },
     onEvent() {},
     signal: new AbortController().signal,
   };

@@ -255,11 +255,14 @@ export const siteAutomation = (book: Book): Markup => html`${rows(book, "workflo
 const headingOf = ({ name, label, command }: Fields): string =>
   [name, label, command].map(textOf).find(text => text.trim()) ?? "";
 
-/** Of a row, by the path of one of its fields; empty when it has none. */
-export function siteRowName(book: Book, path: string): string {
+/** By the path of one of its fields. */
+export function findSiteRow(book: Book, path: string): Fields | undefined {
   const [group = "", index] = path.split(".");
-  return headingOf(rowsOf(configOf(book), group)[Number(index)] ?? {});
+  return rowsOf(configOf(book), group)[Number(index)];
 }
+
+/** Empty when it has none. */
+export const siteRowName = (book: Book, path: string): string => headingOf(findSiteRow(book, path) ?? {});
 
 /** Of a row only the heading is drawn; the rest follows when it is opened, or thousands of fields would slow each letter. */
 function rows(book: Book, group: GroupName): Markup {
