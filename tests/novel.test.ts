@@ -153,26 +153,45 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
   }, 120_000);
 
   test("a novel takes in what its story tells in another window while it is being edited", async () => {
-    const page = (await home.manuscripts.at(-1)?.(voyage.id, begun.id)) as Page;
-    await page.getByLabel("章节正文").fill("雾起。我写下第一句。");
-    home.models.reply("船来了。");
-    for (const action of ["一", "二", "三", "四"])
-      await page.evaluate(
-        async turn => {
+    const open = home.manuscripts.at(-1) as (typeof home.manuscripts)[number];
+    const page = await open(voyage.id, begun.id);
+    const play = (...turns: object[]) =>
+      page.evaluate(
+        async turns => {
           const { brightmoor_token: token } = localStorage;
           const headers = { "content-type": "application/json", ...(token && { authorization: `Bearer ${token}` }) };
-          await (
-            await fetch("/api/apps/chat-messages", { method: "POST", headers, body: JSON.stringify(turn) })
-          ).text();
+          for (const turn of turns)
+            await (
+              await fetch("/api/apps/chat-messages", { method: "POST", headers, body: JSON.stringify(turn) })
+            ).text();
         },
-        { app_id: voyage.id, conversation_id: begun.id, query: action },
+        turns.map(turn => ({ app_id: voyage.id, conversation_id: begun.id, ...turn })),
       );
-    await page.keyboard.press("Control+s");
-    await page.getByText("书稿已保存到本机。").waitFor();
+    const save = async () => {
+      await page.keyboard.press("Control+s");
+      await page.getByText("书稿已保存到本机。").waitFor();
+    };
+    const nth = (at: number) => page.getByLabel("选择章节").getByRole("option").nth(at).click();
+    await page.getByLabel("章节正文").fill("雾起。我写下第一句。");
+    home.models.reply("船来了。");
+    await play(...["一", "二", "三", "四"].map(query => ({ query })));
+    await save();
     const told = ["一", "二", "三"].map(action => `\n\n${action}\n\n船来了。`);
     expect(await text(page)).toBe(`雾起。我写下第一句。${told.join("")}`);
-    await page.getByLabel("选择章节").getByRole("option").nth(1).click();
+    await nth(1);
     expect(await text(page)).toBe("四\n\n船来了。");
+    await page.keyboard.press("Escape");
+
+    await play({ query: "五" });
+    await button(page, "整理成小说").click();
+    await page.getByLabel("章节正文").fill("我写下的。");
+    const { turns = [] } = (await home.stored()).saves.find(one => one.id === begun.id) ?? {};
+    home.models.reply("船又来了。");
+    await play({ regenerate: true, message_id: `${begun.id}|${turns.at(-1)?.id}|answer` }, { query: "六" });
+    await save();
+    expect(await text(page)).toBe("我写下的。");
+    await nth(2);
+    expect(await text(page)).toBe("五\n\n船又来了。\n\n六\n\n船又来了。");
     await page.keyboard.press("Escape");
   }, 60_000);
 

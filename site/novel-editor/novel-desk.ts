@@ -302,7 +302,8 @@ function meetStory(desk: NovelDesk, now: OpenedNovel): boolean {
   const fits = novel.chapters.every((chapter, at) => {
     const next = now.chapters[at];
     const isSame = next?.id === chapter.id && chapter.turnIds.every((id, turn) => id === next.turnIds[turn]);
-    return isSame && (!grown.includes(chapter) || next.text.startsWith(told.get(chapter.id) ?? ""));
+    const before = told.get(chapter.id) ?? "";
+    return isSame && (!grown.includes(chapter) || next.text.startsWith(before) || chapter.text === before);
   });
   if (now.revision !== novel.revision || !fits || grown.length + added.length === 0) return false;
   for (const chapter of grown) goOn(desk, chapter, now.chapters[novel.chapters.indexOf(chapter)] as OpenedChapter);
@@ -313,22 +314,29 @@ function meetStory(desk: NovelDesk, now: OpenedNovel): boolean {
   return true;
 }
 
-/** Text and pictures of the new turns come behind what the writer has made of the others. */
-function goOn({ told, revisions, parts, gallery, ...desk }: NovelDesk, chapter: OpenedChapter, next: OpenedChapter) {
-  const rest = next.text.slice(told.get(chapter.id)?.length);
+/**
+ * Text and pictures of the new turns come behind what the writer has made of the others. Where a reply was written anew
+ * meanwhile, only a text that nobody has touched can follow.
+ */
+function goOn(desk: NovelDesk, chapter: OpenedChapter, next: OpenedChapter): void {
+  const { told, revisions, parts, gallery } = desk;
+  const before = told.get(chapter.id) ?? "";
+  const hasGrown = next.text.startsWith(before);
+  const rest = next.text.slice(before.length);
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
-  if (revision !== undefined) revisions.set(chapter.id, revision + rest);
+  if (revision !== undefined) setRevision(desk, chapter, hasGrown ? revision + rest : null);
   Object.assign(chapter, {
-    text: chapter.text + rest,
+    text: hasGrown ? chapter.text + rest : next.text,
     turnIds: next.turnIds,
     illustrations: [...chapter.illustrations, ...pictures],
     imageCount: chapter.imageCount + pictures.length,
   });
   if (chapter !== desk.chapter) return;
   const { textField } = parts;
-  textField.setRangeText(rest, textField.value.length, textField.value.length, "preserve");
+  if (hasGrown) textField.setRangeText(rest, textField.value.length, textField.value.length, "preserve");
+  else textField.value = next.text;
   if (pictures.length > 0) gallery.show(chapter);
 }
 
