@@ -24,7 +24,15 @@ import { type Call, notFound } from "../requests/call";
 import { checkMedia, keepMedia } from "../requests/media";
 import { handIn, type ReviewRecords, revisionOf } from "../worlds/reviews";
 import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
-import { connectionOf, connectionsFor, gatewayOf, keyOf, type ModelRecords, type StoredConfiguration } from "./models";
+import {
+  answerOf,
+  connectionOf,
+  connectionsFor,
+  gatewayOf,
+  keyOf,
+  type ModelRecords,
+  type StoredConfiguration,
+} from "./models";
 
 export interface LibraryRecords extends ReviewRecords, ModelRecords, LedgerRecords {
   startedAt: number;
@@ -233,7 +241,7 @@ export function contextOf(
           return () => {};
         },
         async runModel(run) {
-          const result = await gateway.run(caller, run);
+          const result = await answerOf(site, run.connectionId, gateway.run(caller, run));
           const { prompt_tokens, completion_tokens } = result.usage ?? {};
           note(findConnection(run.connectionId), {
             kind: "text",
@@ -243,8 +251,8 @@ export function contextOf(
           return result;
         },
         async generateMessageMedia(wish) {
-          const result = await maker.makeMedia(caller, wish);
           const ofSite = db.settings.mediaModels?.[wish.kind]?.connectionId;
+          const result = await answerOf(site, own?.id ?? ofSite, maker.makeMedia(caller, wish));
           const connection = own ? connectionOf(own) : findConnection(ofSite);
           if (wish.kind === "image") note(connection, { kind: "image", units: 1 });
           else note(connection, { kind: "speech", units: speechUnits(wish.text) });

@@ -2,6 +2,7 @@ import type { ModelConnection, Settings } from "../../contract/library";
 import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type { MediaPrices } from "../../contract/play";
 import { createModelGateway, type ModelGateway } from "../../desktop/models";
+import { failureText } from "../../kit/failures";
 import { ServiceRefusal } from "../../service/service-request";
 import type { ModelContent } from "../content/models";
 import type { User } from "../readers/people";
@@ -130,6 +131,26 @@ export function gatewayOf(site: ModelRecords, user: User, connection: ModelConne
     keyOf: async id => keyOf(site, user, id),
   });
 }
+
+/**
+ * Waits for what a model makes. The site's own models are its keepers' business: of a wrong key or address a reader learns
+ * only that another model may help.
+ */
+export async function answerOf<Answer>(
+  site: ModelRecords,
+  connectionId: unknown,
+  asked: Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await asked;
+  } catch (cause) {
+    if (!aboutSetup.test(failureText(cause)) || !site.models.some(one => one.id === connectionId)) throw cause;
+    console.warn(cause);
+    throw new Error("这个模型暂时没有回应，请换一个模型，或稍后再试。", { cause });
+  }
+}
+
+const aboutSetup = /密钥|凭据|地址|接口|服务账户|HTTP \d/;
 
 /** Empty for a service that needs none. */
 export const keyOf = (site: ModelRecords, user: User | undefined, connectionId: string): string =>

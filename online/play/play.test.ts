@@ -106,6 +106,19 @@ test("one card pays for one reply, and a reader's own model for nothing but its 
   Object.assign(site.site.people.users.get("new") ?? {}, { points: before });
 });
 
+test("a wrong key is told to whom it belongs, and not to readers of the site", async () => {
+  const { id: conversation_id } = await begin(other, "night-baker");
+  await other.post("/user/byok", { base_url: site.models.url, model: "own", type: "text" });
+  const { items } = await other.get<{ items: { id: string; model: string }[] }>("/user/byok");
+  const own = { provider: "byok", byok_id: items.find(one => one.model === "own")?.id };
+  site.models.reply({ status: 401 });
+  const fail = async (fields: object) =>
+    JSON.stringify(await say(other, { app_id: "night-baker", conversation_id, query: "买面包", ...fields }));
+  expect(await fail({})).toContain("请换一个模型，或稍后再试。");
+  expect(await fail(own)).toContain("密钥无效");
+  site.models.reply("灯亮了。");
+});
+
 test("a turn goes on when its connection breaks, and can be asked for", async () => {
   const { id } = await begin(reader, "third-summer");
   const request_id = crypto.randomUUID();

@@ -4,7 +4,7 @@ import { type Fields, isRecord, numberOf, textOf } from "../../contract/loose-va
 import { speechUnits } from "../../contract/speech";
 import type { ModelGateway } from "../../desktop/models";
 import { ServiceRefusal } from "../../service/service-request";
-import { checkChoice, connectionOf, gatewayOf, type ModelRecords } from "../libraries/models";
+import { answerOf, checkChoice, connectionOf, gatewayOf, type ModelRecords } from "../libraries/models";
 import { bookPoints, type LedgerRecords, noteModelCall, spendPoints } from "../readers/ledger";
 import { refuseBanned, type User } from "../readers/people";
 import type { UserCall } from "../requests/call";
@@ -111,5 +111,5 @@ async function ask<Answer>(
   connection: ModelConnection,
   work: (gateway: ModelGateway) => Promise<Answer>,
 ): Promise<Answer> {
-  return work(gatewayOf(site, user, connection));
+  return answerOf(site, connection.id, work(gatewayOf(site, user, connection)));
 }
