@@ -54,6 +54,21 @@ describe("slow replacement rules", () => {
     await ended;
   });
 
+  test("aren't ended because the machine stands still for a while", async () => {
+    const answer = (data: unknown) => worker.onmessage?.call(worker as Worker, { data } as MessageEvent);
+    const worker: RegexWorker = {
+      onmessage: null,
+      onerror: null,
+      terminate() {},
+      postMessage() {
+        answer(null);
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600);
+        setTimeout(answer, 10, "洋");
+      },
+    };
+    expect(await rewriteSiteText(config(endless), "雾", "ai", undefined, () => worker)).toBe("洋");
+  });
+
   test("are ended when they take too long", async () => {
     const rewritten = rewriteSiteText(config(endless), "a".repeat(50), "ai", undefined, startWorker);
     await expect(rewritten).rejects.toThrow("作品的正则替换超时，请检查作者配置。");

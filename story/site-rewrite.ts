@@ -9,6 +9,8 @@ import {
 } from "./site-regex";
 
 const slowRuleLimitMs = 1500;
+/** It is counted in steps, so that a machine that stands still for a while doesn't use it up. */
+const stepMs = 100;
 
 /** What a rewrite needs of the thread that runs its slow patterns. */
 export type RegexWorker = Pick<Worker, "onmessage" | "onerror" | "postMessage" | "terminate">;
@@ -44,10 +46,16 @@ async function inThread<Answer>(
     return await new Promise((resolve, reject) => {
       stop = () => reject(signal?.reason);
       signal?.addEventListener("abort", stop);
+      let leftMs = slowRuleLimitMs;
+      const wait = () => {
+        if (leftMs <= 0) return reject(new Error("作品的正则替换超时，请检查作者配置。"));
+        leftMs -= stepMs;
+        limit = setTimeout(wait, stepMs);
+      };
       worker.onmessage = ({ data }) => {
-        if (data !== null) return resolve(data);
         // On a busy machine a thread may take longer to start than any rule.
-        limit = setTimeout(() => reject(new Error("作品的正则替换超时，请检查作者配置。")), slowRuleLimitMs);
+        if (data === null) wait();
+        else resolve(data);
       };
       worker.onerror = () => reject(new Error("作品正则替换未能完成。"));
       worker.postMessage(task);

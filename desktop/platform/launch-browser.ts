@@ -27,7 +27,7 @@ const START_TIME_MS = 120_000;
 const EXTENSION_TIME_MS = 8000;
 
 /** After a crash of the host its browser needs a moment to end; until then it holds the folder. */
-const RELEASE_TIME_MS = 10_000;
+const RELEASE_TIME_MS = 60_000;
 /** The browser ends with one of these when another one holds its folder, and the other one keeps one of these files there. */
 const IN_USE_CODES: (number | null)[] = [0, 21];
 const LOCK_FILES = ["SingletonLock", "lockfile"];

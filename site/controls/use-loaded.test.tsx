@@ -165,5 +165,11 @@ test("a list that is asked for again and again waits for a slow answer", async (
   hidden.mockRestore();
   await page.after(() => document.dispatchEvent(new Event("visibilitychange")));
   expect(page.asked).toHaveLength(3);
+
+  // While the machine sleeps, no timer runs.
+  await page.come(2, "晚安");
+  vi.setSystemTime(Date.now() + 3000);
+  await page.after(() => document.dispatchEvent(new Event("visibilitychange")));
+  expect(page.asked).toHaveLength(4);
   vi.useRealTimers();
 });

@@ -71,12 +71,14 @@ export function useLoaded<Value>(
   const pause = typeof everyMs === "function" ? value !== undefined && everyMs(value) : everyMs;
   useEffect(() => {
     if (!pause) return undefined;
-    let isDue = false;
+    let askedAt = Date.now();
     const ask = () => {
-      isDue = document.hidden;
-      if (!isDue && !loader.isAsking) void loader.reload();
+      if (document.hidden) return;
+      askedAt = Date.now();
+      if (!loader.isAsking) void loader.reload();
     };
-    const catchUp = () => isDue && ask();
+    // The interval doesn't count while the machine sleeps.
+    const catchUp = () => Date.now() - askedAt >= pause && ask();
     const timer = setInterval(ask, pause);
     document.addEventListener("visibilitychange", catchUp);
     return () => {
