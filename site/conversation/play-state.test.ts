@@ -264,6 +264,27 @@ test("a line that somebody else takes up while it is about to be sent is theirs 
   expect([turnsIn(requests), play.state.draft]).toEqual([[], ""]);
 });
 
+test("whoever writes on while the service is slow has sent what stood there", async () => {
+  const play = await visit();
+  const requests = site.record();
+  const { fetch } = globalThis;
+  let answer = () => {};
+  vi.stubGlobal("fetch", async (path: string, init?: RequestInit) => {
+    if (path.includes("/unfinished")) await new Promise<void>(done => (answer = done));
+    return fetch(path, init);
+  });
+  void takeUp(play.place, play.line);
+  setDraft(play, "点灯");
+  void sendTurn(play);
+  setDraft(play, `${play.state.draft}再看海`);
+  await vi.waitFor(() => {
+    answer();
+    expect(turnsIn(requests)).toMatchObject([{ query: "点灯" }]);
+  });
+  expect(play.state.draft).toBe("再看海");
+  vi.stubGlobal("fetch", fetch);
+});
+
 test("words that were stored don't come back, however far others have gone on since", async () => {
   const requests = site.record();
   const play = await visit();

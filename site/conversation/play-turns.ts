@@ -32,7 +32,7 @@ import {
   setDraft,
   tellOfStop,
 } from "./play-state";
-import { takeUp } from "./unsent-line";
+import { isOwn, takeUp } from "./unsent-line";
 
 /** Id of the row that shows an action until it has been stored. */
 export const PENDING = "tmp";
@@ -46,8 +46,8 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   // Nobody has seen yet what the words would answer.
   if (play.state.opening.state !== "ready") return null;
   const { line } = play;
-  const isOwn = text !== undefined || line.isHeld || !line.conversation || !play.state.draft.trim();
-  if (!isOwn && !(await isStillHere(play))) return null;
+  const isSure = text !== undefined || isOwn(line) || !play.state.draft.trim();
+  if (!isSure && !(await isStillHere(play))) return null;
   const { place, manner } = play;
   const { openId, draft, preferences } = play.state;
   const query = (text ?? draft).trim();

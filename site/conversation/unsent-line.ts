@@ -18,6 +18,8 @@ export interface UnsentLine {
   isOpen: boolean;
   /** The service knows that. */
   isHeld: boolean;
+  /** Words of this page have gone to the service, where others can take them up. */
+  isTold?: boolean;
   /** Told of words that others had left here, and of what stood in their place. */
   onWords(words: string, before: string): void;
   timer?: ReturnType<typeof setTimeout>;
@@ -66,6 +68,10 @@ export function leave(place: PlayPlace, line: UnsentLine): void {
   void keep(place, line);
 }
 
+/** Nobody else can have these words. */
+export const isOwn = ({ conversation, isHeld, isTold, kept }: UnsentLine): boolean =>
+  !conversation || isHeld || (!kept && !isTold);
+
 /** Nobody writes on it here, and the service knows all of that. */
 export const isLeft = ({ isOpen, isHeld, keeping, words, kept }: UnsentLine): boolean =>
   !isOpen && !isHeld && !keeping && words === kept;
@@ -92,6 +98,7 @@ async function tellAll(place: PlayPlace, line: UnsentLine): Promise<void> {
       } else {
         // Others may take it up before the answer is here.
         line.isHeld = isOpen;
+        line.isTold = draft !== "";
         await tell({ draft, before, at, ...(!isOpen && { line: "left" }) });
         line.kept = draft;
       }
