@@ -46,7 +46,7 @@ export function createVoiceActivityDetector({
     if (isStopped) return;
     analyser.getByteTimeDomainData(bytes);
     const now = performance.now();
-    if (now - lookedAt > STILL_MS) loudAt += now - lookedAt;
+    loudAt += Math.max(now - lookedAt - STILL_MS, 0);
     lookedAt = now;
     if (loudnessOf(bytes) > threshold) {
       loudAt = now;

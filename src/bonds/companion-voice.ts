@@ -68,7 +68,7 @@ export function speechWatch(start: number): (loudness: number, now: number) => b
   let last = start;
   let looked = start;
   return (loudness, now) => {
-    if (now - looked > STILL_MS) last += now - looked;
+    last += Math.max(now - looked - STILL_MS, 0);
     looked = now;
     if (loudness > SPEECH) {
       began ??= now;
