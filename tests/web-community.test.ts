@@ -111,6 +111,15 @@ test("two readers talk alone until one has had enough", async () => {
   await say(page, "还在吗");
   await page.getByRole("alert").filter({ hasText: "对方不接收你的私信。" }).waitFor();
   expect(await field(page).inputValue()).toBe("还在吗");
+
+  // On a phone, a long name leaves everything in its place.
+  Object.assign(site.site.people.users.get("new") ?? {}, { name: "Ｗ".repeat(20) });
+  await page.setViewportSize({ width: 390, height: 640 });
+  await lookAgain(page);
+  await page.getByRole("heading", { name: "ＷＷＷ" }).waitFor();
+  const button = await page.getByRole("button", { name: "发送" }).boundingBox();
+  expect((button?.x ?? 390) + (button?.width ?? 0)).toBeLessThan(390);
+  await page.setViewportSize({ width: 1280, height: 640 });
 });
 
 test("readers answer each other's posts, and a guest is led to the sign-in", async () => {
