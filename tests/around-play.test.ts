@@ -100,10 +100,22 @@ inEachHome({ books: [book], saves }, home => {
     await page.getByText("已保存到本次轮回").waitFor();
     const open = (await page.locator(".wr-session[aria-pressed=true]").innerText()).trim();
     const { id } = (await home.stored()).saves.find(save => save.name === open) as Save;
-    await ask(page, "POST", "/conversations/memory", { conversation_id: id, summary: "别处写的。" });
+    const writeElsewhere = (summary: string) =>
+      ask(page, "POST", "/conversations/memory", { conversation_id: id, summary });
+    await summary.fill("1. 信拆了。");
+    await writeElsewhere("1. 信还没有拆。\n2. 天亮了。");
+    await press("保存确认");
+    await press("重新读取");
+    await until(async () => (await summary.inputValue()) === "1. 信拆了。\n2. 天亮了。");
+    await press("保存确认");
+    await page.getByText("已保存到本次轮回").waitFor();
+
+    await writeElsewhere("别处写的。");
     await summary.fill("2. 信拆了。");
     await press("保存确认");
     await page.getByText("本轮回的记忆已经更新，请重新读取后再保存。").waitFor();
+    await press("重新读取");
+    await press("取消");
     await home.stay(page);
     expect(await summary.inputValue()).toBe("2. 信拆了。");
     await press("人物关系网");

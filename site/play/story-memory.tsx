@@ -23,6 +23,11 @@ interface Props {
   onClose(): void;
 }
 
+/** What the reader has changed, and the revision and the summary on which that rests. */
+interface Edit extends Partial<MemoryView> {
+  before: string;
+}
+
 const REFRESH_MS = 2200;
 const PATH = "/conversations/memory";
 
@@ -30,8 +35,7 @@ const PATH = "/conversations/memory";
 export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const { application } = useHost();
   const [tab, setTab] = useState<"summary" | "people">("summary");
-  /** What the reader has changed, and the revision on which that rests. */
-  const [edit, setEdit] = useState<Partial<MemoryView> | null>(null);
+  const [edit, setEdit] = useState<Edit | null>(null);
   const stored = useLoaded(
     async () => (await siteApi.get<MemoryAnswer>(PATH, { conversation_id: conversation })).memory,
     conversation,
@@ -58,15 +62,24 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
     return "已保存到本次轮回";
   });
   const revealing = useAction(reveal);
-  const failure = saving.failure || revealing.failure || stored.failure;
 
-  const change = (fields: Partial<MemoryView>) => setEdit({ revision: memory?.revision, ...edit, ...fields });
+  const change = (fields: Partial<MemoryView>) =>
+    setEdit({ revision: memory?.revision, before: memory?.summary ?? "", ...edit, ...fields });
 
-  function readAnew(): void {
+  /** What the story has added comes behind the reader's words. They give way to another text only when the reader says so. */
+  const reading = useAction(async () => {
+    const { memory } = await siteApi.get<MemoryAnswer>(PATH, { conversation_id: conversation });
+    const { revision, summary: now } = memory;
+    const { summary, before = "" } = edit ?? {};
+    if (summary !== undefined && now.startsWith(before)) {
+      const added = now.slice(before.length);
+      setEdit(edit => edit && { ...edit, revision, before: now, summary: (edit.summary ?? "") + added });
+    } else if (summary === undefined || (await ask("对记忆的修改还没有保存。", "舍弃修改"))) setEdit(null);
+    else return;
     for (const action of [saving, revealing]) action.clear();
-    setEdit(null);
-    void stored.reload();
-  }
+    await stored.reload();
+  });
+  const failure = saving.failure || revealing.failure || reading.failure || stored.failure;
 
   async function close(): Promise<void> {
     if (!edit || (await ask("对记忆的修改还没有保存。", "不保存并关闭"))) onClose();
@@ -109,7 +122,12 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
           {failure && (
             <p role="alert">
               {failure}
-              <button type="button" className="wr-btn text" onClick={readAnew}>
+              <button
+                type="button"
+                className="wr-btn text"
+                disabled={reading.isBusy}
+                onClick={() => void reading.run()}
+              >
                 重新读取
               </button>
             </p>
