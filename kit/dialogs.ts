@@ -20,7 +20,15 @@ export function toast(message: unknown, kind: "" | "error" = ""): void {
   same?.remove();
   raise(notices);
   notices.append(notice);
-  setTimeout(() => notice.remove(), NOTICE_MS);
+  removeSeen(notice);
+}
+
+/** What has happened while nobody could see the window stands there when somebody comes back. */
+function removeSeen(notice: HTMLElement): void {
+  setTimeout(() => {
+    if (document.hidden) document.addEventListener("visibilitychange", () => removeSeen(notice), { once: true });
+    else notice.remove();
+  }, NOTICE_MS);
 }
 
 /** Under an open dialog nobody would see or hear the notices, so they stand in the topmost one. */

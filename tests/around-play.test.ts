@@ -53,10 +53,13 @@ inEachHome({ books: [book], saves }, home => {
     const found = page.locator("[data-session-match]");
     await found.waitFor();
     await page.waitForTimeout(300); // whatever comes near gets its height
-    const story = await page.locator(".chat-body").boundingBox();
-    const line = await found.getByText("第7夜的灯").boundingBox();
-    expect((line?.y ?? 0) - (story?.y ?? 0)).toBeLessThan(200);
-    expect(line?.y).toBeGreaterThan(story?.y ?? 0);
+    const place = async () => {
+      const story = await page.locator(".chat-body").boundingBox();
+      const line = await found.getByText("第7夜的灯").boundingBox();
+      return (line?.y ?? 0) - (story?.y ?? 0);
+    };
+    await expect.poll(place).toBeLessThan(200);
+    expect(await place()).toBeGreaterThan(0);
     await found.getByText("灯塔", { exact: true }).click();
     await page.getByText("已复制链接地址").waitFor();
     await press("↓ 回到底部");

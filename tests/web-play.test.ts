@@ -14,7 +14,7 @@ test("a reader plays a world in an ordinary browser, and finds it again in anoth
   await words.press("Enter");
   await page.getByText("灰里埋着半枚丹药").waitFor();
   await words.fill("把丹药包好");
-  const kept = page.waitForResponse(/conversations.unfinished/);
+  const kept = page.waitForResponse(answer => !!answer.request().postData()?.includes('"left"'));
   await words.blur();
   await kept;
 

@@ -17,6 +17,8 @@ import type { SchemeListener } from "./schemes";
 import type { AppWindow, WindowEvents, WindowOptions } from "./types";
 
 const HANGING_TIME_MS = 3000;
+/** What a page still stores while it goes would be lost with a crash, and a busy machine takes its time for it. */
+const CLOSING_TIME_MS = 8000;
 const BACKGROUND = { r: 21, g: 25, b: 28, a: 1 };
 
 interface WindowParts {
@@ -137,7 +139,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       isClosing = true;
       closePage();
       // A page that hangs doesn't close; one that has crashed does.
-      const timer = setTimeout(() => void page.send("Page.crash").catch(() => {}), HANGING_TIME_MS);
+      const timer = setTimeout(() => void page.send("Page.crash").catch(() => {}), CLOSING_TIME_MS);
       await once(closed.signal, "abort");
       clearTimeout(timer);
     },
