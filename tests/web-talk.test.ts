@@ -2,7 +2,9 @@ import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Fields } from "../contract/loose-values";
 import { sound } from "../stand-in/model-answers";
+import { ask } from "./homes";
 import { openWeb, type WebPage } from "./web-page";
 
 const hears = join(tmpdir(), `microphone-${process.pid}.wav`);
@@ -104,4 +106,24 @@ test("what a character hasn't answered waits with them, and isn't answered unsee
   await page.getByText("等潮退了。").waitFor();
   expect(await page.getByText("第八版什么时候画？").count()).toBe(1);
   site.models.reply();
+});
+
+test("what a character notes comes behind the reader's own words for it", async () => {
+  const { page, site, visit } = web;
+  const requests = site.record();
+  await visit("/xiyu?character=ferryman", "reader@example.com");
+  await page.getByRole("button", { name: "记忆增强" }).click();
+  const summary = page.getByLabel("记忆总结", { exact: true });
+  await summary.fill("1. 说到了船。");
+  const save = page.getByRole("button", { name: "保存" });
+  await save.click();
+  await page.getByText("已保存 ✓").waitFor();
+  const { conversation_id } = requests.map(({ body }) => body as Fields).find(body => body?.summary) ?? {};
+  await ask(page, "POST", "/conversations/memory", { conversation_id, summary: "1. 说到了船。\n2. 起风了。" });
+  await summary.fill("1. 说好了坐船。");
+  await save.click();
+  await page.getByRole("button", { name: "重新读取" }).click();
+  await expect.poll(() => summary.inputValue()).toBe("1. 说好了坐船。\n2. 起风了。");
+  await save.click();
+  await page.getByText("已保存 ✓").waitFor();
 });

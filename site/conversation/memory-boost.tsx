@@ -53,10 +53,21 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
 
   const memory = loaded.value && { ...loaded.value, ...edits };
   const edit = (fields: Partial<MemoryView>) => setEdits({ ...edits, ...fields });
-  const readAgain = () => {
-    setEdits({});
-    void loaded.reload();
-  };
+  /** What has been noted meanwhile comes behind the reader's words. They give way to another text only when the reader says so. */
+  const reading = useAction(async () => {
+    const { memory: now } = await siteApi.get<MemoryAnswer>(PATH, { conversation_id: convId });
+    const written = (["summary", "world"] as const).filter(name => edits[name] !== undefined);
+    const before = (name: "summary" | "world") => loaded.value?.[name] ?? "";
+    const hasGrown = written.every(name => now[name].startsWith(before(name)));
+    if (!hasGrown && !(await ask("对记忆的修改还没有保存。", "舍弃修改"))) return;
+    const added = (name: "summary" | "world") => now[name].slice(before(name).length);
+    setEdits(edits =>
+      hasGrown ? { ...edits, ...Object.fromEntries(written.map(name => [name, edits[name] + added(name)])) } : {},
+    );
+    saving.clear();
+    await loaded.reload();
+  });
+  const failure = saving.failure || reading.failure || loaded.failure;
   const switches = { isResting: saving.isBusy };
   const text = (name: "summary" | "world", rows: number, placeholder: string, label: string) => (
     <textarea
@@ -85,10 +96,10 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
         <Tick isOn={memoryBoost} onChange={setMemoryBoost}>
           🧠 临时扩大记忆轮数（多带 4 轮历史上下文）
         </Tick>
-        {(saving.failure || loaded.failure) && (
+        {failure && (
           <p className="ui-error" role="alert">
-            {saving.failure || loaded.failure}
-            <button type="button" className="wr-btn text" onClick={readAgain}>
+            {failure}
+            <button type="button" className="wr-btn text" disabled={reading.isBusy} onClick={() => void reading.run()}>
               重新读取
             </button>
           </p>
