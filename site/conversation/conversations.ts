@@ -261,6 +261,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(play, reach);
     return;
   }
+  // Pressed twice, it opens once.
+  if (!isAnother && state.opening.state === "loading" && !reach) return;
   const conversation = state.conversations.find(one => one.id === id);
   if (conversation && !belongsTo(place, conversation)) {
     change(play, { alert: "不能在当前模式打开这个会话。" });
@@ -271,9 +273,10 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
+  const opening = { state: "loading" } as const;
   change(play, {
     openId: id,
-    opening: { state: "loading" },
+    opening,
     editing: null,
     showIntro: isNew,
     introDone,
@@ -290,7 +293,9 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     }),
   });
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(play)), id);
-  const holds = sameView(play);
+  const isSame = sameView(play);
+  // The reader may have gone elsewhere and come back, which asks anew.
+  const holds = () => isSame() && play.state.opening === opening;
   const begun = play.state.draft;
   try {
     const { messages, config } = asked?.id === id ? asked : askToOpen(place, id, reach ? { reach } : {});
@@ -319,9 +324,9 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     void inherit(play);
   } catch (error) {
     if (!holds()) return;
-    const opening = { state: "failed", message: describeRequestError(error) } as const;
+    const failure = { state: "failed", message: describeRequestError(error) } as const;
     // What was typed meanwhile comes with the conversation when that opens.
-    change(play, { messages: [], draft: begun, opening, landing: { at: "start" } });
+    change(play, { messages: [], draft: begun, opening: failure, landing: { at: "start" } });
   }
 }
 
@@ -345,7 +350,9 @@ function openLine(play: Play, words: string): UnsentLine {
 /** Brings what was being sent and typed in a tab or window that is gone. */
 async function inherit(play: Play): Promise<void> {
   const { place, state, line } = play;
-  const holds = sameView(play);
+  const isSame = sameView(play);
+  // Whoever has gone elsewhere and come back writes on another line.
+  const holds = () => isSame() && play.line === line;
   const keys = [sentKey(place, state.openId), draftKey(place, state.openId)];
   const [sent = new Map(), typed = new Map()] = await Promise.all(keys.map(findAbandoned));
   for (const mark of sent.values()) await whileRunning(readSent(mark).request, holds);
