@@ -23,6 +23,8 @@ export async function listen(handler: SchemeHandler, port: number): Promise<Serv
   });
   // Of its own accord Node refuses it without a word.
   server.on("clientError", (error: NodeJS.ErrnoException, socket) => {
+    // What still comes of it must be let in, or the answer is cut off.
+    if (socket.writableEnded) return;
     if (error.code !== "HPE_HEADER_OVERFLOW") return void socket.destroy();
     const { headers, body } = failure(431, "内容太长了。");
     const lines = Object.entries({ ...headers, Connection: "close" }).map(line => line.join(": "));

@@ -12,7 +12,7 @@ const refusals: [what: string, path: string, init: RequestInit, status: number, 
   ["an unknown token", "/api/site/ui", { headers: { authorization: "Bearer gone" } }, 401, "登录已失效，请重新登录。"],
   ["an unknown path", "/api/nothing/here", {}, 404, "没有这个地址。"],
   ["an unknown method", "/api/auth/me", { method: "PATCH" }, 404, "没有这个地址。"],
-  ["a search for a whole page", `/api/explore/search?keywords=${"x".repeat(20_000)}`, {}, 431, "内容太长了。"],
+  ["a search for a whole page", `/api/explore/search?keywords=${"x".repeat(500_000)}`, {}, 431, "内容太长了。"],
   ["a body that can't be read", "/api/auth/login", { method: "POST", body: "{" }, 400, "请求内容无法识别。"],
 ];
 for (const [what, path, init, status, msg] of refusals)
