@@ -54,6 +54,12 @@ const gathered: [name: string, turns: Turns, save: Partial<Save>, chapters: [tit
       ["未题名章节", "二"],
     ],
   ],
+  [
+    "a choice that was taken by its number",
+    ["一", { action: "上船", replicaQuery: "1", text: "二" }],
+    {},
+    [["码头", "一\n\n上船\n\n二"]],
+  ],
   ["an imported transcript", ["旧开场", { ...untold, kind: "import", text: "抄本" }], {}, [["码头", "抄本"]]],
   [
     "an imported transcript with an opening",

@@ -11,6 +11,7 @@ import { withEmbeddedMedia } from "../story/embedded-media";
 import { markupText } from "../story/markup-text";
 import { validAssetURL } from "../story/package-world";
 import { endOf, fileName, startOf } from "../story/plain-text";
+import { choiceNumber } from "../story/world-scene";
 import type { ServiceContext } from "./service-request";
 
 /** A stored novel, with the pictures that it had when it was saved. */
@@ -169,7 +170,9 @@ export function sourceChapters(save: Save, written: NovelChapter[]): NovelChapte
 }
 
 function turnText(save: Save, turn: Turn, index: number): string {
-  const action = turn.replicaHideQuery ? "" : prose(turn.replicaQuery ?? turn.action);
+  const said = turn.replicaQuery ?? turn.action;
+  // Nobody reads in a novel by which number a choice was taken.
+  const action = turn.replicaHideQuery ? "" : prose(choiceNumber(said) ? turn.action : said);
   const body = turn.replicaHideAnswer ? "" : narration(index === 0 ? openingText(save, turn) : turn.text);
   return [action, body].filter(Boolean).join("\n\n");
 }
