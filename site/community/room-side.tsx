@@ -20,7 +20,7 @@ export function RoomSide({ rooms, current, onOpen, onDirect }: SideParts) {
   const [target, setTarget] = useState("");
   const direct = useAction(async () => {
     await onDirect(target.trim());
-    setTarget("");
+    setTarget(now => (now === target ? "" : now));
   });
   const here = (id: string) => (id === current ? "page" : undefined);
   return (
@@ -81,7 +81,7 @@ function Friends({ onDirect }: Pick<SideParts, "onDirect">) {
   const add = (target_id: string) =>
     change.run(async () => {
       await siteApi.post("/user/friends", { target_id });
-      setKeywords("");
+      setKeywords(now => (now === keywords ? "" : now));
       setFound(null);
     });
   async function remove(target_id: string): Promise<void> {

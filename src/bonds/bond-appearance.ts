@@ -154,7 +154,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
     const text = key.value.trim();
     if (text) {
       await ctx.api.modelKey({ id: FIGURE_KEY, baseUrl: MESHY_BASE_URL, key: text });
-      key.value = "";
+      if (key.value.trim() === text) key.value = "";
     }
     if (step === "key") return "可以使用已保存的密钥生成模型。";
     const request = { action: step, prompt: prompt.value.trim(), task: bond.meshTask?.task };

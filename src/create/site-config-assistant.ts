@@ -143,7 +143,8 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
   };
 
   async function request(): Promise<void> {
-    if (!wish.value.trim()) return wish.focus();
+    const { value: asked } = wish;
+    if (!asked.trim()) return wish.focus();
     range.disabled = true;
     show();
     say("正在生成候选…");
@@ -153,7 +154,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
       const work = { name, summary, description, pre_prompt, opening, suggested };
       const question: ModelMessage = {
         role: "user",
-        content: JSON.stringify({ 字段: range.value, 作品: work, 要求: wish.value }),
+        content: JSON.stringify({ 字段: range.value, 作品: work, 要求: asked }),
       };
       let notice = "";
       const answer = await ctx.api.chat({
@@ -169,7 +170,8 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
       const found = proposal(written, range.value);
       talk.push(question, { role: "assistant", content: JSON.stringify(found) });
       show(found);
-      wish.value = "";
+      // What has been written since is the next question.
+      if (wish.value === asked) wish.value = "";
       say(`${notice}可采用候选，也可补充要求继续修改。`);
     } catch (error) {
       if (!abort.signal.aborted) say(`生成失败：${failureText(error)}`, true);
