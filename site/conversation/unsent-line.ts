@@ -174,6 +174,9 @@ function merged(before: string, words: string, found: string): string {
   const [old, lines] = [`\n${before}\n`, `\n${found}\n`];
   const isThere = !before || lines.includes(old);
   const others = before && isThere ? lines.replace(old, "\n").slice(1, -1) : found;
-  const own = !isThere && words.startsWith(before) ? words.slice(before.length) : words;
-  return [others, own].filter(Boolean).join("\n");
+  // Words that came back may stand above it.
+  const at = isThere ? -1 : `\n${words}`.indexOf(`\n${before}`);
+  const own =
+    at < 0 ? [words] : [words.slice(0, at), words.slice(at + before.length)].map(text => text.replace(/^\n|\n$/g, ""));
+  return [others, ...own].filter(Boolean).join("\n");
 }
