@@ -285,6 +285,22 @@ test("whoever writes on while the service is slow has sent what stood there", as
   vi.stubGlobal("fetch", fetch);
 });
 
+test("a conversation that is turned to twice while it opens has one line, with what was typed meanwhile", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  setDraft(play, "敲钟");
+  await beginConversation(play);
+  const openings = [openId, play.state.openId, openId, openId].map(id => openConversation(play, id));
+  await until(play, state => state.openId === openId);
+  await Promise.resolve();
+  setDraft(play, "等潮");
+  await until(play, ({ opening }) => opening.state === "ready");
+  const { line } = play;
+  await Promise.all(openings);
+  expect(play.line).toBe(line);
+  expect(play.state.draft).toBe("敲钟\n等潮");
+});
+
 test("words that were stored don't come back, however far others have gone on since", async () => {
   const requests = site.record();
   const play = await visit();
