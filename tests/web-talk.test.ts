@@ -40,6 +40,13 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   await page.getByRole("button", { name: "通话" }).click();
   for (const text of ["聆听中", "正在听你说话", "正在说话"]) await phase(text);
   await call.getByText("闻舟：有。船在，人在。").waitFor();
+  // It goes on while its reader looks at another tab.
+  const other = await web.another();
+  await other.visit("/forum");
+  await other.page.bringToFront();
+  await phase("聆听中");
+  await phase("正在说话");
+  await other.page.close();
 
   site.order("POST /asr", { refuse: [503, "识别服务正忙。"], times: 1 });
   await call.getByText("识别服务正忙。").waitFor();

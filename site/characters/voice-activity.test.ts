@@ -6,7 +6,7 @@ afterEach(() => vi.unstubAllGlobals());
 /** A microphone that hears one loudness, from 0 to 1, in each 100 ms, or nothing while the page stands still. */
 function microphone(loudness: (number | null)[]) {
   let at = 0;
-  let next: FrameRequestCallback | undefined;
+  let next: (() => void) | undefined;
   const track = { stop: vi.fn(), addEventListener: () => {} };
   const stream = { getTracks: () => [track] };
   const getUserMedia = vi.fn(async () => stream);
@@ -19,19 +19,23 @@ function microphone(loudness: (number | null)[]) {
     createAnalyser = () => analyser;
     createMediaStreamSource = () => ({ connect: () => {} });
   }
+  class Silence {
+    onended = () => {};
+    connect = () => {};
+    start = () => {};
+    stop = () => {
+      next = this.onended;
+    };
+  }
   vi.stubGlobal("navigator", { mediaDevices: { getUserMedia } });
   vi.stubGlobal("AudioContext", Audio);
-  vi.stubGlobal("requestAnimationFrame", (run: FrameRequestCallback) => {
-    next = run;
-    return 1;
-  });
-  vi.stubGlobal("cancelAnimationFrame", () => (next = undefined));
+  vi.stubGlobal("ConstantSourceNode", Silence);
   vi.stubGlobal("performance", { now: () => at * 100 });
   return {
     track,
     getUserMedia,
     listen() {
-      for (; at < loudness.length; at++) if (loudness[at] !== null) next?.(0);
+      for (; at < loudness.length; at++) if (loudness[at] !== null) next?.();
     },
   };
 }

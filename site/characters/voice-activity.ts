@@ -20,6 +20,8 @@ export interface VoiceActivityDetector {
 }
 
 const WINDOW = 2048;
+/** Between two looks at what is heard. */
+const PAUSE_SECONDS = 0.04;
 /** Nobody knows what was said while the page stood still for longer. */
 const STILL_MS = 500;
 
@@ -37,12 +39,11 @@ export function createVoiceActivityDetector({
   let begunAt = 0;
   let loudAt = 0;
   let lookedAt = 0;
-  let frame = 0;
   let stream: MediaStream | null = null;
   let audio: AudioContext | null = null;
   const bytes = new Uint8Array(WINDOW);
 
-  function listen(analyser: AnalyserNode): void {
+  function listen(audio: AudioContext, analyser: AnalyserNode): void {
     if (isStopped) return;
     analyser.getByteTimeDomainData(bytes);
     const now = performance.now();
@@ -59,13 +60,21 @@ export function createVoiceActivityDetector({
       speaking = false;
       onSpeechEnd?.({ durationMs: now - begunAt });
     }
-    frame = requestAnimationFrame(() => listen(analyser));
+    listenLater(audio, analyser);
+  }
+
+  /** Of a tab behind another one browsers draw no frames, and let its timers rest. A sound ends there in time too. */
+  function listenLater(audio: AudioContext, analyser: AnalyserNode): void {
+    const silence = new ConstantSourceNode(audio, { offset: 0 });
+    silence.onended = () => listen(audio, analyser);
+    silence.connect(audio.destination);
+    silence.start();
+    silence.stop(audio.currentTime + PAUSE_SECONDS);
   }
 
   function stop(): void {
     isStopped = true;
     speaking = false;
-    cancelAnimationFrame(frame);
     for (const track of stream?.getTracks() ?? []) track.stop();
     void audio?.close().catch(() => {});
     stream = audio = null;
@@ -94,7 +103,7 @@ export function createVoiceActivityDetector({
       const analyser = audio.createAnalyser();
       analyser.fftSize = WINDOW;
       audio.createMediaStreamSource(heard).connect(analyser);
-      frame = requestAnimationFrame(() => listen(analyser));
+      listenLater(audio, analyser);
       return heard;
     },
     stop,
