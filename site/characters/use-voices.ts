@@ -47,7 +47,10 @@ export function useVoices(
 
 const partsOf = (play: Play, voice: ReplyVoice): CallParts => ({
   async ask(words) {
+    // What was typed before the call may still be waiting for its answer.
+    const isBusy = !!play.state.work;
     const reply = await sendTurn(play, words);
+    if (isBusy) throw new Error("上一句还在回复，刚才说的话已放进输入框。");
     return reply && spokenOf(reply);
   },
   speak: (reply, onStart) =>

@@ -264,6 +264,14 @@ test("a line that somebody else takes up while it is about to be sent is theirs 
   expect([turnsIn(requests), play.state.draft]).toEqual([[], ""]);
 });
 
+test("what is said during a reply waits in the input", async () => {
+  const play = await visit();
+  const first = sendTurn(play, "点灯");
+  expect([await sendTurn(play, "看海"), play.state.draft]).toEqual([null, "看海"]);
+  expect((await first)?.answer).toBeTruthy();
+  expect(play.state.draft).toBe("看海");
+});
+
 test("whoever writes on while the service is slow has sent what stood there", async () => {
   const play = await visit();
   const requests = site.record();

@@ -19,6 +19,7 @@ import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
 import {
+  addToDraft,
   endIntro,
   forgetSent,
   joined,
@@ -51,7 +52,12 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   const { place, manner } = play;
   const { openId, draft, preferences } = play.state;
   const query = (text ?? draft).trim();
-  if (!query || !isIdle(play)) return null;
+  if (!query) return null;
+  if (!isIdle(play)) {
+    // What was said aloud, or pressed while a reply is written anew, waits there for its turn.
+    if (text && !again) addToDraft(play, text);
+    return null;
+  }
   const holds = sameView(play);
   const seen = seenBy(play.state, query);
   const task = beginTask(play, "turn");
