@@ -135,6 +135,21 @@ test("a reader in another browser finds what the keeper has decided, and so does
   // Whoever still sees a work waiting that somebody else has approved meanwhile doesn't take it from its readers.
   const work = card(page, "review").getByRole("listitem").first();
   const name = (await work.locator("b").textContent()) ?? "";
+  // Its author hands in another edition while the first one is being read.
+  const close = page.getByRole("button", { name: "✕" });
+  await work.getByRole("button", { name: "查看" }).click();
+  await close.click();
+  const [handedIn] = site.site.revisions.filter(one => one.world.book.title === name);
+  Object.assign(handedIn ?? {}, { id: "second-edition" });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expect
+    .poll(async () => {
+      await work.getByRole("button", { name: "通过", exact: true }).click();
+      return page.getByText("作品已有新版本，请重新查看后再操作。").count();
+    })
+    .toBe(1);
+  await work.getByRole("button", { name: "查看" }).click();
+  await close.click();
   await work.getByRole("button", { name: "驳回" }).click();
   await page.getByLabel("请输入驳回理由：").last().fill("再改一改");
   const other = await site.signIn(KEEPER);

@@ -88,6 +88,8 @@ export interface AdminData extends Store<AdminState> {
   newest: Map<keyof AdminState, number>;
   /** What was written in answer to a question and not sent, by the question's name. */
   unsent: Map<string, string>;
+  /** The edition of a work that was looked into last, by the work's id. */
+  inspected: Map<string, string>;
   /** Where the page was scrolled to. */
   place: number;
 }
@@ -118,6 +120,7 @@ export const createAdminData = (): AdminData => ({
   listeners: new Set(),
   newest: new Map(),
   unsent: new Map(),
+  inspected: new Map(),
   place: 0,
 });
 

@@ -1,11 +1,11 @@
-import type { InspectedWork } from "../../contract/administration";
+import type { InspectedWork, ReviewEntry } from "../../contract/administration";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { describeRequestError, siteApi } from "../requests/site-api";
 import { type AdminData, type Inspected, put, useAdmin, useCard } from "./admin-data";
 import { Tag } from "./console-pieces";
 
-export async function openWorkInspector(admin: AdminData, id: string): Promise<void> {
+export async function openWorkInspector(admin: AdminData, { id, review_revision_id }: ReviewEntry): Promise<void> {
   const waiting: Inspected = {};
   put(admin, "queue", { inspected: waiting });
   const inspected: Inspected = await siteApi.get<InspectedWork>("/admin/review/app", { id }).then(
@@ -13,7 +13,9 @@ export async function openWorkInspector(admin: AdminData, id: string): Promise<v
     (error: unknown) => ({ failure: describeRequestError(error) }),
   );
   // Another one may have been asked for since.
-  if (admin.state.queue.inspected === waiting) put(admin, "queue", { inspected });
+  if (admin.state.queue.inspected !== waiting) return;
+  put(admin, "queue", { inspected });
+  if (inspected.work) admin.inspected.set(id, review_revision_id);
 }
 
 /** Everything that an author has written, to be read beside the queue. */

@@ -42,7 +42,7 @@ export function WorkReview() {
                 作者：<bdi>{work.author_name}</bdi> · <bdi>{work.summary || "暂无简介"}</bdi>
               </small>
             </div>
-            <Deed act={() => openWorkInspector(admin, work.id)}>👁 查看</Deed>
+            <Deed act={() => openWorkInspector(admin, work)}>👁 查看</Deed>
             {work.status === "pending" && (
               <>
                 <Deed act={() => approveWork(admin, work)}>通过</Deed>
@@ -72,14 +72,16 @@ const tones = new Map([
   ["rejected", "bad" as const],
 ]);
 
-/** Whoever decides has seen the edition that they decide on. */
-function revisionOf({ review_revision_id }: ReviewEntry): string {
+/** Whoever has looked into a work decides on the edition that they have seen, though the list may show the next one by now. */
+function revisionOf({ inspected }: AdminData, { id, review_revision_id }: ReviewEntry): string {
   if (!review_revision_id) throw new Error("请刷新审核队列并查看待审核版本后再操作");
+  if (inspected.has(id) && inspected.get(id) !== review_revision_id)
+    throw new Error("作品已有新版本，请重新查看后再操作。");
   return review_revision_id;
 }
 
 async function approveWork(admin: AdminData, work: ReviewEntry): Promise<string> {
-  const revision_id = revisionOf(work);
+  const revision_id = revisionOf(admin, work);
   const decision = { app_id: work.id, revision_id, action: "approve", status: work.status };
   const { status } = await siteApi.post<{ status: string }>("/admin/review", decision);
   await reloadQuietly(admin);
@@ -89,7 +91,7 @@ async function approveWork(admin: AdminData, work: ReviewEntry): Promise<string>
 const MOST_NOTE_LETTERS = 500;
 
 function rejectWork(admin: AdminData, work: ReviewEntry, verb: "驳回" | "下架"): void {
-  const revision_id = revisionOf(work);
+  const revision_id = revisionOf(admin, work);
   put(admin, "question", {
     asked: {
       title: `请输入${verb}理由：`,
