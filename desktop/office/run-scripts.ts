@@ -17,20 +17,23 @@ export async function runWorker({ files, entry, seconds, signal }: ScriptRun): P
   const empty = { command, ms: 0, rows: [], logs: [] };
   if (signal.aborted) return { ...empty, status: "cancelled" };
   const start = Date.now();
-  const deadline = start + seconds * 1000;
   const worker = new Worker(new URL("./script-worker.js", import.meta.url), {
-    workerData: { entry, files: files.map(({ name, text }) => ({ name, text })), deadline },
+    workerData: { entry, files: files.map(({ name, text }) => ({ name, text })), seconds },
     env: {},
     resourceLimits: { maxOldGenerationSizeMb: 80, maxYoungGenerationSizeMb: 16, stackSizeMb: 2 },
   });
   let timer: NodeJS.Timeout | undefined;
   const stopped = new AbortController();
   const outcome = await new Promise<Outcome>(settle => {
-    timer = setTimeout(() => settle({ status: "timeout" }), seconds * 1000);
+    let deadline = Infinity;
     signal.addEventListener("abort", () => settle({ status: "cancelled" }), { signal: stopped.signal });
     worker.on("error", error => settle({ status: "failed", error: String(error.message).slice(0, 1200) }));
     worker.on("exit", code => settle({ status: "failed", error: `隔离运行器已退出（${code}）` }));
-    worker.on("message", message => settle(readMessage(message, deadline)));
+    worker.on("message", message => {
+      if (!isRecord(message) || typeof message.deadline !== "number") return settle(readMessage(message, deadline));
+      ({ deadline } = message);
+      timer = setTimeout(() => settle({ status: "timeout" }), deadline - Date.now());
+    });
   });
   clearTimeout(timer);
   stopped.abort();

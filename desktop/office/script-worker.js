@@ -19,13 +19,16 @@ try {
   parentPort?.postMessage({ error: message.slice(0, 1500) });
 }
 
-/** @param {{ entry: string; files: { name: string; text: string }[]; deadline: number }} input */
-async function runSuite({ entry, files, deadline }) {
+/** @param {{ entry: string; files: { name: string; text: string }[]; seconds: number }} input */
+async function runSuite({ entry, files, seconds }) {
   const modules = new Map(files.map(({ name, text }) => [`/project/${name}`, text]));
   modules.set("node:test", testModule);
   modules.set("node:assert/strict", assertModule);
 
   const runtime = (await getQuickJS()).newRuntime();
+  // The tests have all of their time, however long a busy machine has taken to come here.
+  const deadline = Date.now() + seconds * 1000;
+  parentPort?.postMessage({ deadline });
   runtime.setMemoryLimit(MEMORY_BYTES);
   runtime.setMaxStackSize(STACK_BYTES);
   runtime.setInterruptHandler(() => Date.now() > deadline);
