@@ -81,6 +81,12 @@ test.each(occasions)("an occasion %s", async (_name, more, note, runs) => {
   expect(store.tasks).toHaveLength(1 + runs);
 });
 
+test("an occasion that was set while the clock was ahead comes at its usual time", async () => {
+  const { store, schedule, parts } = office({ next: new Date("2027-01-04T09:00").getTime() });
+  expect(await tickSchedules(store, now, parts)).toEqual([]);
+  expect(new Date(schedule.next)).toEqual(new Date("2026-01-12T09:00"));
+});
+
 test("one schedule never has two runs at once", async () => {
   const { store, schedule, parts } = office();
   store.tasks.push(Object.assign(task(), { scheduleId: "s", status: "running" }));

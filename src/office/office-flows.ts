@@ -34,6 +34,10 @@ export function nextDue(period: SchedulePeriod, time: string, from = Date.now())
   return after(days + untilMonday).getTime();
 }
 
+/** Its occasion has come, or was set by a clock that went ahead: its time comes sooner now. */
+export const isDue = ({ enabled, period, time, next }: OfficeSchedule, now: number): boolean =>
+  enabled && (next <= now || next > nextDue(period, time, now));
+
 export interface TickParts {
   save(): Promise<unknown>;
   run(task: OfficeTask): void;
@@ -46,7 +50,11 @@ export async function tickSchedules(store: Office, now: number, parts: TickParts
   const ready: OfficeTask[] = [];
   try {
     for (const schedule of store.schedules) {
-      if (!schedule.enabled || schedule.next > now) continue;
+      if (!isDue(schedule, now)) continue;
+      if (schedule.next > now) {
+        schedule.next = nextDue(schedule.period, schedule.time, now);
+        continue;
+      }
       const task = takeOccasion(store, schedule, now);
       if (task && (await hasFreshSources(schedule, task, now, parts))) ready.push(task);
     }

@@ -5,7 +5,7 @@ import { showFailure } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { type DispatchOptions, isPostSound, makeCompanionTask } from "./office-appointments";
 import { executeTask, recover } from "./office-engine";
-import { tickSchedules } from "./office-flows";
+import { isDue, tickSchedules } from "./office-flows";
 import { officeStore, pluginEnabled } from "./office-store";
 
 const TICK_MS = 30_000;
@@ -94,7 +94,7 @@ export function createRuns(sideWork: SideWork[], showTask: () => void): OfficeRu
   async function tick(ctx: PageContext): Promise<void> {
     const store = officeStore(ctx.db);
     const now = Date.now();
-    if (isStopping || check || !store.schedules.some(({ enabled, next }) => enabled && next <= now)) return;
+    if (isStopping || check || !store.schedules.some(schedule => isDue(schedule, now))) return;
     try {
       await (check = tickSchedules(store, now, {
         save: () => ctx.save(store, "schedules", "tasks"),

@@ -42,11 +42,14 @@ afterEach(async () => {
 
 /** As the window saves: only what has changed comes here. */
 function saveToDisk(db: Library, checkDisk: () => void) {
+  let stored: unknown;
   const link = createLibraryLink({
     load: () => Promise.reject(new Error("Nothing is loaded here.")),
     async save(change, common) {
       checkDisk();
-      disk = changed(common?.revision ? disk : null, JSON.parse(JSON.stringify(change)));
+      stored = changed(common?.revision ? stored : null, JSON.parse(JSON.stringify(change)));
+      // What an earlier test has typed may be saved only now.
+      if (db === fixture.ctx.db) disk = stored;
       return { revision: "known", names: {}, gone: [] };
     },
   });
