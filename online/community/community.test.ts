@@ -22,7 +22,10 @@ const admin = await site.signIn("admin@example.com");
 const read = async (visitor: Visitor, room_id: string, after_id = "0") =>
   (await visitor.get<{ items: RoomMessage[] }>(`/rooms/messages?room_id=${room_id}&after_id=${after_id}`)).items;
 
-test("who comes in sees the latest messages, and then only what is new", async () => {
+test("who comes in sees the latest messages, and then only what is new", async ({ onTestFinished }) => {
+  // Somebody who sits there would answer after a while.
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const { publics } = await reader.get<RoomLists>("/rooms");
   expect(publics).toHaveLength(3);
   const [room = { id: "", msg_count: 0 }] = publics;
