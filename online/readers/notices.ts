@@ -10,6 +10,9 @@ export interface NoticeRecords {
 /** By user, newest first. */
 export type Notices = Map<string, Notice[]>;
 
+/** Otherwise a line that begins with an Arabic name runs from right to left. */
+const LEFT_TO_RIGHT = "\u200e";
+
 /** Tells somebody what others have done, unless they don't want to hear of it. Nobody is told of their own doing. */
 export function notify(
   notices: Notices,
@@ -18,7 +21,8 @@ export function notify(
   { title, content = "", by }: { title: string; content?: string; by?: User },
 ): void {
   if (!to || to === by || !wants(to, kind)) return;
-  const notice = { id: randomUUID(), title, content, is_read: false, created_at: unixNow() };
+  const line = by && title.startsWith(by.name) ? `${LEFT_TO_RIGHT}${title}` : title;
+  const notice = { id: randomUUID(), title: line, content, is_read: false, created_at: unixNow() };
   notices.set(to.id, [notice, ...noticesOf(notices, to)]);
 }
 
