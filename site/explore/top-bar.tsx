@@ -74,7 +74,9 @@ function SearchForm({ query, onSearch, search }: Pick<BarParts, "query" | "onSea
       role="search"
       onSubmit={event => {
         event.preventDefault();
-        onSearch(typed);
+        const words = typed.trim();
+        setTyped(words);
+        onSearch(words);
       }}
     >
       <input
