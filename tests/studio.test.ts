@@ -87,6 +87,27 @@ inEachHome({ books: [book] }, home => {
     expect(await page.inputValue("#summary")).toBe("没来得及保存的一句");
   });
 
+  test("what another window hasn't saved outlives a save in this one, and that window's end", async () => {
+    const other = await home.write(book.id);
+    if (other === page) return; // The application has one window for each work.
+    await save();
+    await other.waitForSelector("#summary");
+    await other.fill("#summary", "另一扇窗里没保存的一句");
+    await other.waitForTimeout(700);
+    await page.close({ runBeforeUnload: false });
+    await open();
+    await page.getByText("发现本机未保存草稿").waitFor();
+    await page.fill("#description", "这里写的介绍");
+    await save();
+    await other.close({ runBeforeUnload: false });
+    await page.close({ runBeforeUnload: false });
+    await open();
+    await button("恢复本机草稿").click();
+    await button("恢复").click();
+    expect(await page.inputValue("#summary")).toBe("另一扇窗里没保存的一句");
+    await save();
+  });
+
   test("a configuration is carried away with its pictures", async () => {
     const [file] = await Promise.all([page.waitForEvent("download"), button("导出配置").click()]);
     expect(file.suggestedFilename()).toBe(`${book.title}-config.json`);

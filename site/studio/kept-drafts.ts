@@ -38,3 +38,18 @@ export const keepDraft = (key: string, words: Words): Promise<unknown> =>
   request("readwrite", store => store.put({ words, key, keptAt: Date.now() } satisfies KeptDraft, key));
 
 export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
+
+/** Until the page that writes under this key is left, nobody else drops what it keeps. Gives what ends that. */
+export function holdDraft(key: string): () => void {
+  let leave = () => {};
+  const left = new Promise<void>(done => (leave = done));
+  // A browser that keeps nothing for the page may refuse this too.
+  navigator.locks?.request(key, () => left).catch(() => {});
+  return leave;
+}
+
+/** Another page has kept it, which may still be open with these words unsaved. */
+export async function dropLeftDraft(key: string): Promise<void> {
+  if (!navigator.locks) return;
+  await navigator.locks.request(key, { ifAvailable: true }, lock => lock && dropDraft(key)).catch(() => {});
+}

@@ -12,6 +12,7 @@ import { EditorContext, useEditor, useWork } from "./editor-context";
 import { EditorHead } from "./editor-head";
 import { FieldTalk } from "./field-talk";
 import { KnowledgeTab, WorkflowTab } from "./flow-tabs";
+import { holdDraft } from "./kept-drafts";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog, SentBack } from "./publishing";
 import { WorldTab } from "./world-tab";
@@ -146,6 +147,7 @@ function useNewestWork(editor: WorkEditor): void {
 
 /** What isn't saved is remembered when the author pauses, and when the page goes. */
 function useDraftKeeping(editor: WorkEditor): void {
+  useEffect(() => holdDraft(editor.draftKey), [editor]);
   useEffect(() => {
     let pause = 0;
     let { app, config } = editor.state;

@@ -15,7 +15,7 @@ import { change, type Store } from "../controls/store";
 import { recall } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
-import { dropDraft, type KeptDraft, keepDraft, newDraftKey, type Words } from "./kept-drafts";
+import { dropDraft, dropLeftDraft, type KeptDraft, keepDraft, newDraftKey, type Words } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
@@ -309,7 +309,7 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
       ...(isWhole && { offer: null }),
       ...(!isSilent && { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" }),
     });
-    if (isWhole && offer) void dropDraft(offer.key);
+    if (isWhole && offer) void dropLeftDraft(offer.key);
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
