@@ -224,7 +224,8 @@ inEachHome({ books: [book] }, home => {
     home.models.reply({ status: 500 });
     await page.getByLabel("测试消息").fill("数一数窗户");
     await page.keyboard.press("Enter");
-    await page.getByText("⚠️ 模型服务返回 HTTP 500").waitFor();
+    // On the site the service is none of the author's business.
+    await page.getByText(/⚠️ (?:模型服务返回 HTTP 500|这个模型暂时没有回应)/).waitFor();
     await button("调试").waitFor();
     expect(await page.getByText("✓ 生成完成").count()).toBe(0);
   });
