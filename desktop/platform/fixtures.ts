@@ -1,11 +1,10 @@
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach } from "vitest";
+import { afterEach, beforeEach, vi } from "vitest";
 
 /** Gives each test of a file a computer on which there is nothing but the programs that the test provides. */
 export function bareComputer() {
-  const before = { ...process.env };
   const computer = {
     /** Holds the programs. */
     folder: "",
@@ -18,11 +17,12 @@ export function bareComputer() {
   };
   beforeEach(() => {
     computer.folder = mkdtempSync(join(tmpdir(), "programs-"));
-    Object.assign(process.env, { PATH: computer.folder, DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" });
-    delete process.env.LTXY_BROWSER;
+    vi.stubEnv("PATH", computer.folder);
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere");
+    vi.stubEnv("LTXY_BROWSER", undefined);
   });
   afterEach(() => {
-    process.env = { ...before };
+    vi.unstubAllEnvs();
     rmSync(computer.folder, { recursive: true, force: true });
   });
   return computer;
