@@ -119,10 +119,11 @@ export function layOut(
 }
 
 function goOnWith(desk: NovelDesk, { revisions }: UnsavedEdits, stored: OpenedNovel): void {
+  // First, or the browser would let go of it.
+  noteEdit(desk);
   for (const chapter of desk.novel.chapters) setRevision(desk, chapter, revisions.get(chapter.id) ?? null);
   meetStory(desk, stored);
   showRevision(desk);
-  noteEdit(desk);
 }
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
