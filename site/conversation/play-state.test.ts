@@ -268,6 +268,7 @@ test("what is said during a reply waits in the input", async () => {
   const play = await visit();
   const first = sendTurn(play, "点灯");
   expect([await sendTurn(play, "看海"), play.state.draft]).toEqual([null, "看海"]);
+  await sendTurn(play, "看海"); // the second press of a double click
   expect((await first)?.answer).toBeTruthy();
   expect(play.state.draft).toBe("看海");
 });

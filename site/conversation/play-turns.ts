@@ -54,8 +54,8 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   const query = (text ?? draft).trim();
   if (!query) return null;
   if (!isIdle(play)) {
-    // What was said aloud, or pressed while a reply is written anew, waits there for its turn.
-    if (text && !again) addToDraft(play, text);
+    // What was said aloud, or pressed while a reply is written anew, waits there for its turn. Pressed twice, it waits once.
+    if (text && !again && !`\n${draft}`.endsWith(`\n${text}`)) addToDraft(play, text);
     return null;
   }
   const holds = sameView(play);
