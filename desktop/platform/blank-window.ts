@@ -34,6 +34,8 @@ export async function openBlankWindow(
   }
   const worker = await browser.extensionInTime();
   if (!worker) {
+    // One that has ended would start anew, out of our reach, and hold the folder.
+    await devtools.send("Browser.getVersion");
     spawn(command, [...flags, `--app=${blankPage(name)}`], { stdio: "ignore" });
     return { targetId: await find(), title: name };
   }

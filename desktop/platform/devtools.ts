@@ -146,8 +146,10 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
           reject(new Error("窗口没有打开。"));
         };
         const timer = timeoutMs && setTimeout(fail, timeoutMs);
+        root.on("ended", fail);
         const stop = () => {
           clearTimeout(timer);
+          root.off("ended", fail);
           for (const remove of listeners) remove();
         };
         browserSession.send("Target.getTargets").then(({ targetInfos }) => targetInfos.forEach(look), fail);
