@@ -8,6 +8,9 @@ const NOTICE_MS = 4100;
 /** The return value of a dialog whose entries have been taken. */
 export const SENT = "sent";
 
+/** The button that does what a dialog asks about. */
+const ANSWER = "[data-confirm], [type=submit]";
+
 /** What was typed into dialogs that were closed before it was taken: by what they were about, then by title and field. */
 const unsent = new WeakMap<object, Map<string, string>>();
 
@@ -74,6 +77,7 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   const dialog = element<HTMLDialogElement>(markup);
   if (content) dialog.querySelector(".dlg-body")?.append(content);
   for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
+  dialog.addEventListener("click", takeOnePress, true);
   const closeByKey = (event: KeyboardEvent) => obeyEscape(dialog, event);
   addEventListener("keydown", closeByKey);
   const goOn = rememberPlace();
@@ -88,6 +92,13 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   dialog.showModal();
   focusFirstField(dialog);
   return dialog;
+}
+
+/** The second press of a double click would answer what has just been asked, or send again what has just been refused. */
+function takeOnePress(event: MouseEvent): void {
+  if (event.detail < 2 || !(event.target as Element).closest(ANSWER)) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 /** A dialog that has to stay prevents its "cancel" event. */
@@ -129,7 +140,7 @@ export async function whileResting(button: HTMLButtonElement, task: () => Promis
 
 /** For a dialog whose answer can't be taken back. */
 export function asDanger(dialog: HTMLDialogElement): void {
-  const answer = dialog.querySelector("[data-confirm], [type=submit]");
+  const answer = dialog.querySelector(ANSWER);
   answer?.classList.remove("primary");
   answer?.classList.add("danger");
   const body = dialog.querySelector(".dlg-body");

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { modal } from "./dialogs";
 import { html, stage } from "./markup";
 import type { PageContext } from "./page-context";
 import { controls, pageActions, pageState, paginate } from "./world-pagination";
@@ -52,6 +53,17 @@ test("a dialog whose handler fails stays open with its entries", async () => {
   await vi.waitFor(() => expect(box.querySelector("[role=alert]")?.textContent).toBe("请填写名称"));
   expect(box.open).toBe(true);
   expect(box.querySelector<HTMLButtonElement>("[type=submit]")?.disabled).toBe(false);
+});
+
+test("the second press of a double click answers nothing that has just been asked", () => {
+  const onConfirm = vi.fn();
+  const box = modal({ title: "删除存档？", confirmLabel: "删除", onConfirm });
+  const press = (detail: number) =>
+    box.querySelector("[data-confirm]")?.dispatchEvent(new MouseEvent("click", { detail, bubbles: true }));
+  press(2);
+  expect(onConfirm).not.toHaveBeenCalled();
+  press(1);
+  expect(onConfirm).toHaveBeenCalled();
 });
 
 test("a list at its newest page follows new rows, and paging back stays put", () => {

@@ -124,10 +124,6 @@ export function dialog(
       box.close(SENT);
     });
   });
-  // The second press of a double click would send again what has just been refused.
-  form.addEventListener("click", event => {
-    if (event.detail > 1 && (event.target as Element).closest("[type=submit]")) event.preventDefault();
-  });
   // In a closed fold the browser can't show which field it finds fault with, and nothing would seem to happen.
   form.addEventListener(
     "invalid",
