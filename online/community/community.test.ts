@@ -127,6 +127,9 @@ test("whoever writes under somebody else's name can be blocked, and the other on
   const double = site.visitor((await site.guest.post<SignedIn>("/auth/register", account)).token);
   const { room_id } = await double.post<{ room_id: string }>("/rooms/direct", { target_user_id: "new" });
   await double.post("/rooms/messages", { room_id, content: "是我呀" });
+  // Nor does a letter to the other one come to them.
+  const talk = await other.post<{ room_id: string }>("/rooms/direct", { target_user_id: "沈砚" });
+  expect(talk.room_id).not.toBe(room_id);
   await other.post("/user/blacklist", { target_id: "沈砚" });
   await expect(double.post("/rooms/messages", { room_id, content: "还是我" })).rejects.toMatchObject({ code: 403 });
   expect(site.site.people.users.get("new")?.blocked.has("shenyan")).toBe(false);

@@ -21,8 +21,7 @@ export const rooms: Table<RoomRecords> = {
     "POST /rooms/messages": say,
     "POST /rooms/direct": ({ site, user }, { target_user_id }) => {
       refuseBanned(user);
-      const target = findTyped(site.people, target_user_id, writersTo(site, user));
-      return { room_id: roomOfTwo(site, user, target).id };
+      return { room_id: roomOfTwo(site, user, findTyped(site.people, target_user_id)).id };
     },
 
     "POST /user/blacklist": ({ site, user }, { target_id }) => {

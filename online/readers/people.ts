@@ -175,15 +175,15 @@ export function findPerson({ users }: People, id: unknown): User {
 }
 
 /**
- * The same, as typed by hand. Nobody sees the ids of others, so a name will do that only one has, or one of those `near` the
- * reader: whoever bears somebody else's name is found as well.
+ * The same, as typed by hand. Nobody sees the ids of others, so a name will do that only one has. Where people `near` the
+ * reader come first, whoever only seems to bear it is found as well.
  */
-export function findTyped(people: People, typed: unknown, near: User[]): User {
+export function findTyped(people: People, typed: unknown, near?: User[]): User {
   const text = textOf(typed).trim();
   const wanted = asRead(text);
-  const isNamed = ({ name }: User) => asRead(name) === wanted;
+  const isNamed = ({ name }: User) => (near ? asRead(name) === wanted : name === text);
   const [found, other] = [...people.users.values()].filter(isNamed);
-  const meant = near.find(isNamed) ?? (other ? undefined : found);
+  const meant = near?.find(isNamed) ?? (other ? undefined : found);
   return meant && !people.users.has(text) ? meant : findPerson(people, text);
 }
 
