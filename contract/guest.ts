@@ -65,13 +65,13 @@ export function storedMediaIn(value: unknown): Set<string> {
 }
 
 /** As the studio calls them. */
-const mediumNames: Record<string, string> = {
-  cover: "封面图",
-  char_avatar: "头像",
-  bg_image: "背景图",
-  bg_mobile: "移动设备背景图",
-  bgm_url: "背景音乐",
-};
+const mediumNames = new Map([
+  ["cover", "封面图"],
+  ["char_avatar", "头像"],
+  ["bg_image", "背景图"],
+  ["bg_mobile", "移动设备背景图"],
+  ["bgm_url", "背景音乐"],
+]);
 
 /** Refuses a record with a picture or sound that isn't kept any more, and says which one where it has a name. */
 export function refuseGoneMedia(value: unknown, isKept: (path: string) => boolean): void {
@@ -83,14 +83,16 @@ export function refuseGoneMedia(value: unknown, isKept: (path: string) => boolea
 function nameOfMedium(owner: unknown, path: string): string | undefined {
   if (!isRecord(owner) && !Array.isArray(owner)) return undefined;
   for (const [key, member] of Object.entries(owner)) {
-    const name = member === path ? (mediumNames[key] ?? ownName(owner)) : nameOfMedium(member, path);
+    const name = member === path ? (mediumNames.get(key) ?? ownName(owner, path)) : nameOfMedium(member, path);
     if (name) return name;
   }
   return undefined;
 }
 
-const ownName = (owner: unknown): string | undefined =>
-  isRecord(owner) && typeof owner.name === "string" && owner.name ? `「${owner.name}」的图片` : undefined;
+function ownName(owner: unknown, path: string): string | undefined {
+  if (!isRecord(owner) || typeof owner.name !== "string" || !owner.name) return undefined;
+  return `「${owner.name}」的${mediumType(path)?.startsWith("audio/") ? "声音" : "图片"}`;
+}
 
 const types = new Map([...Object.entries(mediaTypes), ["webm", "video/webm"]]);
 const extensions = new Map([...types].map(([extension, type]) => [type, extension]));

@@ -214,6 +214,8 @@ test("a stored picture is a path, which brings it back also when nothing has hel
   const gone = `/assets/stored/${"0".repeat(64)}.png`;
   const named: [value: unknown, name: string][] = [
     [[gone], "一幅图片或一段声音"],
+    [{ constructor: gone }, "一幅图片或一段声音"],
+    [{ name: "夜雨", url: gone.replace("png", "mp3") }, "「夜雨」的声音"],
     [{ cover, config: { bg_image: gone } }, "背景图"],
     [
       {
