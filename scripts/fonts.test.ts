@@ -12,7 +12,7 @@ let sheet = "";
 beforeAll(async () => {
   await buildFonts(folder);
   sheet = readFileSync(join(folder, "fonts", "fonts.css"), "utf8");
-}, 120_000);
+});
 afterAll(() => rmSync(folder, { recursive: true }));
 
 test("every slice that the sheet names is there, under a name that can be served", () => {

@@ -113,16 +113,11 @@ export async function startHeadless(
 }
 
 /** The browser's last helpers may still write while their folder goes. */
-export async function removeProfile(folder: string): Promise<void> {
-  await until(() => {
-    try {
-      rmSync(folder, { recursive: true, force: true });
-      return true;
-    } catch {
-      return false;
-    }
+export const removeProfile = (folder: string): Promise<void> =>
+  until(() => {
+    rmSync(folder, { recursive: true, force: true });
+    return true;
   });
-}
 
 /** A throw-away profile with this library in it. */
 export function profileWith(library: Library): string {

@@ -67,7 +67,7 @@ const steps: [what: string, pressed: string, next: string][] = [
 test("after each step the keyboard goes on from a place in sight", async () => {
   for (const [what, pressed, next] of steps) {
     await button(pressed).first().press("Enter");
-    await expect.poll(focused, { message: what, timeout: 5000 }).toBe(next);
+    await expect.poll(focused, { message: what }).toBe(next);
   }
 });
 

@@ -6,6 +6,7 @@ import { picture } from "../stand-in/model-answers";
 import { smallBook, smallSave } from "../story/fixtures";
 import { until } from "./harness";
 import { inEachHome } from "./homes";
+import { isKept } from "./web-page";
 
 /** Any that a reader of an exported book may have. */
 let browser: Browser;
@@ -128,7 +129,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await page.getByText("共 4 章 · 本章 1 幅插图").waitFor();
       await page.keyboard.press("Escape");
     }
-  }, 120_000);
+  });
 
   test("unsaved words are never lost: not by Escape, not by closing the page, not by typing while it saves", async () => {
     for (const [at, open] of home.manuscripts.entries()) {
@@ -150,7 +151,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await page.keyboard.press("Escape");
       await page.getByText("共 1 章").waitFor({ state: "hidden" });
     }
-  }, 120_000);
+  });
 
   test("a novel takes in what its story tells in another window while it is being edited", async () => {
     const open = home.manuscripts.at(-1) as (typeof home.manuscripts)[number];
@@ -193,15 +194,14 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
     await nth(2);
     expect(await text(page)).toBe("五\n\n船又来了。\n\n六\n\n船又来了。");
     await page.keyboard.press("Escape");
-  }, 60_000);
+  });
 
   test("what wasn't saved of a novel stands there again when its window has ended, unless it was given up", async () => {
     const open = home.manuscripts.at(-1) as (typeof home.manuscripts)[number];
     const page = await open(voyage.id, begun.id);
     const before = await text(page);
     await page.getByLabel("章节正文").fill("我写到一半。");
-    // It is kept within a second.
-    await page.waitForTimeout(1500);
+    await isKept(page, "我写到一半。");
     await home.reload(page);
     await button(page, "整理成小说").click();
     await page.getByText("有未保存的修改").waitFor();
@@ -212,7 +212,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
     await button(page, "整理成小说").click();
     await page.getByText("可直接编辑").waitFor();
     expect(await text(page)).toBe(before);
-  }, 60_000);
+  });
 });
 
 /** The book stands alone: pictures inside, text as text, nothing that runs. */

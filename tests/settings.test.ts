@@ -67,7 +67,7 @@ test("a story that asks for a model keeps the words, and goes on with them once 
   await app.page.click("[data-act=remove]");
   await app.page.click("[data-confirm]");
   await until(async () => (await rows().count()) === 0);
-}, 120_000);
+});
 
 test.each(["openai", "anthropic", "gemini"])("a connection by %s is added, answers and goes", async protocol => {
   await open("models");

@@ -93,7 +93,7 @@ inEachHome({ books: [book] }, home => {
     await save();
     await other.waitForSelector("#summary");
     await other.fill("#summary", "另一扇窗里没保存的一句");
-    await other.waitForTimeout(700);
+    await isKept(other, "另一扇窗里没保存的一句");
     await page.close({ runBeforeUnload: false });
     await open();
     await page.getByText("发现本机未保存草稿").waitFor();

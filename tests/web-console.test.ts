@@ -48,7 +48,7 @@ test("nothing that is being written is lost to a reload, another card or another
   await reports.first().waitFor();
   const requests = site.record();
   await page.getByPlaceholder("搜索作品名 / 简介 / 作者").fill("龙");
-  await expect.poll(() => requests.some(({ path }) => path === "/admin/reports"), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => requests.some(({ path }) => path === "/admin/reports")).toBe(true);
   await card(page, "feedback").getByLabel("状态").selectOption("已关闭");
   await card(page, "feedback").getByText("0 待处理").waitFor();
   await areKept();
@@ -70,7 +70,7 @@ test("nothing that is being written is lost to a reload, another card or another
   await page.keyboard.press("Escape");
 
   await card(page, "bench").getByRole("button", { name: "重新加载" }).click();
-  await expect.poll(() => title.inputValue(), { timeout: 30_000 }).toBe("择一扇门，进入另一个世界");
+  await expect.poll(() => title.inputValue()).toBe("择一扇门，进入另一个世界");
 });
 
 test("a reader in another browser finds what the keeper has decided, and so does a second keeper", async () => {
@@ -126,7 +126,7 @@ test("a reader in another browser finds what the keeper has decided, and so does
     .first()
     .waitFor();
   const ground = () => document.documentElement.style.getPropertyValue("--sidebar");
-  await expect.poll(() => reader.page.evaluate(ground), { timeout: 30_000 }).toBe("#23405a");
+  await expect.poll(() => reader.page.evaluate(ground)).toBe("#23405a");
   await reader.visit("/xiyu?character=ferryman");
   await reader.page.getByTitle("展开/收起模型设置").click();
   await reader.page.getByRole("option", { name: "· 33 积分" }).waitFor({ state: "attached" });
@@ -159,10 +159,10 @@ test("a reader in another browser finds what the keeper has decided, and so does
   await page.getByText("这项内容已经处理过了。").waitFor();
   expect(await page.getByLabel("请输入驳回理由：").last().inputValue()).toBe("再改一改");
   await page.keyboard.press("Escape");
-  await expect.poll(() => work.locator("b").textContent(), { timeout: 30_000 }).not.toBe(name);
+  await expect.poll(() => work.locator("b").textContent()).not.toBe(name);
 
   await users.getByRole("button", { name: "封号" }).click();
   await page.getByRole("button", { name: "封禁 · 3 天" }).click();
   await isTold(page, "已对「林舟」封禁 3 天");
   await users.getByText("已封禁").waitFor();
-}, 120_000);
+});

@@ -77,7 +77,7 @@ test("a novel from its first line to its submission, with a draft that a model w
     status: "pending",
     content: { chapters: [{ text: "船到的时候，没有人下来。" }, { text: draft }] },
   });
-}, 90_000);
+});
 
 test("letters typed while a save is under way stay, and are saved by the next one", async () => {
   const { page, visit, site } = web;
