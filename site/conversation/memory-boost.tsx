@@ -1,11 +1,8 @@
-import { type CSSProperties, useState } from "react";
-import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
+import type { CSSProperties } from "react";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
-import { useAction } from "../controls/use-action";
-import { useLoaded } from "../controls/use-loaded";
-import { siteApi } from "../requests/site-api";
+import { useMemory } from "./use-memory";
 
 interface Props {
   open: boolean;
@@ -17,57 +14,21 @@ interface Props {
   setMemoryBoost(isOn: boolean): void;
 }
 
-const PATH = "/conversations/memory";
-
 /** What a character remembers of a conversation, as two texts that the reader can correct. */
 export const MemoryBoostModal = ({ open, ...parts }: Props) => open && <MemoryTexts key={parts.convId} {...parts} />;
 
 function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Props, "open">) {
   // A second look would come between the texts that are being written and the state on which they rest.
-  const loaded = useLoaded(
-    async () => (await siteApi.get<MemoryAnswer>(PATH, { conversation_id: convId })).memory,
-    convId || null,
+  const { memory, isEdited, change, saving, reading, failure } = useMemory(
+    convId,
+    () => "已保存 ✓ 记忆会在 AI 后续回复前自动参考",
     { isReadOnce: true },
   );
-  const [edits, setEdits] = useState<Partial<MemoryView>>({});
-  const isEdited = Object.keys(edits).length > 0;
-
-  const saving = useAction(async ({ summary, world, summary_on, world_on, revision }: MemoryView) => {
-    const body: MemoryEdit = {
-      conversation_id: convId,
-      summary,
-      world,
-      summary_on,
-      world_on,
-      expected_revision: revision,
-    };
-    const { memory } = await siteApi.post<MemoryAnswer>(PATH, body);
-    loaded.change(() => memory);
-    setEdits({});
-    return "已保存 ✓ 记忆会在 AI 后续回复前自动参考";
-  });
 
   async function close(): Promise<void> {
     if (!isEdited || (await ask("对记忆的修改还没有保存。", "不保存并关闭"))) onClose();
   }
 
-  const memory = loaded.value && { ...loaded.value, ...edits };
-  const edit = (fields: Partial<MemoryView>) => setEdits({ ...edits, ...fields });
-  /** What has been noted meanwhile comes behind the reader's words. They give way to another text only when the reader says so. */
-  const reading = useAction(async () => {
-    const { memory: now } = await siteApi.get<MemoryAnswer>(PATH, { conversation_id: convId });
-    const written = (["summary", "world"] as const).filter(name => edits[name] !== undefined);
-    const before = (name: "summary" | "world") => loaded.value?.[name] ?? "";
-    const hasGrown = written.every(name => now[name].startsWith(before(name)));
-    if (!hasGrown && !(await ask("对记忆的修改还没有保存。", "舍弃修改"))) return;
-    const added = (name: "summary" | "world") => now[name].slice(before(name).length);
-    setEdits(edits =>
-      hasGrown ? { ...edits, ...Object.fromEntries(written.map(name => [name, edits[name] + added(name)])) } : {},
-    );
-    saving.clear();
-    await loaded.reload();
-  });
-  const failure = saving.failure || reading.failure || loaded.failure;
   const switches = { isResting: saving.isBusy };
   const text = (name: "summary" | "world", rows: number, placeholder: string, label: string) => (
     <textarea
@@ -78,18 +39,18 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
       translate="no"
       value={memory?.[name] ?? ""}
       disabled={!memory || saving.isBusy}
-      onChange={({ target }) => edit({ [name]: target.value })}
+      onChange={({ target }) => change({ [name]: target.value })}
     />
   );
   return (
     <Dialog title="🧠 记忆增强" className="l-memory-boost" isUnsaved={isEdited} onClose={() => void close()}>
       <div className="dlg-body">
         <p className="l-muted">开启后 AI 每次回复前都会先查看记忆内容；每轮对话结束后自动更新。</p>
-        <Tick {...switches} isOn={!!memory?.summary_on} onChange={isOn => edit({ summary_on: isOn ? 1 : 0 })}>
+        <Tick {...switches} isOn={!!memory?.summary_on} onChange={isOn => change({ summary_on: isOn ? 1 : 0 })}>
           📝 记忆总结 <small>（每轮一条，按序号 1. 2. 3. 累积；时间/地点/人物/事件概括，可手动修改）</small>
         </Tick>
         {text("summary", 8, "每轮对话后自动追加一条带序号的总结，可手动修改。", "记忆总结")}
-        <Tick {...switches} isOn={!!memory?.world_on} onChange={isOn => edit({ world_on: isOn ? 1 : 0 })}>
+        <Tick {...switches} isOn={!!memory?.world_on} onChange={isOn => change({ world_on: isOn ? 1 : 0 })}>
           🗺 记忆世界 <small>（开局生成人物关系网，每轮随印象衍生：关系/结识时间/事件时间线）</small>
         </Tick>
         {text("world", 9, "人物关系网：人物、关系、什么时间结识、发生过什么事情。可手动修改。", "记忆世界")}
@@ -111,7 +72,7 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
           type="button"
           className="wr-btn primary"
           disabled={!memory || saving.isBusy}
-          onClick={() => memory && void saving.run(memory)}
+          onClick={() => void saving.run()}
         >
           {saving.isBusy ? "保存中…" : "💾 保存"}
         </button>

@@ -1,14 +1,13 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
-import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
+import type { MemoryView } from "../../contract/play";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
-import { useLoaded } from "../controls/use-loaded";
 import { findMessage, goToMessage } from "../conversation/find-message";
+import { useMemory } from "../conversation/use-memory";
 import { useHost } from "../requests/host";
-import { siteApi } from "../requests/site-api";
 import { GuestInvitation } from "./guest-invitation";
 import { NetworkView } from "./network-view";
 import "./story-memory.css";
@@ -23,66 +22,29 @@ interface Props {
   onClose(): void;
 }
 
-/** What the reader has changed, and the revision and the summary on which that rests. */
-interface Edit extends Partial<MemoryView> {
-  before: string;
-}
-
 const REFRESH_MS = 2200;
-const PATH = "/conversations/memory";
 
 /** What the story remembers: a summary that the reader can correct, and who has to do with whom. */
 export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const { application } = useHost();
   const [tab, setTab] = useState<"summary" | "people">("summary");
-  const [edit, setEdit] = useState<Edit | null>(null);
-  const stored = useLoaded(
-    async () => (await siteApi.get<MemoryAnswer>(PATH, { conversation_id: conversation })).memory,
+  const { memory, isEdited, change, saving, reading, ...edits } = useMemory(
     conversation,
+    memory => {
+      onSaved(memory);
+      return "已保存到本次轮回";
+    },
     {
       part: tab,
       everyMs: ({ graphPending }) => (tab === "people" && graphPending ? REFRESH_MS : undefined),
       shows: ({ id }) => id === conversation,
     },
   );
-  const memory = stored.value && { ...stored.value, ...edit };
-
-  const saving = useAction(async ({ summary, summary_on, world_on, revision }: MemoryView) => {
-    const body: MemoryEdit = {
-      conversation_id: conversation,
-      summary,
-      summary_on,
-      world_on,
-      expected_revision: revision,
-    };
-    const answer = await siteApi.post<MemoryAnswer>(PATH, body);
-    stored.change(() => answer.memory);
-    setEdit(null);
-    onSaved(answer.memory);
-    return "已保存到本次轮回";
-  });
   const revealing = useAction(reveal);
-
-  const change = (fields: Partial<MemoryView>) =>
-    setEdit({ revision: memory?.revision, before: memory?.summary ?? "", ...edit, ...fields });
-
-  /** What the story has added comes behind the reader's words. They give way to another text only when the reader says so. */
-  const reading = useAction(async () => {
-    const { memory } = await siteApi.get<MemoryAnswer>(PATH, { conversation_id: conversation });
-    const { revision, summary: now } = memory;
-    const { summary, before = "" } = edit ?? {};
-    if (summary !== undefined && now.startsWith(before)) {
-      const added = now.slice(before.length);
-      setEdit(edit => edit && { ...edit, revision, before: now, summary: (edit.summary ?? "") + added });
-    } else if (summary === undefined || (await ask("对记忆的修改还没有保存。", "舍弃修改"))) setEdit(null);
-    else return;
-    for (const action of [saving, revealing]) action.clear();
-    await stored.reload();
-  });
-  const failure = saving.failure || revealing.failure || reading.failure || stored.failure;
+  const failure = revealing.failure || edits.failure;
 
   async function close(): Promise<void> {
-    if (!edit || (await ask("对记忆的修改还没有保存。", "不保存并关闭"))) onClose();
+    if (!isEdited || (await ask("对记忆的修改还没有保存。", "不保存并关闭"))) onClose();
   }
 
   async function reveal(messageId: string): Promise<void> {
@@ -99,7 +61,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const isSummary = tab === "summary";
   const switchName = isSummary ? "summary_on" : "world_on";
   return (
-    <Dialog title="记忆强化" className="l-settings l-memory" isUnsaved={!!edit} onClose={() => void close()}>
+    <Dialog title="记忆强化" className="l-settings l-memory" isUnsaved={isEdited} onClose={() => void close()}>
       <div className="dlg-body">
         <div className="wr-tabs" role="group" aria-label="记忆类型">
           <button type="button" aria-pressed={isSummary} onClick={() => setTab("summary")}>
@@ -126,7 +88,10 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
                 type="button"
                 className="wr-btn text"
                 disabled={reading.isBusy}
-                onClick={() => void reading.run()}
+                onClick={() => {
+                  revealing.clear();
+                  void reading.run();
+                }}
               >
                 重新读取
               </button>
@@ -164,12 +129,12 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
         </div>
       </div>
       <footer>
-        <span role="status">{!edit && saving.notice}</span>
+        <span role="status">{!isEdited && saving.notice}</span>
         <button
           type="button"
           className="wr-btn primary"
           disabled={saving.isBusy || !memory}
-          onClick={() => memory && void saving.run(memory)}
+          onClick={() => void saving.run()}
         >
           {saving.isBusy ? "保存中…" : "保存确认"}
         </button>

@@ -1,0 +1,68 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import type { MemoryEdit } from "../../contract/play";
+import { createScreen } from "../controls/rendering";
+import { useMemory } from "./use-memory";
+
+afterEach(() => vi.unstubAllGlobals());
+
+function Memory() {
+  const { memory, change, saving, reading, failure } = useMemory("1", () => "已保存");
+  return (
+    <>
+      <output>{memory && `${memory.summary}${memory.summary_on}${failure}`}</output>
+      <button type="button" onClick={() => change({ summary_on: 0 })}>
+        关
+      </button>
+      <button type="button" onClick={() => change({ summary: "信拆了。" })}>
+        写
+      </button>
+      <button type="button" onClick={() => void saving.run()}>
+        存
+      </button>
+      <button type="button" onClick={() => void reading.run()}>
+        读
+      </button>
+    </>
+  );
+}
+
+test("what the reader has changed in a memory goes on with the story, and gives way only when they say so", async () => {
+  let memory = { summary: "信来了。", world: "", summary_on: 1, world_on: 1, revision: 1 };
+  vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit = {}) => {
+    if (!body) return Response.json({ code: 0, data: { memory } });
+    const { expected_revision, conversation_id, ...edit } = JSON.parse(body as string) as MemoryEdit;
+    if (expected_revision !== memory.revision) return Response.json({ code: 409, msg: "请重新读取。" });
+    memory = { ...memory, ...edit, revision: memory.revision + 1 };
+    return Response.json({ code: 0, data: { memory } });
+  });
+  const tellMore = (summary: string) => {
+    memory = { ...memory, summary, revision: memory.revision + 1 };
+  };
+  const screen = createScreen();
+  const shown = () => document.querySelector("output")?.textContent;
+  await screen.draw(<Memory />);
+  await vi.waitFor(() => expect(shown()).toBe("信来了。1"));
+
+  await screen.press("关");
+  tellMore("信来了。天亮了。");
+  await screen.press("存");
+  expect(shown()).toBe("信来了。0请重新读取。");
+  await screen.press("读");
+  expect(shown()).toBe("信来了。天亮了。0");
+
+  await screen.press("写");
+  tellMore("信来了。天亮了。下雨了。");
+  await screen.press("读");
+  await screen.press("存");
+  expect([shown(), memory.summary]).toEqual(["信拆了。下雨了。0", "信拆了。下雨了。"]);
+
+  await screen.press("写");
+  tellMore("别处写的。");
+  await screen.press("读");
+  await screen.after(() => document.querySelector<HTMLElement>("dialog [data-close]")?.click());
+  expect(shown()).toBe("信拆了。0");
+  await screen.press("读");
+  await screen.after(() => document.querySelector<HTMLElement>("dialog [data-confirm]")?.click());
+  expect(shown()).toBe("别处写的。0");
+});

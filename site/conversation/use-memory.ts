@@ -1,0 +1,65 @@
+import { useState } from "react";
+import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
+import { ask } from "../controls/ask";
+import { useAction } from "../controls/use-action";
+import { useLoaded } from "../controls/use-loaded";
+import { siteApi } from "../requests/site-api";
+
+const PATH = "/conversations/memory";
+
+type Wishes = Parameters<typeof useLoaded<MemoryView>>[2];
+
+interface Edit {
+  fields: Omit<MemoryEdit, "conversation_id" | "expected_revision">;
+  /** The memory on which they rest. */
+  before: MemoryView;
+}
+
+/** What a conversation remembers, as its reader corrects it. `onSaved` gives what there is to tell. */
+export function useMemory(conversation: string, onSaved: (memory: MemoryView) => string, wishes?: Wishes) {
+  const read = async () => (await siteApi.get<MemoryAnswer>(PATH, { conversation_id: conversation })).memory;
+  const stored = useLoaded(read, conversation || null, wishes);
+  const [edit, setEdit] = useState<Edit | null>(null);
+  const { value } = stored;
+
+  const saving = useAction(async () => {
+    if (!value) return;
+    const { fields, before } = edit ?? { fields: {}, before: value };
+    const body: MemoryEdit = { conversation_id: conversation, ...fields, expected_revision: before.revision };
+    const { memory } = await siteApi.post<MemoryAnswer>(PATH, body);
+    stored.change(() => memory);
+    setEdit(null);
+    return onSaved(memory);
+  });
+  /** The reader's words give way to another text only when the reader says so. */
+  const reading = useAction(async () => {
+    const now = await read();
+    const follow = (edit: Edit | null) => edit && followed(edit, now);
+    if (edit && !follow(edit) && !(await ask("对记忆的修改还没有保存。", "舍弃修改"))) return;
+    setEdit(follow);
+    saving.clear();
+    await stored.reload();
+  });
+
+  return {
+    memory: value && { ...value, ...edit?.fields },
+    isEdited: !!edit,
+    change(fields: Edit["fields"]) {
+      if (value) setEdit(edit => ({ before: value, ...edit, fields: { ...edit?.fields, ...fields } }));
+    },
+    saving,
+    reading,
+    failure: saving.failure || reading.failure || stored.failure,
+  };
+}
+
+/** What has been noted meanwhile comes behind the reader's words. Null where it has changed what stood there before. */
+function followed({ fields, before }: Edit, now: MemoryView): Edit | null {
+  const next = { ...fields };
+  for (const name of ["summary", "world"] as const) {
+    if (fields[name] === undefined) continue;
+    if (!now[name].startsWith(before[name])) return null;
+    next[name] = fields[name] + now[name].slice(before[name].length);
+  }
+  return { fields: next, before: now };
+}
