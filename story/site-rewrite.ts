@@ -9,8 +9,11 @@ import {
 } from "./site-regex";
 
 const slowRuleLimitMs = 1500;
-/** It is counted in steps, so that a machine that stands still for a while doesn't use it up. */
-const stepMs = 100;
+/**
+ * It is counted in steps, so that a machine that stands still for a while doesn't use it up. In a hidden tab each takes a
+ * second, and from the fifth on perhaps a minute, so there are few.
+ */
+const stepMs = 500;
 
 /** What a rewrite needs of the thread that runs its slow patterns. */
 export type RegexWorker = Pick<Worker, "onmessage" | "onerror" | "postMessage" | "terminate">;
