@@ -124,7 +124,8 @@ function readBook(text: string, fileTitle: string, format: string): ReadBook {
 }
 
 const LONGEST_TITLE_PAGE = 20;
-const AUTHOR = /^(?:作\s*者|著\s*者|文\s*[：:/／]|by\s)|\s著$/i;
+/** No note of theirs, nor a sentence, which belongs to the text. */
+const AUTHOR = /^(?:(?:作\s*者|著\s*者)[\s：:/／]|文\s*[：:/／]|by\s)(?!.*[。！？….!?]$)|\s著$/i;
 
 /** What stands before the first chapter can be the work's title and who has written it, which is no chapter. */
 function takeTitlePage([front, next]: Section[], fileTitle: string): string {
@@ -132,7 +133,8 @@ function takeTitlePage([front, next]: Section[], fileTitle: string): string {
   const [first = "", ...others] = front.lines.map(line => line.trim()).filter(Boolean);
   const title = /^《(.+)》$/.exec(first)?.[1] ?? first;
   const isNamed = others.length > 0 || title !== first || title === fileTitle;
-  if (!isNamed || !others.every(line => AUTHOR.test(line))) return "";
+  const isTitlePage = isNamed && title.length <= LONGEST_HEADING && others.every(line => AUTHOR.test(line));
+  if (!isTitlePage) return "";
   front.lines = [];
   return title;
 }
