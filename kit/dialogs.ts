@@ -164,7 +164,8 @@ export function holdWindow(dialog: HTMLDialogElement): void {
   // Where the dialog stays, somebody wanted to close the window.
   dialog.addEventListener("cancel", () =>
     queueMicrotask(() => {
-      if (dialog.open && dialog.hasAttribute("data-unsaved")) toast("正文有未保存的修改。请先保存，或关闭对话框。");
+      if (dialog.open && dialog.hasAttribute("data-unsaved"))
+        toast("对话框里的文字还没有保存或发送。请先完成，或关闭对话框。");
     }),
   );
 }

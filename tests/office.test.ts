@@ -129,7 +129,7 @@ test("what was written into a deliverable holds the window open, and outlives a 
   await act("edit-version").click();
   await text().fill("改了一个下午");
   void page.close({ runBeforeUnload: true });
-  await page.getByText("正文有未保存的修改。").waitFor();
+  await page.getByText("对话框里的文字还没有保存或发送。").waitFor();
   await page.keyboard.press("Escape");
   await dialog().waitFor({ state: "detached" });
   await act("edit-version").click();

@@ -50,7 +50,7 @@ const partsOf = (play: Play, voice: ReplyVoice): CallParts => ({
     // What was typed before the call may still be waiting for its answer.
     const isBusy = !!play.state.work;
     const reply = await sendTurn(play, words);
-    if (isBusy) throw new Error("上一句还在回复，刚才说的话已放进输入框。");
+    if (isBusy) throw new Error("上一句的回复还没有写完，刚才说的话已放进输入框。");
     return reply && spokenOf(reply);
   },
   speak: (reply, onStart) =>

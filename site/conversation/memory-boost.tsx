@@ -18,11 +18,9 @@ interface Props {
 export const MemoryBoostModal = ({ open, ...parts }: Props) => open && <MemoryTexts key={parts.convId} {...parts} />;
 
 function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Props, "open">) {
-  // A second look would come between the texts that are being written and the state on which they rest.
   const { memory, isEdited, change, saving, reading, failure } = useMemory(
     convId,
     () => "已保存 ✓ 记忆会在 AI 后续回复前自动参考",
-    { isReadOnce: true },
   );
 
   async function close(): Promise<void> {

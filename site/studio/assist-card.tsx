@@ -96,7 +96,7 @@ export function TakeBack() {
   const isOffered = useWork(({ replaced }) => replaced.length > 0);
   if (!isOffered) return null;
   const giveBack = async () => {
-    const question = "撤销会换回填入之前的内容，之后在这些栏里写的也一起换回。继续？";
+    const question = "撤销会恢复填入之前的内容，此后在这些栏里写的文字会丢失。继续？";
     if (!isWrittenOn(editor) || (await ask(question, "撤销"))) takeBack(editor);
   };
   return (
