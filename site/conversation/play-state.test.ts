@@ -310,6 +310,22 @@ test("a conversation that is turned to twice while it opens has one line, with w
   expect(play.state.draft).toBe("敲钟\n等潮");
 });
 
+test("words that the service never heard of are kept, whatever is typed while it can't be reached", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  const down = ["POST /conversations/unfinished", "GET /conversations/messages"];
+  setDraft(play, "敲钟");
+  const ends = down.map(line => site.order(line, { refuse: [503, "稍后再试。"] }));
+  await beginConversation(play);
+  const opening = openConversation(play, openId);
+  await until(play, state => state.openId === openId);
+  setDraft(play, "等潮");
+  await opening;
+  for (const end of ends) end();
+  const kept = [...storage].filter(([name]) => name.includes(openId)).map(([, mark]) => mark);
+  expect(kept.join()).toMatch(/等潮.*敲钟|敲钟.*等潮/);
+});
+
 test("words that were stored don't come back, however far others have gone on since", async () => {
   const requests = site.record();
   const play = await visit();

@@ -122,11 +122,16 @@ const tellOfLine = (
 
 /** Tells what this tab had noted when it was loaded anew or turned away, before it asks for the line. */
 export async function tellOwnMark(place: PlayPlace, conversation: string): Promise<void> {
-  const key = tabKey(draftKey(place, conversation));
-  const mark = recall(key);
+  const key = draftKey(place, conversation);
+  const mark = recall(tabKey(key));
   if (mark === null) return;
   const isTold = await tellMark(place, conversation, mark);
-  if (isTold && recall(key) === mark) remember(key, null);
+  if (recall(tabKey(key)) === mark) remember(tabKey(key), null);
+  if (isTold) return;
+  // What is typed next would take its place, so it waits as the words of a page that is gone.
+  const { before, draft, at } = readMark(mark);
+  const page = crypto.randomUUID();
+  remember(`${key}_${page}`, JSON.stringify([page, before, draft, at]));
 }
 
 /** Tells what a page that is gone had noted, in its name. False when the service doesn't hear of it. */
