@@ -55,16 +55,16 @@ export function useLanguageChoice() {
     // Whoever chooses once more meanwhile means the last one.
     while (last !== newest.current) {
       last = newest.current;
-      await last?.catch(error => {
-        if (last === newest.current) throw error;
-      });
+      await last?.catch(() => {});
     }
+    await last;
   });
   return {
     chosen: change.isBusy ? wanted : lang,
     choose(value: string) {
       setWanted(value);
       newest.current = setLang(value);
+      newest.current.catch(() => {}); // `change` tells of it, perhaps later
       void change.run();
     },
     change,
