@@ -12,7 +12,8 @@ import { createSpeechRecognizer, type SpeechRecognizer } from "./speech-recogniz
 
 export type RoomWords = { content: string; images: string[] };
 
-const MOST_PICTURES = 4;
+/** In one message. */
+export const MOST_PICTURES = 4;
 
 /** The sheet for the next message. Without a room there is nothing to write. */
 export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {

@@ -7,7 +7,7 @@ import { useWriting } from "../controls/use-writing";
 import { isAtEnd } from "../conversation/story-scroll";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { RoomDraft, type RoomWords } from "./room-draft";
+import { MOST_PICTURES, RoomDraft, type RoomWords } from "./room-draft";
 
 interface TalkParts {
   id: string;
@@ -26,8 +26,12 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
   const messages = useLoaded((before?: RoomMessage[]) => withNewer(id, before), id, { everyMs: POLL_MS });
   const writing = useWriting(
     nothing,
-    async words => {
-      await siteApi.post("/rooms/messages", { room_id: id, ...words });
+    async ({ content, images }) => {
+      const sent = images.slice(0, MOST_PICTURES);
+      await siteApi.post("/rooms/messages", { room_id: id, content, images: sent });
+      // Several messages that came back have become one, and may have brought more pictures than it holds.
+      const left = images.slice(MOST_PICTURES);
+      if (left.length > 0) writing.write(({ images }) => ({ images: [...left, ...images] }));
       await messages.reload();
     },
     `room ${id}`,

@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import { createScreen, type Later, later } from "../controls/rendering";
+import { SessionProvider } from "../requests/session";
+import { RoomTalk } from "./room-talk";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("pictures of messages that came back together go out, however many they are", async () => {
+  const sent: { content: string; images: string[] }[] = [];
+  const answers: Later<Response>[] = [];
+  let pictures = 0;
+  vi.stubGlobal("fetch", async (path: string, { body }: { body?: string } = {}) => {
+    if (path.includes("/upload")) return Response.json({ code: 0, data: { url: `${++pictures}.png` } });
+    if (!body) return Response.json({ code: 0, data: { items: [] } });
+    sent.push(JSON.parse(body));
+    answers.push(later());
+    return answers.at(-1)?.promise;
+  });
+  const screen = createScreen();
+  await screen.draw(
+    <SessionProvider>
+      <RoomTalk id="1" title="灯塔" onChoose={() => {}} />
+    </SessionProvider>,
+  );
+  const shown = () => document.querySelectorAll(".l-attached img").length;
+  const write = async (text: string, count: number) => {
+    const field = document.querySelector("textarea") as HTMLTextAreaElement;
+    await screen.after(() => {
+      Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, "value")?.set?.call(field, text);
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+    });
+    const picker = document.querySelector("input") as HTMLInputElement;
+    for (let picture = 1; picture <= count; picture++) {
+      Object.defineProperty(picker, "files", {
+        value: [new File(["潮"], "a.png", { type: "image/png" })],
+        configurable: true,
+      });
+      await screen.after(() => picker.dispatchEvent(new Event("change", { bubbles: true })));
+      while (shown() < picture) await screen.after(() => new Promise(done => setTimeout(done)));
+    }
+  };
+  await write("看", 3);
+  await screen.press("发送");
+  await write("海", 2);
+  await screen.after(() => answers[0]?.come(Response.json({ code: 503, msg: "稍后再试。" }, { status: 503 })));
+  expect(shown()).toBe(5);
+  await screen.press("发送");
+  await screen.after(() => answers[1]?.come(Response.json({ code: 0, data: {} })));
+  expect(sent.at(-1)).toMatchObject({ content: "看\n海", images: ["1.png", "2.png", "3.png", "4.png"] });
+  expect(shown()).toBe(1);
+});
