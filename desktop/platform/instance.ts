@@ -73,19 +73,26 @@ function takeGuard(guard: string): boolean {
   }
 }
 
+/** One that says nothing for so long hangs. It still holds the library. */
+const LONGEST_SILENCE_MS = 60_000;
+
 /** True when a running instance has taken the arguments; false when there is none, or none any more. */
 function handOver(address: string, args: string[]): Promise<boolean> {
   return new Promise(done => {
     let isTaken = false;
     const client = connect(address, () => {
       // A busy instance answers later, and one that is about to end may be the busiest.
-      client.setTimeout(0);
+      client.setTimeout(LONGEST_SILENCE_MS);
       client.write(`${JSON.stringify({ args, folder: process.cwd() })}\n`);
     });
-    client.setTimeout(5000, () => client.destroy());
+    client.setTimeout(5000, () => {
+      isTaken = !client.connecting;
+      client.destroy();
+    });
     client.on("data", answer => {
       isTaken = String(answer) !== ENDING;
       if (isTaken) client.end();
+      else client.setTimeout(0);
     });
     client.on("error", () => {});
     client.on("close", () => done(isTaken));

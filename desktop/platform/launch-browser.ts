@@ -22,12 +22,12 @@ export const WEB_FOLDER = "web";
 
 const OLDEST_VERSION = 128;
 /** From a cold disk, and looked through by a virus scanner, it starts slowly. */
-const START_TIME_MS = 120_000;
+const START_TIME_MS = 60_000;
 /** After so long, windows open without the extension. On a full disk its worker is there and never runs. */
 const EXTENSION_TIME_MS = 8000;
 
 /** After a crash of the host its browser needs a moment to end; until then it holds the folder. */
-const RELEASE_TIME_MS = 60_000;
+const RELEASE_TIME_MS = 30_000;
 /** The browser ends with one of these when another one holds its folder, and the other one keeps one of these files there. */
 const IN_USE_CODES: (number | null)[] = [0, 21];
 const LOCK_FILES = ["SingletonLock", "lockfile"];
@@ -105,7 +105,7 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
   const { browser, headless, dataFolder } = options;
   const locks = LOCK_FILES.map(name => join(dataFolder, WEB_FOLDER, name));
   const end = Date.now() + RELEASE_TIME_MS;
-  for (let isFirst = true; ; isFirst = false) {
+  for (let tries = 1; ; tries++) {
     const devtools = startDevtools(browser, flags);
     const timer = setTimeout(devtools.kill, START_TIME_MS);
     // When it fails, so does the next.
@@ -119,10 +119,11 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
       throw new Error(`浏览器版本过旧（${number}），请更新到 ${OLDEST_VERSION} 或更新的版本。`);
     }
     // The other one may have ended just now, so there is a second try in any case.
-    const wasInUse = IN_USE_CODES.includes(await devtools.exited) && (isFirst || locks.some(isThere));
+    const wasInUse = IN_USE_CODES.includes(await devtools.exited) && (tries === 1 || locks.some(isThere));
     if (!wasInUse) throw new Error(startProblem(browser, headless));
     if (Date.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
-    await pause(200);
+    // Each try may open a window in the one that holds the folder.
+    await pause(100 + 100 * tries);
   }
 }
 

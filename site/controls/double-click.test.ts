@@ -17,5 +17,7 @@ test("the second press of a double click reaches only what the first one has pre
   press("p", 4);
   press("a", 1);
   press("a", 2);
-  expect(pressed).toEqual(["发布", "发布", "下一篇", "下一篇"]);
+  press("p", 1);
+  press("button", 2);
+  expect(pressed).toEqual(["发布", "发布", "下一篇", "下一篇", "正文", "发布"]);
 });

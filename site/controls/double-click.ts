@@ -12,7 +12,8 @@ export function holdDoubleClicks(): void {
   const note = ({ target, detail }: MouseEvent) => {
     const control = target instanceof Element ? target.closest(CONTROLS) : null;
     if (detail < 2) pressed = control;
-    isOther = control !== pressed;
+    // Nothing has come of a press that missed its button.
+    isOther = !!pressed && control !== pressed;
   };
   const hold = (event: MouseEvent) => {
     if (event.detail < 2 || !isOther) return;
