@@ -23,7 +23,7 @@ export async function benchSite(): Promise<Figure[]> {
   try {
     const ours = await measure(page => page.goto(`${address}/`));
     const bare = await measure(async page => {
-      await page.route(`${address}/`, route => route.fulfill({ contentType: "text/html", body: "<p>bare" }));
+      await page.route(`${address}/`, route => route.fulfill({ contentType: "text/html", body: "<main>bare" }));
       await page.goto(`${address}/`);
     });
     return [
@@ -36,16 +36,24 @@ export async function benchSite(): Promise<Figure[]> {
 }
 
 interface Visit {
-  /** Until the first text stands in the window. */
+  /** Until the page itself stands in the window, and no longer the sentence before it. */
   ms: number;
   /** Page, scripts and sheets, which hold it up. */
   kb: number;
 }
 
 async function firstPicture(page: Page, open: (page: Page) => Promise<unknown>): Promise<Visit> {
+  await page.addInitScript(() => {
+    const look = () => {
+      if (!document.querySelector("main")) requestAnimationFrame(look);
+      // The next frame begins when this one has been drawn.
+      else requestAnimationFrame(() => performance.mark("drawn"));
+    };
+    look();
+  });
   await open(page);
   const { ms, bytes } = await page.evaluate(async () => {
-    const first = () => performance.getEntriesByName("first-contentful-paint")[0]?.startTime;
+    const first = () => performance.getEntriesByName("drawn")[0]?.startTime;
     while (first() === undefined) await new Promise(done => setTimeout(done, 20));
     const ms = first() ?? 0;
     const entries = [
@@ -53,7 +61,7 @@ async function firstPicture(page: Page, open: (page: Page) => Promise<unknown>):
       ...performance.getEntriesByType("resource"),
     ] as PerformanceResourceTiming[];
     const early = entries.filter(
-      one => one.responseEnd <= ms && ["navigation", "script", "link", "css", "other"].includes(one.initiatorType),
+      one => one.responseEnd <= ms && ["navigation", "script", "link"].includes(one.initiatorType),
     );
     return { ms, bytes: early.reduce((sum, one) => sum + one.transferSize, 0) };
   });
