@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { claimMarks } from "./own-marks";
 
-test("whoever signs in next in a browser inherits nothing that the one before had opened or chosen", () => {
+test("whoever signs in next in a browser inherits nothing of the one before, who finds it again", () => {
   const ofTheBrowser = { bm_lang: "de", bm_play_side: "1", bm_play_draft_harbour_1: "先去灯塔" };
   const own = {
     bm_play_conv_harbour: "1",
@@ -10,11 +10,15 @@ test("whoever signs in next in a browser inherits nothing that the one before ha
     ltxy_voice_max_cost: "90",
     "ltxy-reading-v1:fog": "{}",
   };
-  const kept = () => Object.keys(localStorage).filter(name => name !== "ltxy-reader");
+  const kept = () =>
+    Object.fromEntries(Object.entries(localStorage).filter(([name]) => !/^ltxy-(?:reader$|of:)/.test(name)));
   for (const [name, value] of Object.entries({ ...ofTheBrowser, ...own })) localStorage.setItem(name, value);
   claimMarks("man");
   claimMarks("man");
-  expect(kept()).toEqual(Object.keys({ ...ofTheBrowser, ...own }));
+  expect(kept()).toEqual({ ...ofTheBrowser, ...own });
   claimMarks("zhou");
-  expect(kept()).toEqual(Object.keys(ofTheBrowser));
+  expect(kept()).toEqual(ofTheBrowser);
+  localStorage.setItem("bm_play_conv_harbour", "2");
+  claimMarks("man");
+  expect(kept()).toEqual({ ...ofTheBrowser, ...own });
 });
