@@ -7,13 +7,15 @@ test("the second press of a double click reaches only what the first one has pre
   document.body.innerHTML = "<button>发布</button><a>下一篇</a><p>正文</p>";
   const pressed: string[] = [];
   document.body.addEventListener("click", ({ target }) => pressed.push((target as Element).textContent));
+  /** False when it would leave everything as it is, the focus too. */
   const press = (name: string, detail: number) => {
-    for (const type of ["mousedown", "click"])
+    const send = (type: string) =>
       document.querySelector(name)?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
+    return [send("mousedown"), send("click")].some(Boolean);
   };
   press("button", 1);
   press("button", 2);
-  press("a", 3);
+  expect(press("a", 3)).toBe(false);
   press("p", 4);
   press("a", 1);
   press("a", 2);

@@ -9,11 +9,14 @@ export function holdDoubleClicks(): void {
   let pressed: Element | null = null;
   let isOther = false;
   // A label's click is followed by one on its field, which nobody has pressed.
-  const note = ({ target, detail }: MouseEvent) => {
+  const note = (event: MouseEvent) => {
+    const { target, detail } = event;
     const control = target instanceof Element ? target.closest(CONTROLS) : null;
     if (detail < 2) pressed = control;
     // Nothing has come of a press that missed its button.
     isOther = !!pressed && control !== pressed;
+    // Nor does it take the focus from a field that has just opened, or select a word there.
+    if (isOther) event.preventDefault();
   };
   const hold = (event: MouseEvent) => {
     if (event.detail < 2 || !isOther) return;
