@@ -306,7 +306,9 @@ test("a message box gives the button, and Escape or closing stand for cancel", a
   ];
   for (const [act, expected] of cases) {
     const answer = platform.ask({ message: "删除《<b>雨夜</b>》？", buttons: ["取消", "删除"], cancel: 0 });
-    const asks = "document.hasFocus() && document.body?.innerText.includes('删除《<b>雨夜</b>》？')";
+    // Its buttons are there before they can be pressed.
+    const isReady = "document.readyState === 'complete' && document.hasFocus()";
+    const asks = `${isReady} && document.body.innerText.includes('删除《<b>雨夜</b>》？')`;
     await until(async () => (await boxes()[0]?.page.evaluate(asks)) === true);
     const box = boxes()[0] as OpenWindow;
     await act(box);
