@@ -154,6 +154,33 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await field.fill("");
   });
 
+  test("a word that is being composed while a conversation opens stays whole", async () => {
+    const field = page.locator("#l-draft");
+    const keyboard = await page.context().newCDPSession(page);
+    const compose = (text: string) =>
+      keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    const letters = "**/api/conversations/messages*";
+    await field.fill("敲钟");
+    await conversation("first").click();
+    await expect.poll(() => field.inputValue()).toBe("点灯");
+    let goOn = () => {};
+    const arrival = new Promise<void>(done => (goOn = done));
+    await page.route(letters, async route => {
+      await arrival;
+      await route.continue().catch(() => {});
+    });
+    await conversation("second").click();
+    await field.focus();
+    await compose("den");
+    goOn();
+    await page.unroute(letters);
+    await page.getByRole("button", { name: "发送" }).and(page.locator(":enabled")).waitFor();
+    await compose("deng");
+    await keyboard.send("Input.insertText", { text: "等" });
+    expect(await field.inputValue()).toBe("敲钟\n等");
+    await field.fill("");
+  });
+
   test("a new reply to a corrected action can be stopped, and the words stay", async () => {
     home.models.reply({ fault: "hang" });
     const asked = home.models.requests.length;

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect } from "react";
+import { type KeyboardEvent, useEffect, useState } from "react";
 import { usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
@@ -27,6 +27,10 @@ export function DraftBox({ play }: { play: Play }) {
   /** The last conversation was deleted, or the service knows it no more. What was typed goes into the next one. */
   const isClosed = usePart(play, state => state.opening.state === "none" && !!state.config);
   const beginning = useAction(() => beginConversation(play));
+  /** The field while a word is being composed, which any other text in it would cut off. */
+  const [composed, setComposed] = useState("");
+  // What has come above that waits unseen for the end of the word.
+  const shown = composed && draft.endsWith(`\n${composed}`) ? composed : draft;
   useEffect(() => {
     if (!isOpen) return;
     // Somebody has been at the field since before the conversation was there.
@@ -50,8 +54,12 @@ export function DraftBox({ play }: { play: Play }) {
         aria-label="输入消息"
         placeholder="输入消息…（Shift+回车换行）"
         disabled={!isOpen && !isOpening}
-        value={draft}
-        onChange={event => setDraft(play, event.target.value)}
+        value={shown}
+        onChange={({ target, nativeEvent }) => {
+          setComposed((nativeEvent as InputEvent).isComposing ? target.value : "");
+          setDraft(play, draft.slice(0, draft.length - shown.length) + target.value);
+        }}
+        onCompositionEnd={() => setComposed("")}
         onFocus={() => {
           if (isOpen) void takeUp(play.place, play.line);
         }}
