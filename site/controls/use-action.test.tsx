@@ -135,6 +135,13 @@ test("what is said while something else is on its way comes after it, and back w
   expect(sent).toEqual(["好看", "好看！"]);
   await say(3);
   await screen.press("写");
+  // Not into the word that is just being composed.
+  dispatchEvent(new Event("compositionstart"));
   await screen.after(() => answers[1]?.fail(new RequestFailure("请稍后再试。", 429)));
+  expect(written()).toBe("好看");
+  await screen.after(async () => {
+    dispatchEvent(new Event("compositionend"));
+    await new Promise(done => setTimeout(done));
+  });
   expect([written(), sent.length]).toEqual(["好看！\n好看！！\n好看", 2]);
 });

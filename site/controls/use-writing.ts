@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { isSameTree } from "../../contract/clone-tree";
 import { useKept } from "./reader";
 import { change, type Store, usePart } from "./store";
@@ -26,6 +26,7 @@ export function useWriting<Fields extends Record<string, unknown>>(
 ): Writing<Fields> {
   const store = useKept<Store<Fields>>(keptAs, () => ({ state: empty, listeners: new Set() }));
   const [way] = useState<Store<{ sent: Fields[] }>>(() => ({ state: { sent: [] }, listeners: new Set() }));
+  const word = useComposedWord();
   const sending = useAction(async () => {
     let told: unknown;
     try {
@@ -34,6 +35,7 @@ export function useWriting<Fields extends Record<string, unknown>>(
         change(way, { sent: way.state.sent.slice(1) });
       }
     } catch (error) {
+      await word.current;
       const since = [...way.state.sent.slice(1), store.state];
       change(
         store,
@@ -69,4 +71,26 @@ function joined<Fields extends Record<string, unknown>>(sent: Fields, since: Fie
     return [name, typeof before === "string" && before ? `${before}\n${after}` : after];
   });
   return Object.fromEntries(members) as Fields;
+}
+
+/** Settles when the word is there that is being composed: text that comes into its field before would break it. */
+function useComposedWord(): RefObject<Promise<void> | undefined> {
+  const word = useRef<Promise<void>>(undefined);
+  useEffect(() => {
+    let settle = () => {};
+    const begin = () => {
+      settle();
+      word.current = new Promise(done => (settle = done));
+    };
+    // Firefox tells the field of it only afterwards.
+    const end = () => void setTimeout(settle);
+    addEventListener("compositionstart", begin);
+    addEventListener("compositionend", end);
+    return () => {
+      settle();
+      removeEventListener("compositionstart", begin);
+      removeEventListener("compositionend", end);
+    };
+  }, []);
+  return word;
 }
