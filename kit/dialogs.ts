@@ -190,7 +190,8 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   dialog.addEventListener("close", () => {
     fields.forEach((field, index) => {
       const key = `${title} ${field.name}`;
-      if (dialog.returnValue === SENT) entries.delete(key);
+      // Whoever empties a field that can't stay empty wants to begin again.
+      if (dialog.returnValue === SENT || field.validity.valueMissing) entries.delete(key);
       else if (field.value !== before[index]) entries.set(key, field.value);
     });
   });

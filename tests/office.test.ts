@@ -127,6 +127,7 @@ test("a returned step is done anew, and the versions can be compared", async () 
 test("what was written into a deliverable holds the window open, and outlives a dialog closed by mistake", async () => {
   const text = () => dialog().getByLabel("正文");
   await act("edit-version").click();
+  const before = await text().inputValue();
   await text().fill("改了一个下午");
   void page.close({ runBeforeUnload: true });
   await page.getByText("对话框里的文字还没有保存或发送。").waitFor();
@@ -134,6 +135,11 @@ test("what was written into a deliverable holds the window open, and outlives a 
   await dialog().waitFor({ state: "detached" });
   await act("edit-version").click();
   expect(await text().inputValue()).toBe("改了一个下午");
+  // Nobody delivers nothing: the text is there again.
+  await text().fill("");
+  await page.keyboard.press("Escape");
+  await act("edit-version").click();
+  expect(await text().inputValue()).toBe(before);
   await page.keyboard.press("Escape");
 });
 

@@ -128,7 +128,7 @@ function editPluginDraft(
 ): void {
   const { ctx, store, popup, change } = desk;
   const body = html`<div class="of-form">
-    <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false">${JSON.stringify(draft, null, 2)}</textarea></label>
+    <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false" required>${JSON.stringify(draft, null, 2)}</textarea></label>
     <div>${button("try", "用示例试跑", "", "small")}</div>
     <div class="of-trial" role="status"></div>
   </div>`;
