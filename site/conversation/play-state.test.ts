@@ -300,8 +300,8 @@ test("a conversation that is turned to twice while it opens has one line, with w
   setDraft(play, "敲钟");
   await beginConversation(play);
   const openings = [openId, play.state.openId, openId, openId].map(id => openConversation(play, id));
-  await until(play, state => state.openId === openId);
-  await Promise.resolve();
+  // It may be there within a few milliseconds.
+  while (play.state.openId !== openId) await Promise.resolve();
   setDraft(play, "等潮");
   await until(play, ({ opening }) => opening.state === "ready");
   const { line } = play;
