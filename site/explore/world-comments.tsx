@@ -139,7 +139,13 @@ function CommentForm({ world, onSent }: { world: string; onSent(): Promise<unkno
   const { fields, write, sending } = useWriting(
     { content: "", rating: 0 },
     async fields => {
-      await siteApi.post("/apps/comments", { app_id: world, ...fields, ...as });
+      try {
+        await siteApi.post("/apps/comments", { app_id: world, ...fields, ...as });
+      } catch (error) {
+        // What comes back was meant to bear no name, whatever has been chosen since.
+        if (as.is_anonymous) edit(as);
+        throw error;
+      }
       await onSent();
     },
     `comment ${world}`,
