@@ -73,7 +73,24 @@ inEachHome({ books: [book], saves }, home => {
     await press("删除会话");
     await others.waitFor({ state: "detached" });
     expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("长夜");
+  });
+
+  test("a correction far back in a long story is gone on with there when its page has ended", async () => {
+    await page.keyboard.press("Control+Shift+F");
+    await page.keyboard.type("第7夜的灯");
+    await page.keyboard.press("Enter");
+    await page.locator(".l-found button").first().click();
+    await page.locator("[data-session-match]").getByRole("button", { name: "✏ 编辑" }).click();
+    const field = page.getByLabel("修改回复");
+    await field.fill("灯灭了。");
+    await home.reload(page);
+    await field.waitFor();
+    expect(await field.inputValue()).toBe("灯灭了。");
+    const isInSight = () =>
+      field.evaluate(it => it.getBoundingClientRect().top > 0 && it.getBoundingClientRect().bottom < innerHeight);
+    await expect.poll(isInSight).toBe(true);
     await page.locator(".wr-session", { hasText: "第二夜" }).click();
+    await press("舍弃修改");
   });
 
   test("a scene is painted, placed into its reply, and hung behind the story", async () => {

@@ -124,8 +124,16 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await page.keyboard.press("Escape");
     expect(await field.inputValue()).toBe("灯没有亮。");
     await home.stay(page);
+    await home.reload(page);
+    await field.waitFor();
+    expect(await field.inputValue()).toBe("灯没有亮。");
     await conversation("second").click();
     await press("舍弃修改");
+    await isOpen("second");
+    await conversation("first").click();
+    await isOpen("first");
+    expect(await field.count()).toBe(0);
+    await conversation("second").click();
     await isOpen("second");
   });
 

@@ -10,10 +10,14 @@ export async function findMessage(id: string): Promise<HTMLElement | null> {
 
 const SETTLING_FRAMES = 5;
 
-/** Messages around it may get their real heights only when they come near, so it is gone to again while they settle. */
 export function goToMessage(message: HTMLElement): void {
   message.tabIndex = -1;
   message.focus({ preventScroll: true });
+  showPlace(message);
+}
+
+/** Messages around it may get their real heights only when they come near, so it is gone to again while they settle. */
+export function showPlace(message: HTMLElement): void {
   const go = (framesLeft: number) => {
     const isLong = message.offsetHeight > innerHeight / 2;
     message.scrollIntoView({ block: isLong ? "start" : "center", behavior: "instant" });

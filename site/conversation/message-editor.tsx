@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { giveFocusBack } from "./draft-box";
+import { noteEditing } from "./kept-edit";
 import { MessageText } from "./message-text";
 import { isChanged, saveEdit, stopEditing } from "./play-edits";
 import type { Play } from "./play-state";
@@ -17,6 +18,7 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
   const editing = usePart(play, state => state.editing);
   const texts = usePart(play, state => state.texts);
   useEffect(() => giveFocusBack, []);
+  useEffect(() => noteEditing(play), [play]);
   useUnsaved(!!editing && isChanged(editing));
   if (!editing) return null;
   const { kind, text, before, isOthers, isSaving } = editing;

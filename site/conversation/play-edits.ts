@@ -36,7 +36,7 @@ export async function stopEditing(play: Play): Promise<boolean> {
 export const isChanged = ({ text, before, isOthers }: Editing): boolean => isOthers || text !== before;
 
 /** What can be corrected of a message on the page. The choices under the latest reply are no part of it. */
-function textOf({ state }: Play, id: string): string | undefined {
+export function textOf({ state }: Play, id: string): string | undefined {
   const row = withoutChoices(state).find(one => one.id === id);
   return row && (row.query || row.answer);
 }
@@ -74,7 +74,7 @@ export async function saveEdit(play: Play): Promise<void> {
 }
 
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
-function goOnEditing(play: Play, editing: Editing): void {
+export function goOnEditing(play: Play, editing: Editing): void {
   const now = textOf(play, editing.id);
   const isOthers = editing.isOthers || now !== editing.before;
   if (now !== undefined) change(play, { editing: { ...editing, before: now, isOthers, isSaving: false } });

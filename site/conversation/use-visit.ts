@@ -1,9 +1,10 @@
 import { useEffect, useLayoutEffect } from "react";
-import { change } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { useReturn } from "../requests/session";
 import { beginVisit, meetOthers } from "./conversations";
+import { resumeEditing } from "./kept-edit";
 import type { Play } from "./play-state";
 import { leave } from "./unsent-line";
 
@@ -13,6 +14,10 @@ export function useVisit(play: Play, words = ""): void {
   // Before the first picture, which would hold up the requests.
   useLayoutEffect(() => beginVisit(play, words), [play, words]);
   useEffect(() => followOthers(host, () => void meetOthers(play)), [host, play]);
+  const opened = usePart(play, ({ opening, openId }) => (opening.state === "ready" ? openId : ""));
+  useEffect(() => {
+    if (opened) void resumeEditing(play);
+  }, [opened, play]);
   useReturn(() => {
     if (!play.visit) return;
     change(play, { alert: "" });
