@@ -137,25 +137,33 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await isOpen("second");
   });
 
-  test("what is typed while a conversation still opens waits there, behind what was left", async () => {
-    const field = page.locator("#l-draft");
-    const letters = "**/api/conversations/messages*";
-    await field.fill("敲钟");
-    await conversation("first").click();
-    await expect.poll(() => field.inputValue()).toBe("");
+  /** A conversation stays about to open until what this gives is called. */
+  async function holdMessages(): Promise<() => Promise<void>> {
+    const messages = "**/api/conversations/messages*";
     let goOn = () => {};
     const arrival = new Promise<void>(done => (goOn = done));
-    await page.route(letters, async route => {
+    await page.route(messages, async route => {
       await arrival;
       await route.continue().catch(() => {});
     });
+    return () => {
+      goOn();
+      return page.unroute(messages);
+    };
+  }
+
+  test("what is typed while a conversation still opens waits there, behind what was left", async () => {
+    const field = page.locator("#l-draft");
+    await field.fill("敲钟");
+    await conversation("first").click();
+    await expect.poll(() => field.inputValue()).toBe("");
+    const goOn = await holdMessages();
     await conversation("second").click();
     await field.fill("等潮");
     await field.press("Enter");
     await conversation("first").click();
     await field.fill("点灯");
-    goOn();
-    await page.unroute(letters);
+    await goOn();
     await expect.poll(() => field.inputValue()).toBe("点灯");
     await conversation("second").click();
     await expect.poll(() => field.inputValue()).toBe("敲钟\n等潮");
@@ -167,21 +175,14 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     const keyboard = await page.context().newCDPSession(page);
     const compose = (text: string) =>
       keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
-    const letters = "**/api/conversations/messages*";
     await field.fill("敲钟");
     await conversation("first").click();
     await expect.poll(() => field.inputValue()).toBe("点灯");
-    let goOn = () => {};
-    const arrival = new Promise<void>(done => (goOn = done));
-    await page.route(letters, async route => {
-      await arrival;
-      await route.continue().catch(() => {});
-    });
+    const goOn = await holdMessages();
     await conversation("second").click();
     await field.focus();
     await compose("den");
-    goOn();
-    await page.unroute(letters);
+    await goOn();
     await page.getByRole("button", { name: "发送" }).and(page.locator(":enabled")).waitFor();
     await compose("deng");
     await keyboard.send("Input.insertText", { text: "等" });
