@@ -119,14 +119,14 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await field.fill("灯没有亮。");
     await field.press("Escape");
     await page.getByRole("alertdialog").getByRole("button", { name: "取消" }).click();
+    await home.reload(page);
+    await field.waitFor();
+    expect(await field.inputValue()).toBe("灯没有亮。");
     await conversation("second").click();
     await page.getByText("对这条消息的修改还没有保存。").waitFor();
     await page.keyboard.press("Escape");
     expect(await field.inputValue()).toBe("灯没有亮。");
     await home.stay(page);
-    await home.reload(page);
-    await field.waitFor();
-    expect(await field.inputValue()).toBe("灯没有亮。");
     await conversation("second").click();
     await press("舍弃修改");
     await isOpen("second");
