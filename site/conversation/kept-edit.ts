@@ -6,8 +6,8 @@ import { goOnEditing, isChanged, stopEditing, textOf } from "./play-edits";
 import { editKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
 
-/** How long the page that was here before may take to go. */
-const LEAVING_MS = 3000;
+/** How long the page that was here before may take to go, on a busy machine for seconds. Nobody sees the wait. */
+const LEAVING_MS = 15_000;
 
 /** Settles when the correction before this one has given its place free. */
 let before: Promise<unknown> = Promise.resolve();
