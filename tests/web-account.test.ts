@@ -28,6 +28,8 @@ test("what a reader writes about themselves outlasts what is read anew, and show
   await page.getByRole("button", { name: "打开个人资料" }).getByText("林舟在岸上").waitFor();
   const { user } = await elsewhere.get<{ user: SiteUser }>("/auth/me");
   expect([user.name, user.is_minor]).toEqual(["林舟在岸上", true]);
+  // At night no minor plays, as somebody does below.
+  await elsewhere.put("/user/profile", { is_minor: false });
 
   site.order("PUT /user/profile", { refuse: [503, "稍后再试。"], times: 1 });
   await name.fill("林");
