@@ -45,8 +45,15 @@ export const importWorkConfigFile = (editor: WorkEditor, file: File): Promise<vo
     const [name, summary, description] = [source.name, source.summary, source.description].map(textOf);
     // A card's file has the portrait beside its settings.
     const portrait = editor.state.app.char_card ? filled({ char_avatar: textOf(source.char_avatar) }) : {};
-    return { app: filled({ name, summary, description }), config: { ...settingsIn(source), ...portrait } };
+    return {
+      app: filled({ name, summary, description }),
+      config: { ...playSettings(settingsIn(source)), ...portrait },
+    };
   });
+
+/** Mode, readers and rights in a file are those of the work it was made from. The one on the desk has its own. */
+const playSettings = (config: Partial<StudioConfig>): Partial<StudioConfig> =>
+  Object.fromEntries(Object.entries(config).filter(([key]) => !key.startsWith("source_") && key !== "disable_css_mod"));
 
 /** Puts a file of the author's onto the desk. Why one is refused stands above the work. */
 export async function importJson(

@@ -1,0 +1,11 @@
+import { expect, test } from "vitest";
+import { editorWith } from "./test-editor";
+import { importWorkConfigFile } from "./work-files";
+
+test("another work's file leaves this one its mode, and its author unnamed", async () => {
+  const own = { source_mode: "simple", source_is_anonymous: true, disable_css_mod: true };
+  const editor = editorWith(own);
+  const config = { pre_text: "潮", source_mode: "advanced", source_is_anonymous: false, disable_css_mod: false };
+  await importWorkConfigFile(editor, new File([JSON.stringify({ config })], "a.json"));
+  expect(editor.state.config).toMatchObject({ ...own, pre_text: "潮" });
+});
