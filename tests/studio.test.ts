@@ -87,6 +87,26 @@ inEachHome({ books: [book] }, home => {
     expect(await page.inputValue("#summary")).toBe("没来得及保存的一句");
   });
 
+  test("words that gave way to newer ones aren't offered once those are saved", async () => {
+    const leave = async () => {
+      await page.close({ runBeforeUnload: false });
+      await until(() => page.isClosed());
+      await open();
+    };
+    await leave();
+    await page.getByText("发现本机未保存草稿").waitFor();
+    await page.fill("#summary", "后来写的一句");
+    await isKept(page, "后来写的一句");
+    await leave();
+    await button("恢复本机草稿").click();
+    await button("恢复").click();
+    expect(await page.inputValue("#summary")).toBe("后来写的一句");
+    await save();
+    await leave();
+    await state("当前内容已保存。");
+    expect(await button("恢复本机草稿").count()).toBe(0);
+  });
+
   test("what another window hasn't saved outlives a save in this one, and that window's end", async () => {
     const other = await home.write(book.id);
     if (other === page) return; // The application has one window for each work.

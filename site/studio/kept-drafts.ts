@@ -17,6 +17,8 @@ export interface KeptDraft {
   key: string;
   /** Milliseconds. */
   keptAt: number;
+  /** Older ones, which were on offer and left alone while these words were written. */
+  passedOver?: Pick<KeptDraft, "key" | "keptAt">[];
 }
 
 const request = browserStore("ltxy-studio", "drafts");
@@ -34,8 +36,11 @@ export async function readDraft(userId: string, workId: string): Promise<KeptDra
   return drafts?.sort((a, b) => b.keptAt - a.keptAt)[0];
 }
 
-export const keepDraft = (key: string, words: Words): Promise<unknown> =>
-  request("readwrite", store => store.put({ words, key, keptAt: Date.now() } satisfies KeptDraft, key));
+export function keepDraft(key: string, words: Words, offer: KeptDraft | null): Promise<unknown> {
+  const passedOver = offer ? [{ key: offer.key, keptAt: offer.keptAt }, ...(offer.passedOver ?? [])] : [];
+  const draft: KeptDraft = { words, key, keptAt: Date.now(), passedOver };
+  return request("readwrite", store => store.put(draft, key));
+}
 
 export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
 
@@ -48,8 +53,18 @@ export function holdDraft(key: string): () => void {
   return leave;
 }
 
-/** Another page has kept it, which may still be open with these words unsaved. */
-export async function dropLeftDraft(key: string): Promise<void> {
+/**
+ * Another page has kept it, which may still be open with these words unsaved. The older ones go too, or they would be
+ * offered next, when newer words are saved.
+ */
+export async function dropLeftDraft(offer: KeptDraft): Promise<void> {
   if (!navigator.locks) return;
-  await navigator.locks.request(key, { ifAvailable: true }, lock => lock && dropDraft(key)).catch(() => {});
+  for (const { key, keptAt } of [offer, ...(offer.passedOver ?? [])])
+    await navigator.locks.request(key, { ifAvailable: true }, lock => lock && dropSeen(key, keptAt)).catch(() => {});
+}
+
+/** What its page has kept since then was never on offer. */
+async function dropSeen(key: string, keptAt: number): Promise<void> {
+  const draft = await request<KeptDraft>("readonly", store => store.get(key));
+  if (draft?.keptAt === keptAt) await dropDraft(key);
 }

@@ -241,7 +241,7 @@ export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(st
 export async function rememberDraft({ draftKey, state }: WorkEditor): Promise<void> {
   const words = wordsIn(state, state.saved);
   if (isNothing(words)) await dropDraft(draftKey);
-  else await keepDraft(draftKey, words);
+  else await keepDraft(draftKey, words, state.offer);
 }
 
 /** Puts back what was written then. What only others have changed since stays as it is. */
@@ -251,7 +251,7 @@ export async function restoreDraft(editor: WorkEditor): Promise<void> {
   const words: Words = { app: offer.words.app, config: readSiteConfig(offer.words.config) };
   change(editor, { ...withWords(editor.state, words), offer: null, notice: "本机草稿已恢复，请检查后保存。" });
   await rememberDraft(editor);
-  await dropDraft(offer.key);
+  await dropLeftDraft(offer);
 }
 
 // what others have saved
@@ -309,7 +309,7 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
       ...(isWhole && { offer: null }),
       ...(!isSilent && { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" }),
     });
-    if (isWhole && offer) void dropLeftDraft(offer.key);
+    if (isWhole && offer) void dropLeftDraft(offer);
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
