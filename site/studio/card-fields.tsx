@@ -5,7 +5,7 @@ import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
 import { Field } from "./fields";
 import { ImageLibraryButton } from "./image-library";
-import { AddressInput, pictureFiles } from "./medium-field";
+import { AddressInput, pictureFiles, RemoveFile } from "./medium-field";
 import { setConfigField } from "./work-editor";
 import { takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
@@ -40,6 +40,7 @@ export function CardFields() {
               <ImageLibraryButton target="avatar" onPick={setAvatar}>
                 🖼 仓库
               </ImageLibraryButton>
+              <RemoveFile value={avatar} onChange={setAvatar} />
             </div>
           </div>
         </div>
