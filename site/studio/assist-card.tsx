@@ -14,11 +14,13 @@ export function AiAssistCard() {
   const editor = useEditor();
   const { mode, brief, isBusy, notice, error } = useWork(state => state.assist);
   const { application } = useHost();
+  const { eff: ownModel } = useByokSelection();
   const canAsk = !isBusy && !!brief.trim();
   return (
     <section className="st-assist" aria-labelledby="assist-title">
       <div className="st-label">
         <h2 id="assist-title">✨ AI 辅助创作</h2>
+        {ownModel && <p className="l-muted">🌐 自定义模式：使用你的自定义 API</p>}
         {application && <p className="l-muted">使用软件设置中的模型连接</p>}
         <AiModelSelect />
       </div>
