@@ -1,7 +1,9 @@
+import { Link } from "react-router";
 import type { StudioConfig } from "../../contract/studio";
 import { FileButton } from "../controls/file-button";
 import { change } from "../controls/store";
 import { Tick } from "../controls/tick";
+import { useHost } from "../requests/host";
 import { isVideoUrl, uploadMedia } from "../requests/uploads";
 import { AiAssistCard } from "./assist-card";
 import { CardFields } from "./card-fields";
@@ -19,6 +21,7 @@ export function BasicTab() {
   const editor = useEditor();
   const app = useWork(state => state.app);
   const isAutosaving = useWork(state => state.isAutosaving);
+  const { application } = useHost();
   return (
     <>
       <AiAssistCard />
@@ -42,6 +45,11 @@ export function BasicTab() {
           <Tick isOn={isAutosaving} onChange={isAutosaving => change(editor, { isAutosaving })}>
             自动保存（开启后每 3 分钟会自动保存一次）
           </Tick>
+          {!application && (
+            <p className="l-muted">
+              请关注 <Link to="/forum">论坛教程教学区</Link> 与更多创作者们交流学习～
+            </p>
+          )}
         </Field>
         <Cover />
         <Tags />

@@ -1,7 +1,11 @@
 import { memo } from "react";
 import type { RegexRule } from "../../contract/site-config";
+import { copy } from "../controls/copy";
+import { Outcome } from "../controls/outcome";
 import { change } from "../controls/store";
 import { Tick } from "../controls/tick";
+import { useAction } from "../controls/use-action";
+import { useHost } from "../requests/host";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
 import { addRow, changeRow, removeRow } from "./list-rows";
@@ -35,7 +39,34 @@ export function RegexScripts() {
         >
           添加脚本
         </button>
+        <Tutorial />
       </div>
+    </>
+  );
+}
+
+const TUTORIAL = "https://developer.mozilla.org/zh-CN/docs/Web/JavaScript/Guide/Regular_expressions";
+
+/** Windows of the application open nothing of the web, so that one gives the address. */
+function Tutorial() {
+  const { application } = useHost();
+  const copying = useAction(async () => {
+    await copy(TUTORIAL);
+    return "已复制链接地址";
+  });
+  const title = "JavaScript 正则表达式教程 ↗";
+  if (!application)
+    return (
+      <a className="wr-btn text" href={TUTORIAL} target="_blank" rel="noopener noreferrer">
+        {title}
+      </a>
+    );
+  return (
+    <>
+      <button type="button" className="wr-btn text" onClick={() => void copying.run()}>
+        {title}
+      </button>
+      <Outcome of={copying} />
     </>
   );
 }
