@@ -81,6 +81,8 @@ test("a branching story is written from the starter, tried, undone and published
   await page.getByText("已发布至本地书架。").waitFor();
   await page.getByText("当前草稿尚未发布。").waitFor({ state: "detached" });
   await driven.screenshot("create-publish");
+  await press("发布至本地书架");
+  await page.getByText("这个版本已发布。").waitFor();
 });
 
 test("a step back leaves what the studio has saved meanwhile", async () => {

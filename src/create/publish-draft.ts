@@ -7,6 +7,7 @@ import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
 import { studioRequest } from "../../service/replica-studio";
 import { publishEdition } from "../../service/replica-studio-publish";
+import { studioDraftView } from "../../service/replica-studio-views";
 import { nextVersion, portableWorld } from "../../story/author-model";
 import { uid, validateWorld } from "../../story/package-world";
 import { latestBooks, stamp } from "../../story/world-engine";
@@ -30,6 +31,11 @@ export async function publishDraft(ctx: PageContext, editor: DraftEditor): Promi
   const seen = draft.replicaStudio?.version ?? 1;
   const world = await validateDraft(editor);
   if (editor.report?.errors.length) return false;
+  // Asked about it, the author would read of a new version that never comes.
+  if (draft.replicaStudio && studioDraftView(ctx, draft).app.status === "published") {
+    ctx.toast("这个版本已发布。");
+    return false;
+  }
   const latest = latestBooks(versionsOf(ctx, draft.book))[0];
   const isBehind = latest && draft.replicaStudio && latestBooks([latest, world])[0] === latest;
   const version = isBehind ? nextVersion(latest.version) : world.version;
