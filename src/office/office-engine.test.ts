@@ -221,6 +221,15 @@ test("a local task asks nobody", async () => {
   });
 });
 
+test("a plugin that failed and was switched off leaves no failure on what is delivered", async () => {
+  const sources = [source("潮位.csv", '部门,金额\n"财务,1')];
+  const task = createTask(input({ mode: "local", bots: [], master: null, plugins, sources }));
+  await run(task, standIn().chat);
+  expect(task).toMatchObject({ status: "failed", error: "CSV 引号未闭合" });
+  await run(task, standIn().chat, { isPluginEnabled: id => !id.startsWith("csv") });
+  expect(task).toMatchObject({ status: "completed", error: "" });
+});
+
 test("what was paid for stays when it can't be written, and the run says so", async () => {
   let isFull = false;
   const save = async () => {

@@ -106,8 +106,8 @@ export async function executeTask(task: OfficeTask, options: RunOptions): Promis
     await run.changed();
     const text = await (task.mode === "local" ? runPlugins(run) : runBots(run));
     run.check();
-    // What was cut is delivered, and the task goes on saying so.
-    task.error = task.steps.find(step => step.error)?.error ?? "";
+    // What was cut is delivered, and the task goes on saying so. A plugin that has failed may be switched off by now.
+    task.error = task.steps.find(({ status, error }) => status === "completed" && error)?.error ?? "";
     const origin = task.mode === "local" ? "本地整理" : "模型交付";
     task.versions.push({ id: crypto.randomUUID(), time: Date.now(), text, origin });
     task.status = "completed";
