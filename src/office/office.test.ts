@@ -222,6 +222,26 @@ test("a question that finds no answer comes back to the one who asked", async ()
   expect(question().value).toBe("");
 });
 
+test("what was written about one project into a bot's dialog stays out of another", async () => {
+  const { store } = fixture;
+  store.spaces = [{ id: "w", name: "海塘", path: "/海塘" }];
+  await fixture.ctx.save();
+  area.office(fixture.ctx);
+  await click(".of-tabs [data-id=bots]");
+  const memory = () => find<HTMLTextAreaElement>("dialog [name^=memory]");
+  await click("[data-act=edit-bot][data-id=research]");
+  memory().value = "预算三百万。";
+  await click("dialog [data-close]");
+  await enter("workspace", "w");
+  await click("[data-act=edit-bot][data-id=research]");
+  expect(memory().value).toBe("");
+  await click("dialog [data-close]");
+  await enter("workspace", "");
+  await click("[data-act=edit-bot][data-id=research]");
+  await submit();
+  expect(store.memory).toEqual({ _: { research: "预算三百万。" } });
+});
+
 test("a companion's task is shown to nobody else", async () => {
   const { ctx, store } = fixture;
   area.connectOffice(ctx);
