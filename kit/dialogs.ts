@@ -190,8 +190,8 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   dialog.addEventListener("close", () => {
     fields.forEach((field, index) => {
       const key = `${title} ${field.name}`;
-      // Whoever empties a field that can't stay empty wants to begin again.
-      if (dialog.returnValue === SENT || field.validity.valueMissing) entries.delete(key);
+      // An emptied field holds no words that could be lost; next time it shows what is stored.
+      if (dialog.returnValue === SENT || !field.value) entries.delete(key);
       else if (field.value !== before[index]) entries.set(key, field.value);
     });
   });
