@@ -188,12 +188,16 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const before = fields.map(field => field.value);
   holdWindow(dialog);
   dialog.addEventListener("close", () => {
-    fields.forEach((field, index) => {
+    const changed = fields.filter((field, index) => field.value !== before[index]);
+    // A choice alone is soon made again. One that was dropped would be saved with the next change of something else.
+    const isWritten = changed.some(field => !(field instanceof HTMLSelectElement));
+    for (const field of fields) {
       const key = `${title} ${field.name}`;
+      const isDropped = changed.includes(field) && !isWritten;
       // An emptied field holds no words that could be lost; next time it shows what is stored.
-      if (dialog.returnValue === SENT || !field.value) entries.delete(key);
-      else if (field.value !== before[index]) entries.set(key, field.value);
-    });
+      if (dialog.returnValue === SENT || !field.value || isDropped) entries.delete(key);
+      else if (changed.includes(field)) entries.set(key, field.value);
+    }
   });
 }
 

@@ -242,7 +242,7 @@ test("what was written about one project into a bot's dialog stays out of anothe
   expect(store.memory).toEqual({ _: { research: "预算三百万。" } });
 });
 
-test("what was emptied in a bot's dialog and not saved isn't lost with the next change", async () => {
+test("what was emptied or chosen in a bot's dialog and not saved doesn't go out with the next change", async () => {
   const { store } = fixture;
   Object.assign(store.bots[0] ?? {}, { example: "先列结论。" });
   await fixture.ctx.save();
@@ -251,9 +251,12 @@ test("what was emptied in a bot's dialog and not saved isn't lost with the next 
   find<HTMLTextAreaElement>("dialog [name=example]").value = "";
   await click("dialog [data-close]");
   await click("[data-act=edit-bot][data-id=research]");
+  find<HTMLSelectElement>("dialog [name=connection]").value = "lead";
+  await click("dialog [data-close]");
+  await click("[data-act=edit-bot][data-id=research]");
   await enter("name", "研究员");
   await submit();
-  expect(store.bots[0]).toMatchObject({ name: "研究员", example: "先列结论。" });
+  expect(store.bots[0]).toMatchObject({ name: "研究员", example: "先列结论。", connectionId: "" });
 });
 
 test("a companion's task is shown to nobody else", async () => {
