@@ -259,6 +259,26 @@ test("what was emptied or chosen in a bot's dialog and not saved doesn't go out 
   expect(store.bots[0]).toMatchObject({ name: "研究员", example: "先列结论。", connectionId: "" });
 });
 
+test("a goal that had to wait for its post is there again once that has been seen to", async () => {
+  const sources = [{ file: true as const, name: "潮位.csv", path: "潮位.csv" }];
+  const post = { bondId: "wen", workspaceId: "", name: "记录", role: "记", preference: "", connectionId: "" };
+  fixture.store.appointments = [{ id: "post", revision: 1, plugins: [], sources, ...post }];
+  await fixture.ctx.save();
+  area.office(fixture.ctx);
+  await click("[data-act=assign-hire]");
+  const goal = () => find<HTMLTextAreaElement>("dialog textarea");
+  goal().value = "整理会议";
+  await submit();
+  expect(find("dialog .dlg-alert").textContent).toBe("请在岗位设置中重新选择已备份的项目文件。");
+  await click("dialog [data-close]");
+  await click("[data-act=edit-hire]");
+  find<HTMLInputElement>("dialog [name=grant]").click();
+  await submit();
+  await click("[data-act=assign-hire]");
+  expect(goal().value).toBe("整理会议");
+  await click("dialog [data-close]");
+});
+
 test("a companion's task is shown to nobody else", async () => {
   const { ctx, store } = fixture;
   area.connectOffice(ctx);
