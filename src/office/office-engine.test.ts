@@ -293,6 +293,7 @@ test.each(refusals)("a task is refused with %o", (more, error) => {
 test("limits are kept within their bounds", () => {
   const limits = { budget: 99, concurrency: 0, minutes: -3, maxTokens: Number.NaN };
   expect(createTask(input(limits))).toMatchObject({ budget: 40, concurrency: 2, minutes: 1, maxTokens: 4096 });
+  expect(createTask(input({ prompt: `${"周".repeat(59)}🌊` })).title).toBe("周".repeat(59));
 });
 
 const drafts: [text: string, sources: number, citations: [ok: boolean, detail: string], open: string][] = [

@@ -14,7 +14,7 @@ import type {
   TaskStatus,
 } from "../../contract/office";
 import { failureText } from "../../kit/failures";
-import { jsonIn } from "../../story/plain-text";
+import { jsonIn, startOf } from "../../story/plain-text";
 import { expectText, linesOf, numbered } from "./office-store";
 import { runPlugin } from "./plugin-runner";
 
@@ -50,7 +50,7 @@ export function createTask(input: TaskInput): OfficeTask {
   if (!isLocal && !bots.every(bot => bot.connectionId)) throw new Error("参与的 Bot 需要可用的模型连接");
   return {
     id: crypto.randomUUID(),
-    title: prompt.replace(/\r?\n.*/s, "").slice(0, 60),
+    title: startOf(prompt.replace(/\r?\n.*/s, ""), 60),
     prompt,
     mode,
     workspaceId,

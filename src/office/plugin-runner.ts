@@ -1,4 +1,5 @@
 import type { MaterialPlugin, PluginDefinition } from "../../contract/office";
+import { startOf } from "../../story/plain-text";
 import { isTableKind, kinds, linesOf } from "./office-store";
 
 export interface Material {
@@ -54,7 +55,7 @@ function pickLines(sources: Source[], most: number, isWanted: (line: string) => 
       .map((line, at) => ({ line, at }))
       .filter(({ line }) => line.trim() !== "" && isWanted(line))
       .slice(0, most)
-      .map(({ line, at }) => `[${mark}:L${at + 1}] ${line.slice(0, 350)}`),
+      .map(({ line, at }) => `[${mark}:L${at + 1}] ${startOf(line, 350)}`),
   );
   return found.join("\n") || "未找到匹配行。";
 }
