@@ -70,6 +70,21 @@ test("a world has one window, each of its saves another, and every window its ow
   await close(again);
 });
 
+test("a world that is asked for while its window closes has a new one", async () => {
+  const page = await open(play, `/play/${book.id}`);
+  const window = driven.platform.windows().at(-1) as OpenWindow;
+  const { destroy } = window;
+  let again: Promise<void> | undefined;
+  window.destroy = async () => {
+    again = driven.page.evaluate(input => desktop.openReplica(input), play);
+    await pause(100);
+    await destroy();
+  };
+  await close(page);
+  await again;
+  await close(await driven.guestPage(`/play/${book.id}`));
+});
+
 test("a reply stops with its reader", async () => {
   const page = await open(play, `/play/${book.id}`);
   const { id } = await ask<Conversation>(page, "POST", "/apps/conversations", {});

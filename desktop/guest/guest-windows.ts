@@ -37,6 +37,8 @@ interface GuestWindow {
   site: OpenSite;
   owner: AppWindow;
   window: AppWindow;
+  /** While its reader leaves it: whether it closes. */
+  leaving?: Promise<boolean>;
 }
 
 /** What answers the pages of one storage, for as long as one of their windows is open. */
@@ -76,7 +78,10 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
     const sessionInfo = factsOf(url, given);
     const key = `${url.pathname}${url.search}#${sessionInfo.saveId ?? ""}`;
     const known = showingWork(url) ?? windows.get(key);
-    if (known) return bringForward(await known, url);
+    if (known) {
+      if (!(await bringForward(await known, url))) await open(route, given, owner);
+      return;
+    }
     const opening = openWindow(url, key, sessionInfo, owner);
     windows.set(key, opening);
     try {
@@ -91,7 +96,19 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
   const showingWork = (url: URL): GuestWindow | undefined =>
     isStudioWork(url) ? [...guests].find(({ window }) => pathOf(window) === url.pathname) : undefined;
 
-  async function bringForward(guest: GuestWindow, url: URL): Promise<void> {
+  /** False when its reader has just closed it. */
+  async function bringForward(guest: GuestWindow, url: URL): Promise<boolean> {
+    const isGone = async () => !!(await guest.leaving) || guest.window.isClosed;
+    if (await isGone()) return false;
+    try {
+      await showAt(guest, url);
+    } catch (error) {
+      if (!(await isGone())) throw error;
+    }
+    return !(await isGone());
+  }
+
+  async function showAt(guest: GuestWindow, url: URL): Promise<void> {
     const { window } = guest;
     await window.show();
     const hasMovedOn = isStudioWork(url) && pathOf(window) !== url.pathname;
@@ -203,14 +220,19 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
   const ownedBy = (owner: AppWindow): GuestWindow[] =>
     [...guests].filter(guest => guest.owner === owner).flatMap(guest => [guest, ...ownedBy(guest.window)]);
 
-  async function closeWithOwned(guest: GuestWindow): Promise<void> {
-    if (await mayLeave([guest, ...ownedBy(guest.window)])) await guest.window.destroy();
+  function closeWithOwned(guest: GuestWindow): Promise<boolean> {
+    const leave = async () => {
+      const isAgreed = await mayLeave([guest, ...ownedBy(guest.window)]);
+      if (isAgreed) await guest.window.destroy();
+      return isAgreed;
+    };
+    return (guest.leaving ??= leave().finally(() => delete guest.leaving));
   }
 
   /** The page leads back to where it was opened, wherever that window stands. */
-  async function returnToOwner({ window, owner }: GuestWindow): Promise<void> {
-    await window.destroy();
-    await owner.show();
+  async function returnToOwner(guest: GuestWindow): Promise<void> {
+    await (guest.leaving = guest.window.destroy().then(() => true));
+    await guest.owner.show();
   }
 
   ipc.handle("replica:reply", (_request, reply) => relay.complete(reply));
