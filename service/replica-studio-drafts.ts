@@ -180,7 +180,8 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   });
   take("cover", cover => changeCover(book, config, cover));
   if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
-  if (Array.isArray(body.tags)) book.tags = tagsIn(body.tags);
+  // Whoever sends a whole work back sends the records of its tags, which `tag_ids` stands for.
+  if (Array.isArray(body.tags) && !body.tags.some(isRecord)) book.tags = tagsIn(body.tags);
 
   checkConfig(config);
   const keys = Object.keys({ ...previous.config, ...config });

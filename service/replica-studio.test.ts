@@ -54,7 +54,8 @@ test("two windows on one work never overwrite each other", async () => {
 
 test("what a save sends back as it was keeps the version, and a failed save leaves the work alone", async () => {
   const service = testService();
-  const { id, view } = await newWork(service, { bg_image: "/assets/dunes.webp" });
+  const { id } = await newWork(service, { bg_image: "/assets/dunes.webp" });
+  const view = await service.ask<DraftView>(`PUT /my/apps/${id}`, { tag_ids: ["tag-古风"] });
   const { app, config } = view;
   const body = { ...app, char_card: false, tag_ids: app.tags.map(tag => tag.id), config };
   expect(await service.ask(`PUT /my/apps/${id}`, body)).toEqual(view);
