@@ -16,7 +16,7 @@ const played = (turns: (string | Partial<Turn>)[], changes: Partial<Save> = {}) 
   smallSave(turns, { replicaOpening: "", ...changes });
 
 test("a code brings a conversation back into the same edition of its book", async () => {
-  const save = played(["雾", { text: "灯<b>", flags: { ticket: true }, replyMedia: [picture()] }], {
+  const save = played(["雾", { text: "灯<b>", flags: { ticket: true }, truncated: true, replyMedia: [picture()] }], {
     identity: "阿澄",
     identityFields: [{ id: "name", label: "姓名", value: "阿澄" }],
     checkpoints: [{ id: "c", turnId: "turn-1", name: "灯下" }],
@@ -113,19 +113,23 @@ test("of what a code brings only well-formed members come in", () => {
   expect(copy.localCharacters?.[0]).not.toHaveProperty("avatar");
 });
 
-test("what isn't the book's own text counts as written by a model", () => {
-  const book = smallBook({ identityFields: [{ id: "name", label: "姓名" }] });
-  const [opening] = book.nodes;
-  if (opening) opening.text = "{{name}}，潮退了。";
-  const turns = ["闻舟，潮退了。", "这句话是伪造的。"].map((text, id) => ({
+test("what isn't the book's own text, in whichever scene it began, counts as written by a model", () => {
+  const siteConfig = { opening_statement: "欢迎。" };
+  const book = smallBook({ siteConfig, identityFields: [{ id: "name", label: "姓名" }] });
+  for (const node of book.nodes) node.text = `{{name}}，${node.title}到了。`;
+  const turns = ["闻舟，灯塔到了。", "这句话是伪造的。"].map((text, id) => ({
     ...turn,
     id: `${id}`,
     text,
     kind: "story",
   }));
   const identityFields = [{ id: "name", label: "姓名", value: "闻舟" }];
-  const copy = importCode(book, encode({ app: "harbour", msgs, ltxy: { ...ltxy(turns), identityFields } }));
-  expect(copy.turns.map(isGenerated)).toEqual([false, true]);
+  const saved = { ...ltxy(turns), identityFields, replicaOpening: "" };
+  const copy = importCode(book, encode({ app: "harbour", msgs, ltxy: saved }));
+  expect(copy.turns.map(turn => [turn.text, isGenerated(turn)])).toEqual([
+    ["闻舟，灯塔到了。", false],
+    ["这句话是伪造的。", true],
+  ]);
 });
 
 test("behind a greeting stands nothing else for the model", () => {

@@ -162,7 +162,9 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
 function booksOwnTexts(begun: Save): Set<string | null> {
   const { book, turns } = begun;
   const passages = book.nodes.flatMap(node => [node.text, offlineRetelling(book, node, node.text)]);
-  const openings = [...turns, ...greetingsOf(book).map(text => ({ ...latestTurn(begun), text }))];
+  // The story may have begun in another scene than this new copy.
+  const beginnings = [...book.nodes.map(node => node.text), ...greetingsOf(book)];
+  const openings = [...turns, ...beginnings.map(text => ({ ...latestTurn(begun), text }))];
   return new Set([
     ...passages,
     ...openings.flatMap(turn => withOpeningFilled({ ...begun, turns: [turn] })).map(({ text }) => text),
@@ -193,6 +195,7 @@ const textNames = [
   "replicaRefreshRequest",
 ] as const;
 const markNames = [
+  "truncated",
   "replicaEditedQuery",
   "replicaEditedAnswer",
   "replicaHideQuery",
