@@ -68,6 +68,7 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
     dispatch(guest, req, signal) {
       const id = randomUUID();
       const timer = setTimeout(() => giveUp(id, "请求超时。"), WAITING_TIME_MS);
+      // A page may stop what it has asked, or its window may close while others of the same guest stay.
       signal.addEventListener("abort", () => giveUp(id, "请求已取消。"));
       const answer = new Promise<SchemeReply>(answered => {
         if (!isStreamed(req.method, req.path)) {
@@ -77,8 +78,6 @@ export function createRelay(tell: (channel: string, payload: unknown) => void): 
             succeed: data => answered(success(data)),
             fail: (status, text) => answered(failure(status, text)),
           });
-          // The windows of the studio are one guest, which stays while others of them are open.
-          if (!guest.sessionInfo.bookId) signal.addEventListener("abort", () => giveUp(id, "作品窗口已关闭。"));
           return;
         }
         const stream = openStream();
