@@ -145,7 +145,7 @@ export interface WorkChange {
   char_card?: boolean | 0 | 1;
   /** The first ten that are known. */
   tag_ids?: string[];
-  /** The names of all tags of a work that comes from a file. Nobody needs to know them. */
+  /** The names of all tags of a work that comes from a file. Nobody needs to know them, and its texts may be longer. */
   tags?: string[];
   tip_goal?: number;
   config?: WorkConfig;

@@ -9,7 +9,7 @@ import { takeOut } from "../library/take-out";
 import { isImageReference, libraryPath, updateMedia } from "../story/author-model";
 import { isCharacterCard } from "../story/book-kind";
 import { importCardConfig } from "../story/character-card";
-import { uid, unpackWorld } from "../story/package-world";
+import { LONGEST_TEXT, uid, unpackWorld } from "../story/package-world";
 import { startOf } from "../story/plain-text";
 import { changeStory, openingText, ordinaryDraft, syncSiteIdentity, tagsIn } from "../story/site-config-draft";
 import { publicSiteConfig, siteConfigErrors } from "../story/site-config-schema";
@@ -146,6 +146,11 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
     throw new Error("作品类型不能切换，请新建对应类型的作品。");
   const book = cloneTree(draft.book);
   const config: StudioConfig = { ...previous.config, ...readConfig(body.config) };
+  // Whoever sends a whole work back sends the records of its tags, which `tag_ids` stands for.
+  const tagNames = Array.isArray(body.tags) && !body.tags.some(isRecord) ? body.tags : undefined;
+  /** What comes from elsewhere may say more than its author could write here. */
+  const roomFor = (name: "summary" | "description", most: number) =>
+    tagNames ? LONGEST_TEXT : Math.max(most, previous.app[name].length);
   /** Runs for a member that was sent with another value than the page has seen. */
   const take = (name: keyof typeof previous.app, apply: (value: unknown) => void) => {
     if (body[name] !== undefined && body[name] !== previous.app[name]) apply(body[name]);
@@ -155,13 +160,13 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
     book.title = textWithin("作品名称", 250, name) || book.title;
   });
   take("summary", summary => {
-    book.summary = textWithin("简介", 500, summary);
+    book.summary = textWithin("简介", roomFor("summary", 500), summary);
   });
   take("lang", lang => {
     book.language = textWithin("语言", 50, lang);
   });
   take("description", text => {
-    config.source_description = textWithin("详细介绍", 20_000, text);
+    config.source_description = textWithin("详细介绍", roomFor("description", 20_000), text);
   });
   take("audience", text => {
     config.source_audience = textWithin("作品面向群体", 60, text);
@@ -180,8 +185,7 @@ export function updateDraft(ctx: Pick<Context, "db"> & TagContext, draft: Draft,
   });
   take("cover", cover => changeCover(book, config, cover));
   if (Array.isArray(body.tag_ids)) changeTags(ctx, book, body.tag_ids);
-  // Whoever sends a whole work back sends the records of its tags, which `tag_ids` stands for.
-  if (Array.isArray(body.tags) && !body.tags.some(isRecord)) book.tags = tagsIn(body.tags);
+  if (tagNames) book.tags = tagsIn(tagNames);
 
   checkConfig(config);
   const keys = Object.keys({ ...previous.config, ...config });

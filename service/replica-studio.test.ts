@@ -110,6 +110,13 @@ test("a cover from the web is kept as an address, and goes when it is taken away
   expect(await cover("")).toBe("");
 });
 
+test("a summary that came with more than one can write here can still be corrected", async () => {
+  const service = testService({ books: [smallBook({ summary: "雾".repeat(600) })] });
+  const save = (summary: string) => service.ask<DraftView>("PUT /my/apps/harbour", { summary });
+  expect((await save("灯".repeat(600))).app.summary).toHaveLength(600);
+  await expect(save("灯".repeat(601))).rejects.toThrow("请缩短后再保存。");
+});
+
 const refusedSaves: [name: string, body: object, message: string][] = [
   ["another kind", { char_card: 1 }, "作品类型不能切换，请新建对应类型的作品。"],
   ["settings that are a list", { config: [] }, "作品配置应为对象。"],

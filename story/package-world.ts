@@ -247,7 +247,7 @@ function checkBook(book: Fields, check: Check): void {
   );
   check(isFilledText(book.title), "请填写作品名称（最多 250 字）。");
   check(isOptionalText(book.author, 250), "作者名称过长或格式有误。");
-  check(isOptionalText(book.summary, LONG), "简介超过长度限制或格式有误。");
+  check(isOptionalText(book.summary, LONGEST_TEXT), "简介超过长度限制或格式有误。");
   check(isOptionalTextList(book.tags), "标签格式有误。");
   check(isOptionalText(book.playerIdentity, 250), "玩家身份过长。");
   check(isOptionalText(book.art, 100), "作品封面样式无效。");
@@ -268,7 +268,7 @@ function readRows(label: string, rows: unknown, check: Check): Fields[] {
 const idsOf = (records: Fields[]): Set<unknown> => new Set(records.map(record => record.id));
 
 function checkCharacter(character: Fields, check: Check): void {
-  const isProfile = (value: unknown) => isText(value ?? "", LONG);
+  const isProfile = (value: unknown) => isText(value ?? "", LONGEST_TEXT);
   check(isFilledText(character.name), "角色缺少有效姓名。");
   check(isProfile(character.description), "角色设定格式有误。");
   check(isProfile(character.shared), "共同经历格式有误。");
@@ -287,7 +287,7 @@ function checkNode(
   const { ending, narration, encounters, media, choices } = node;
   const areAmong = (value: unknown, known: Set<unknown>) =>
     value === undefined || (Array.isArray(value) && value.every(id => known.has(id)));
-  check(isFilledText(node.title) && isFilledText(node.text, LONG), "需要标题和正文。");
+  check(isFilledText(node.title) && isFilledText(node.text, LONGEST_TEXT), "需要标题和正文。");
   check(ending === undefined || typeof ending === "boolean", "的结局标记有误。");
   check(
     narration === undefined || ["choice", "free", "mixed", ""].some(mode => mode === narration),
@@ -343,7 +343,8 @@ function walk(starts: Fields[], next: Map<Fields, Fields[]>): Set<Fields> {
   return reached;
 }
 
-const LONG = 100_000;
+/** Of a summary or a scene, in a file that others can read. */
+export const LONGEST_TEXT = 100_000;
 
 /** What a message calls a thing: a hostile title may have millions of characters. */
 const labelOf = (name: unknown): string => startOf(textOf(name), 500);

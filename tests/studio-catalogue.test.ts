@@ -69,7 +69,8 @@ inEachHome({ books }, home => {
       pre_prompt: "灯只在退潮时亮，照得见写信的人，照不见收信的人。",
       world_book: [{ name: "灯", content: "亮" }],
     };
-    const buffer = Buffer.from(JSON.stringify({ name: "灯房", mode: "advanced", summary: "有人点灯。", config }));
+    const summary = "有人点灯。".repeat(101); // longer than one can write on the desk
+    const buffer = Buffer.from(JSON.stringify({ name: "灯房", mode: "advanced", summary, config }));
     await page
       .locator("input[type=file]")
       .setInputFiles({ name: "灯房-config.json", mimeType: "application/json", buffer });
@@ -78,7 +79,7 @@ inEachHome({ books }, home => {
     await count(29);
     const id = await idOf("灯房");
     expect(await ask(page, "GET", `/my/apps/${id}`)).toMatchObject({
-      app: { mode: "advanced", summary: "有人点灯。" },
+      app: { mode: "advanced", summary },
       config,
     });
   });

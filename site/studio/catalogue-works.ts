@@ -118,7 +118,7 @@ export async function importStudioConfig(text: string): Promise<string> {
     char_card,
     ...(char_card && { char_name: textOf(char_name), initial_memory: textOf(initial_memory) }),
   } satisfies NewWork);
-  const { name, summary, description, cover, lang, tags, tip_goal } = source as WorkChange;
+  const { name, summary, description, cover, lang, tags = [], tip_goal } = source as WorkChange;
   const work: WorkChange = { name, summary, description, cover, lang, tags, tip_goal, char_card, config };
   try {
     await siteApi.put(`/my/apps/${id}`, work);
