@@ -159,8 +159,8 @@ function scheduleOf(db: Library): Schedule {
 }
 
 const FIRST_RETRY_S = 60;
-/** The longest delay that a timer takes. */
-const LONGEST_WAIT_MS = 2_147_483_647;
+/** While a machine sleeps its timers stand still: one for a whole night would end in the afternoon. */
+const LONGEST_WAIT_MS = 60_000;
 
 const dueTime = (db: Library, job: StudioJob): number => scheduleOf(db).retries.get(job.id)?.at ?? job.at;
 
@@ -209,8 +209,12 @@ function arm(ctx: Context): void {
   const jobs = db.drafts.flatMap(draft => draft.replicaStudio?.scheduled ?? []);
   const times = jobs.map(job => dueTime(db, job)).filter(Number.isFinite);
   if (times.length === 0) return;
-  const wait = Math.min(Math.max(Math.min(...times) * 1000 - Date.now(), 1000), LONGEST_WAIT_MS);
-  schedule.timer = setTimeout(() => startStudioSchedules(ctx).catch(() => {}), wait);
+  const next = Math.min(...times) * 1000;
+  const wait = Math.min(Math.max(next - Date.now(), 1000), LONGEST_WAIT_MS);
+  schedule.timer = setTimeout(() => {
+    if (Date.now() < next) arm(ctx);
+    else startStudioSchedules(ctx).catch(() => {});
+  }, wait);
 }
 
 /** Takes a work out of the studio, and off the shelf what it has put there. Runs within a turn. */

@@ -227,6 +227,15 @@ test("booked works come onto the shelf at their time, and one that can't is trie
   expect(service.db.books).toHaveLength(2);
 });
 
+test("a booked work whose hour has passed while the machine slept comes out soon afterwards", async () => {
+  const service = testService();
+  const { id } = await newWork(service);
+  await service.ask(`POST /my/apps/${id}/publish`, { scheduled_at: unixNow() + 8 * 3600 });
+  vi.setSystemTime(Date.now() + 9 * 3_600_000); // no timer runs meanwhile
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect(service.db.books).toHaveLength(1);
+});
+
 const uploads: [type: string, size: number, outcome: string][] = [
   ["image/png", 3 * 1024 * 1024, "image"],
   ["image/png", 3 * 1024 * 1024 + 1, "素材大小超过 3 MiB。"],
