@@ -309,6 +309,20 @@ test("the browser's own button loses no letter, and a chosen picture becomes the
   expect(cover).toBeTruthy();
 });
 
+test("who goes back while a novel still loads finds all of them, and that one too", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾");
+  const book = page.locator(".lip-book", { hasText: novel.title });
+  await visit("/workshop", READER);
+  await book.waitFor();
+  site.order("GET /ip/works/:id", { delayMs: 600, times: 1 });
+  await book.click();
+  await book.waitFor({ state: "detached" });
+  await page.goBack();
+  await book.click();
+  await expect.poll(() => textOf(page)).toBe("雾");
+});
+
 test("paragraphs from a word processor stay paragraphs for readers, and verses stay verses", async () => {
   const { page, visit } = web;
   const novel = await newNovel("");

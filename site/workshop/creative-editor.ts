@@ -152,6 +152,12 @@ function showWork(editor: CreativeEditor, work: CreativeWork, drafts: FoundDraft
   editor.onStored(work);
 }
 
+/** The address names something else now: an answer to what was asked for before would come too late. */
+export function stopLoading(editor: CreativeEditor): void {
+  editor.wanted = null;
+  if (editor.state.busy === "load") change(editor, { busy: "" });
+}
+
 /** Another page is shown, or another reader has come. What isn't saved waits in this tab. */
 export function leaveWork(editor: CreativeEditor): void {
   keepForReturn(editor);

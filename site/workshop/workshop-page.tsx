@@ -32,6 +32,7 @@ import {
   runExclusive,
   SAVED,
   saveOpenWork,
+  stopLoading,
 } from "./creative-editor";
 import { DeskRoute } from "./desk-frame";
 import { useGenerationCycle } from "./generation-cycle";
@@ -124,6 +125,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
     void siteApi.post("/ip/assets/migrate", {}).catch(console.warn);
   }, []);
   useEffect(() => {
+    stopLoading(editor);
     if (!id) leaveWork(editor);
     else if (editor.state.work?.id !== id) void loadWork(editor, id);
   }, [editor, id]);
