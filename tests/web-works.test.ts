@@ -51,6 +51,31 @@ test("a motion comic plays with its subtitles", async () => {
   expect(cues).toBe(5);
 });
 
+test("who signs in again over a manuscript or the desk isn't asked to once more", async () => {
+  const { page, site, visit } = web;
+  const account = page.getByLabel("邮箱 / 账号");
+  /** As when the service has started anew. */
+  async function signInOver(asked: () => Promise<void>): Promise<void> {
+    site.site.people.tokens.clear();
+    await asked();
+    await account.fill("reader@example.com");
+    await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
+    await page.keyboard.press("Enter");
+    await account.waitFor({ state: "detached" });
+    await expect.poll(() => page.getByText("请重新登录").count()).toBe(0);
+    await asked();
+  }
+  await visit("/workshop", "reader@example.com");
+  await page.getByRole("button", { name: "导入小说文件" }).click();
+  const buffer = Buffer.from("盐是最后一班船带来的。");
+  await page.locator("input[type=file]").setInputFiles({ name: "盐.txt", mimeType: "text/plain", buffer });
+  await page.getByRole("checkbox").check();
+  await signInOver(() => page.getByRole("button", { name: "创建私有草稿" }).click());
+  await page.getByLabel("章节标题").fill("盐");
+  await signInOver(() => page.keyboard.press("Control+s"));
+  await page.getByText("已保存到云端").waitFor();
+});
+
 test("a manuscript is looked through before it is stored, and an administrator publishes it", async () => {
   const { page, site, visit, another } = web;
   await visit("/stories", "new@example.com");

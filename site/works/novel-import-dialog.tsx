@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
-import { useSession } from "../requests/session";
+import { useReturn, useSession } from "../requests/session";
 import { LostAnswer, RequestFailure, siteApi } from "../requests/site-api";
 import { IpDialog } from "./ip-dialog";
 import { LineIcon } from "./line-icon";
@@ -184,6 +184,8 @@ function useImport(onClose: () => void) {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: it ends with the dialog
   useEffect(() => cancel, []);
+  // That one must sign in has been heeded.
+  useReturn(() => change({ error: undefined }));
 
   function take(files: FileList | File[]): void {
     const [file, ...others] = files;

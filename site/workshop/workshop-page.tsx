@@ -11,7 +11,7 @@ import { useLoaded } from "../controls/use-loaded";
 import { authText, workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { signInPath } from "../requests/return-path";
-import { useSession } from "../requests/session";
+import { useReturn, useSession } from "../requests/session";
 import { describeRequestError, LostAnswer, siteApi } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
 import { emptyWorkContent, isInteractiveSource, workKindLabel } from "../works/creative-work";
@@ -134,6 +134,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
     if (listed) void meetOthers(editor, listed);
   }, [editor, works.value]);
   useLayoutEffect(() => keepDraftsOf(editor), [editor]);
+  // That one must sign in has been heeded.
+  useReturn(() => change(editor, { error: null }));
   useUnsaved(usePart(editor, state => state.unsaved));
 
   async function open(created: CreativeWork): Promise<void> {
