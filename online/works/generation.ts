@@ -55,7 +55,6 @@ export function capabilitiesFor(site: Records, user: User): Capabilities {
     image: false,
     voice: false,
     render: false,
-    image_reason: "画面请在素材库中上传。",
     media_token: openMedia(site.works.media, user),
     models: models[0] ? { text: models[0].model } : {},
     model_options: { text: models.map(({ model, label }) => ({ model, label })) },
