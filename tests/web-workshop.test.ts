@@ -229,6 +229,14 @@ test("somebody else in the same window sees nothing of it, and its author finds 
   await expect.poll(() => textOf(page)).toBe("雾散了");
 });
 
+test("models can be asked soon after the page couldn't learn which there are", async () => {
+  const { page, visit, site } = web;
+  const novel = await newNovel("雾从河上来。");
+  site.order("GET /ip/generation/capabilities", { refuse: [502, "网关没有回答。"], times: 1 });
+  await visit(novel.path, READER);
+  await expect.poll(() => page.getByRole("button", { name: "AI 润色当前章节" }).isEnabled()).toBe(true);
+});
+
 test("a job whose start was never answered is done and paid once", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾从河上来。");

@@ -57,6 +57,7 @@ const HOME = "/workshop?kind=novel";
 const addressOf = (id: string): string => `${HOME}&work=${encodeURIComponent(id)}`;
 
 const CAPABILITIES_MS = 30 * 60 * 1000;
+const AGAIN_MS = 5000;
 
 /** Only novels are written here. */
 export function WorkshopRoute() {
@@ -104,7 +105,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   const works = useLoaded(fetchNovels, "");
   const sources = useLoaded(fetchSources, "");
   const capabilities = useLoaded(fetchCapabilities, "", {
-    everyMs: CAPABILITIES_MS,
+    // Without an answer nobody knows them, which doesn't mean that there are none.
+    everyMs: ({ media_token }) => (media_token ? CAPABILITIES_MS : AGAIN_MS),
     isReadOnce: true,
   });
   const [editor] = useState(() =>
@@ -233,8 +235,8 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
 const NO_CAPABILITIES = {};
 
 /** A service may say more of what it can make than yes or no. */
-async function fetchCapabilities(): Promise<Partial<Capabilities>> {
-  const answer = await siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities");
+async function fetchCapabilities(known: Partial<Capabilities> = NO_CAPABILITIES): Promise<Partial<Capabilities>> {
+  const answer = await siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities").catch(() => known);
   const can = (value: unknown) => value === true || (isRecord(value) && value.available === true);
   return { ...answer, text: can(answer.text), image: can(answer.image) };
 }
