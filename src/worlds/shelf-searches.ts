@@ -1,5 +1,4 @@
 import type { Settings } from "../../contract/library";
-import { failureText } from "../../kit/failures";
 import { type Acts, html, type Markup, runActs } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { redraw } from "../../kit/world-redraw";
@@ -155,17 +154,9 @@ function editSearch(
         <input name="name" required maxlength="${LONGEST_NAME}" value="${old?.name}">
       </label>
       <div class="ui-field"><span>当前条件</span>${description(criteria)}</div>
-    </div>
-    <p role="alert" hidden></p>`;
-  const save = async (form: FormData, editor: HTMLDialogElement) => {
-    try {
-      await changeShelfSearch(ctx, { id: old?.id, name: String(form.get("name")), criteria });
-    } catch (error) {
-      const alert = editor.querySelector("[role=alert]") as HTMLElement;
-      alert.textContent = failureText(error);
-      alert.hidden = false;
-      throw error;
-    }
+    </div>`;
+  const save = async (form: FormData) => {
+    await changeShelfSearch(ctx, { id: old?.id, name: String(form.get("name")), criteria });
     onSaved();
   };
   const title = old ? `替换「${old.name}」` : "保存当前搜索";
