@@ -178,7 +178,7 @@ function turnText(save: Save, turn: Turn, index: number): string {
 }
 
 /** A reply without the state lines that its author keeps in it. */
-function narration(reply: string): string {
+export function narration(reply: string): string {
   const { text, states } = takeStates(reply);
   return prose(states.length ? text.replace(WIDE_GAP, "\n\n") : reply);
 }

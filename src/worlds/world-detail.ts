@@ -4,6 +4,7 @@ import type { PageContext } from "../../kit/page-context";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { lastTitle, titleClass, titleOf } from "../../kit/world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "../../kit/world-ui";
+import { narration } from "../../service/save-novel";
 import { openingOf, readableOpening } from "../../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { turnNumber } from "./world-timelines";
@@ -97,9 +98,7 @@ function prologue(book: Book): Markup {
 }
 
 const firstParagraph = (book: Book, opening: StoryNode | undefined): string | undefined =>
-  readableOpening(opening?.text ?? "", book)
-    .trim()
-    .split(/\n\s*\n/, 1)[0];
+  narration(readableOpening(opening?.text ?? "", book)).split(/\n\s*\n/, 1)[0];
 
 const timelineRow = (save: Save): Markup => html`
   <div class="ui-line">
