@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { formatReply, showTexts, soFar, takeStates } from "./reply-text";
+import { formatReply, passageOf, showTexts, soFar, takeStates } from "./reply-text";
 
 const replies: [text: string, markup: string][] = [
   ["　　雾很浓。\n\n他说：「**走**吧。」\n", "<p>雾很浓。</p><p></p><p>他说：「<strong>走</strong>吧。」</p>"],
@@ -17,6 +17,9 @@ const replies: [text: string, markup: string][] = [
   ["  \n ", ""],
 ];
 test.each(replies)("%j reads as %s", (text, markup) => expect(formatReply(text).markup.toString()).toBe(markup));
+
+test("a passage that is read outside of its story holds neither tags nor state lines", () =>
+  expect(passageOf('<p style="color: red">雾。</p>\n【状态】体力：3').toString()).toBe("<p>雾。</p>"));
 
 test("bold in bold is bold, and boxes in boxes come to an end", () => {
   expect(formatReply("<b>雾<b>散<b>了").markup.toString()).toBe("<p><b>雾散了</b></p>");

@@ -36,6 +36,9 @@ export function formatReply(text: string, isArriving = false): FormattedReply {
   return { markup: inPieces(text, widget ? "widget" : "reply", isArriving), widgets: widget ? [widget] : [] };
 }
 
+/** What a story told, where somebody reads it outside of its turn. The page shows it with `showTexts`. */
+export const passageOf = (text: string): Markup => formatReply(takeStates(text).text).markup;
+
 /** How a piece of text becomes paragraphs. The code of a widget is shown by the widget. */
 const writers = {
   plain: (piece: string) => lines(piece, line => line),

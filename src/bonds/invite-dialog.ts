@@ -3,7 +3,7 @@ import { option, selectField, tick } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { findMeetings } from "../../kit/meetings";
 import type { PageContext } from "../../kit/page-context";
-import { plainProse, showTexts } from "../../kit/reply-text";
+import { passageOf, showTexts } from "../../kit/reply-text";
 import { avatar, dialog } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import type { Meeting } from "../../story/replica-relationships";
@@ -112,7 +112,7 @@ function preview({ save, character, turn, visits }: Encounter): Markup {
       <p class="l-muted"><span>邀请于第 ${save.turns.length} 回合</span> · <span translate="no">${latestTurn(save).title}</span></p>
       <details class="bd-more">
         <summary>查看相遇原文和后续共同经历</summary>
-        <div class="wr-prose" translate="no">${plainProse(turn.text)}${later.map(
+        <div class="wr-prose" translate="no">${passageOf(turn.text)}${later.map(
           visit => html`<p>${visit.title} · ${visit.action}</p>`,
         )}</div>
       </details>

@@ -3,7 +3,7 @@ import { asDanger, keepEntries } from "../../kit/dialogs";
 import { option, selectField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
-import { plainProse, showTexts } from "../../kit/reply-text";
+import { passageOf, plainProse, showTexts } from "../../kit/reply-text";
 import { avatar, dialog, field, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
@@ -30,7 +30,7 @@ export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
   const box = dialog(
     html`<span translate="no">${title}</span>`,
     html`
-      <div class="wr-prose" translate="no">${plainProse(excerpt || turn?.text || encounter)}</div>
+      <div class="wr-prose" translate="no">${passageOf(excerpt || turn?.text || encounter)}</div>
       <p class="l-muted"><span translate="no">${bond.saveName}</span>${
         !turn && html` · <span>来源存档原文缺失，显示邀请时摘录</span>`
       }</p>`,
@@ -94,7 +94,7 @@ export function showEvidence(ctx: PageContext, bond: Bond, memory: BondMemory): 
   const text = excerpt || first || turn?.text || message?.text || "这段原文已不在本机。";
   const box = dialog(
     "记忆出处",
-    html`<p class="l-muted">${place}</p><div class="wr-prose" translate="no">${plainProse(text)}</div>`,
+    html`<p class="l-muted">${place}</p><div class="wr-prose" translate="no">${passageOf(text)}</div>`,
   );
   showTexts(box);
 }
@@ -160,7 +160,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
   const select = box.querySelector("select") as HTMLSelectElement;
   const quote = box.querySelector("blockquote") as HTMLElement;
   const show = () => {
-    quote.innerHTML = String(plainProse(later.find(({ id }) => id === select.value)?.text ?? ""));
+    quote.innerHTML = String(passageOf(later.find(({ id }) => id === select.value)?.text ?? ""));
     showTexts(box);
   };
   select.addEventListener("change", show);

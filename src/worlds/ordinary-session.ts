@@ -2,9 +2,10 @@ import type { Book, Save, Turn } from "../../contract/library";
 import type { WorkConfig } from "../../contract/site-config";
 import { type Acts, html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
-import { type FormattedReply, formatReply, soFar, takeStates } from "../../kit/reply-text";
+import { type FormattedReply, formatReply, plainProse, soFar, takeStates } from "../../kit/reply-text";
 import { when } from "../../kit/world-ui";
 import { truncationOf } from "../../service/replica-play-data";
+import { isCharacterCard } from "../../story/book-kind";
 import { siteConfig, siteDisplay, siteDisplayAsync } from "../../story/site-story";
 import { latestTurn } from "../../story/world-scene";
 import { openSave, TURNS_AT_FIRST } from "./open-save";
@@ -96,14 +97,13 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
   const { book, turns } = save;
   const isLast = index === turns.length - 1;
   const isChapter = index === 0 || turns[index - 1]?.nodeId !== turn.nodeId;
-  const { markup, widgets, states } = parseOrdinaryReply(book, turn);
+  const { widgets } = parseOrdinaryReply(book, turn);
   return html`
     <article class="wr-turn ${isLast && openSave(save).arrived === turn && "arrived"}" data-key="${turn.id}" data-session-turn="${turn.id}" tabindex="-1" aria-labelledby="turn-${index + 1}">
       ${turn.action && actionBlock(turn.action)}
       ${turnHead(book, index + 1)}
       ${isChapter && (isLast ? html`<h2 class="wr-chapter" translate="no">${turn.title}</h2>` : html`<h3 class="wr-chapter" translate="no">${turn.title}</h3>`)}
-      <div class="wr-prose">${markup}</div>
-      ${states.length > 0 && stateBar(states)}
+      ${told(book, turn)}
       ${isLast && media}
       <div class="wr-tools-line">
         ${cutMark(turn)}
@@ -112,6 +112,13 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
         ${isLast && meetings}
       </div>
     </article>`;
+}
+
+/** What a turn tells, wherever it is read. The text of a character card has no marks in it. */
+export function told(book: Book, turn: Turn): Markup {
+  if (isCharacterCard(book)) return html`<div class="wr-prose">${plainProse(turn.text)}</div>`;
+  const { markup, states } = parseOrdinaryReply(book, turn);
+  return html`<div class="wr-prose">${markup}</div>${states.length > 0 && stateBar(states)}`;
 }
 
 /** A notice is gone before whoever has left a slow model to itself comes back. */

@@ -10,6 +10,7 @@ import { inviteFrom } from "../../library/invitations";
 import { refuseWhilePlaying } from "../../service/replica-play-jobs";
 import { advance, availableChoices, branchFrom, encountersIn, extend, nodeAt, uid } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, standsAt } from "../../story/world-scene";
+import { told } from "./ordinary-session";
 import { registerPerson } from "./world-options";
 
 /** The save in front of the user, and where its reader can go. */
@@ -86,7 +87,7 @@ export function writeTurn({ ctx, save, nav }: ReaderPlace): void {
   function showScene(): void {
     turn = latestTurn(save);
     const scene = html`
-      <details class="wr-source" open><summary>本回合原文</summary><div class="wr-prose">${plainProse(turn.text)}</div></details>`;
+      <details class="wr-source" open><summary>本回合原文</summary>${told(save.book, turn)}</details>`;
     box.querySelector(".wr-source")?.remove();
     box.querySelector(".dlg-body")?.prepend(element(scene));
     showTexts(box);
@@ -131,7 +132,7 @@ export function reviewTurn({ save }: ReaderPlace, turnId: string): void {
     ? html`<div class="wr-hand" translate="no">${turn.action}</div>`
     : html`<p class="rt-caption">开场</p>`;
   const title = html`<span translate="no">${turn.title}</span>`;
-  const box = dialog(title, html`${action}<div class="wr-prose">${plainProse(turn.text)}</div>`);
+  const box = dialog(title, html`${action}${told(save.book, turn)}`);
   box.classList.add("wr-review");
   showTexts(box);
 }
@@ -217,7 +218,8 @@ export function inviteCharacter({ ctx, save }: ReaderPlace, characterId: string)
       <p class="l-muted"><span translate="no">${save.name}</span> · <span>玩家身份：</span><span translate="no">${save.identity}</span> · <span>邀请于第 ${save.turns.length} 回合</span></p>
       <details class="wr-source">
         <summary>查看相遇原文和后续共同经历</summary>
-        <div class="wr-prose">${plainProse(turn.text)}${later.map(({ title, action }) => html`<p>${title} · ${action}</p>`)}</div>
+        ${told(save.book, turn)}
+        ${later.length > 0 && html`<div class="wr-prose">${later.map(({ title, action }) => html`<p>${title} · ${action}</p>`)}</div>`}
       </details>
       <h3>共同记忆</h3>
       <blockquote class="wr-memory">${

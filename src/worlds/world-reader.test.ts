@@ -345,15 +345,17 @@ test("older turns come in eights, and only the newest are drawn at first", async
   expect(shown()).toEqual([20, false]);
 });
 
-test("a reply shows its state as named values, and its widget as a button", () => {
-  const reply = "门开了。\n【状态】体力：3｜良好\n```html\n<button>门铃</button>\n```";
+test("a reply shows its state as named values, and its widget as a button, and reads so when it is looked at again", async () => {
+  const reply = "<p>门开了。</p>\n【状态】体力：3｜良好\n```html\n<button>门铃</button>\n```";
   open(smallSave(["雾。", reply]));
   expect(story()).toEqual(["雾。", "门开了。"]);
-  expect([...document.querySelectorAll(".wr-state dl > div")].map(row => row.textContent)).toEqual([
-    "体力3",
-    "状态良好",
-  ]);
+  const states = (place: string) =>
+    [...document.querySelectorAll(`${place} .wr-state dl > div`)].map(row => row.textContent);
+  expect(states(".wr-turn")).toEqual(["体力3", "状态良好"]);
   expect(find("[data-act=replyWidget]")?.dataset.id).toBe("turn-1:0");
+  await press("tab", "history");
+  await press("review", "turn-1");
+  expect([find("dialog .wr-prose")?.textContent, states("dialog")]).toEqual(["门开了。", ["体力3", "状态良好"]]);
 });
 
 test("slow display rules change the replies and leave the draft alone", async () => {

@@ -3,7 +3,7 @@ import { type Acts, fill, html, type Markup, nothing, stage } from "../../kit/ma
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
 import { pictureAddress } from "../../kit/picture-address";
-import { plainProse, showTexts } from "../../kit/reply-text";
+import { showTexts } from "../../kit/reply-text";
 import { openSiteWidget } from "../../kit/site-widget";
 import { speak } from "../../kit/speak";
 import { worldStyle } from "../../kit/world-atmosphere";
@@ -30,6 +30,7 @@ import {
   type SessionPieces,
   sessionActions,
   sessionSettings,
+  told,
   turnHead,
 } from "./ordinary-session";
 import { applyOrdinaryTheme } from "./ordinary-theme";
@@ -207,7 +208,7 @@ function article(save: Save, turn: Turn, index: number, { media, meetings }: Ses
       ${turnHead(book, index + 1)}
       <h2 class="wr-chapter" translate="no">${turn.title}</h2>
       ${turn.action && actionBlock(turn.action)}
-      <div class="wr-prose">${plainProse(turn.text)}</div>
+      ${told(book, turn)}
       ${isLast && media}
       ${isLast && html`<div class="wr-tools-line">${cutMark(turn)}${meetings}</div>`}
     </article>`;
