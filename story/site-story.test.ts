@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { ChatRequest } from "../contract/chat";
+import { type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, SiteConfig, Turn } from "../contract/library";
 import { readSiteConfig } from "../contract/site-config";
 import { smallBook, smallSave } from "./fixtures";
@@ -259,7 +259,7 @@ describe("a continuation", () => {
       model_name: "large",
       completion_params: { max_tokens: 500 },
     });
-    const { calls, chat } = modelOf("提纲", "", " 灯亮了。");
+    const { calls, chat } = modelOf("提纲", new Error(ONLY_THOUGHTS), " 灯亮了。");
     const connections = [
       { id: "1", model: "small" },
       { id: "2", model: "large" },

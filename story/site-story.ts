@@ -1,5 +1,5 @@
 import type { ModelMessage, ModelParams } from "../contract/bridge";
-import type { Chat, ChatRequest } from "../contract/chat";
+import { type Chat, type ChatRequest, ONLY_THOUGHTS } from "../contract/chat";
 import type { Book, Flags, ModelConnection, Save, SiteConfig, Turn } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import { paramNames, withinRange } from "../contract/model-params";
@@ -398,11 +398,17 @@ async function runWorkflow(
         { role: "system", content: prompt },
         { role: "user", content: action },
       ],
-    });
+    }).catch(nothingToAdd);
     if (output) inputs.set("prev", output);
     extra += `\n【步骤「${step.name || `步骤${index + 1}`}」输出】\n${inputs.get("prev")}`;
   }
   return { override: fill(lastStep.prompt), extra };
+}
+
+/** A step may find nothing to say. The story goes on with what the one before it has written. */
+function nothingToAdd(error: unknown): string {
+  if (error instanceof Error && error.message.endsWith(ONLY_THOUGHTS)) return "";
+  throw error;
 }
 
 /** A summary is a help, not a condition: without one the story goes on. */
