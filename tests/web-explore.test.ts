@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newWorld } from "../online/worlds/worlds";
 import { openWeb, type WebPage } from "./web-page";
@@ -134,4 +135,27 @@ test("an author's description stays in its place, and a comment that isn't sent 
   await page.getByRole("checkbox", { name: "匿名" }).uncheck();
   await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
   expect(await page.getByRole("checkbox", { name: "匿名" }).isChecked()).toBe(true);
+});
+
+test("a world with the longest name and a link for its summary leaves everything its place", async () => {
+  const { site } = web;
+  const { page, visit } = await web.another(true);
+  const [first] = site.site.worlds.values();
+  if (!first) throw new Error("The site has no world.");
+  const summary = `https://example.com/${"lighthouse".repeat(6)}`;
+  site.site.worlds.set(first.id, { ...first, book: { ...first.book, title: "潮".repeat(250), summary } });
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await visit("/");
+  const rightOf = (part: Locator) => part.evaluate(element => element.getBoundingClientRect().right);
+  const chosen = page.getByRole("article", { name: "当前世界" });
+  await chosen.getByText(summary).waitFor();
+  expect(await rightOf(chosen.getByRole("link", { name: "进入世界" }))).toBeLessThan(await rightOf(chosen));
+  const widths = await page
+    .locator(".l-library .cover")
+    .evaluateAll(covers => covers.map(cover => Math.round(cover.getBoundingClientRect().width)));
+  expect(new Set(widths).size).toBe(1);
+
+  await visit(`/app/${first.id}`);
+  await page.getByRole("link", { name: "进入这个世界" }).waitFor();
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(1000);
 });

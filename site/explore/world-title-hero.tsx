@@ -15,6 +15,9 @@ import { costText, type Quota } from "./free-quota";
 
 export type TitledWorld = SiteWorldAnswer["app"];
 
+/** More signs than three columns hold lie flat. */
+const MOST_UPRIGHT = 36;
+
 interface HeroParts {
   world: TitledWorld;
   /** Absent until it is known. */
@@ -51,7 +54,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
             ))}
           </p>
         )}
-        <h1 className={titleClass(name)} translate="no">
+        <h1 className={name.length > MOST_UPRIGHT ? "flat long" : titleClass(name)} translate="no">
           {name}
         </h1>
         <p className="l-byline">
