@@ -21,7 +21,6 @@ export function OwnModelsTab({ user }: TabParts) {
     await configurations.reload();
     return "已删除该配置";
   });
-  const texts = configurations.value?.items.filter(({ type }) => !type || type === "text") ?? [];
   return (
     <div className="l-account">
       <div>
@@ -39,9 +38,7 @@ export function OwnModelsTab({ user }: TabParts) {
                 <Tick isOn={on} onChange={setByokEnabled}>
                   启用自定义 API（游玩/聊天时优先使用我的模型）
                 </Tick>
-                <p className="l-muted l-model-state">
-                  {describeByok(on, texts.find(({ id }) => id === chosen) ?? texts[0])}
-                </p>
+                <p className="l-muted l-model-state">{describeByok(on, items, chosen)}</p>
                 {items.map(one => (
                   <ByokConfigCard
                     key={one.id}

@@ -62,11 +62,14 @@ export const byOwnModel = (own: Pick<ApiConfiguration, "id"> | undefined) =>
   own && { provider: "byok", byok_id: own.id };
 
 /** Whose models answer on the whole site, for who can change that. */
-export function describeByok(isOn: boolean, eff: Pick<ApiConfiguration, "model"> | undefined): string {
+export function describeByok(isOn: boolean, items: ApiConfiguration[], chosen: string): string {
   if (!isOn) return "官方 API 模式（平台模型按积分计费）；开启自定义可免费游玩";
+  if (items.length === 0) return "尚未配置接口（去个人中心「自定义 API」添加）";
+  const texts = items.filter(({ type }) => !type || type === "text");
+  const eff = texts.find(({ id }) => id === chosen) ?? texts[0];
   return eff
     ? `已启用：${eff.model}（游玩/聊天/生图统一使用，不扣积分）`
-    : "尚未配置接口（去个人中心「自定义 API」添加）";
+    : "已启用，但还没有文本接口：游玩和聊天仍按积分计费";
 }
 
 export function useByokSelection(type: Kind = "text"): ByokSelection {

@@ -78,7 +78,7 @@ export function ModelBar() {
               })}
             </select>
           )}
-          <p>{describeByok(on, effective)}</p>
+          <p>{describeByok(on, configurations, chosen)}</p>
           <Link className="wr-btn text" to="/user?tab=byok">
             管理配置
           </Link>
