@@ -316,6 +316,18 @@ test("a message box gives the button, and Escape or closing stand for cancel", a
   }
 });
 
+test("over a window that was pushed aside a question still comes, and in sight", async () => {
+  const { left, top } = await main.placement.read();
+  await main.placement.set({ left: 1800 });
+  const answer = platform.ask({ message: "离开？", buttons: ["留下"], cancel: 0 });
+  const findBox = () => platform.windows().find(window => window !== main) as OpenWindow | undefined;
+  const isSeen = "document.hasFocus() && screenX >= 0 && screenX + outerWidth <= screen.width";
+  await until(async () => (await findBox()?.page.evaluate(isSeen)) === true);
+  await findBox()?.destroy();
+  expect(await answer).toBe(0);
+  await main.placement.set({ left, top });
+});
+
 test("the browser's own file dialog gives the real path", async () => {
   const page = main.page as unknown as {
     send(command: string, params: object): Promise<void>;

@@ -42,14 +42,15 @@ export async function openBlankWindow(
   // The window manager finds a window by its title alone.
   const title = onTop ? name : (options.title ?? "");
   const shape = JSON.stringify({ type: "popup", width, height, url: schemes.blankPage(options, name, title) });
-  // Before the first one is in front the browser knows none that was.
+  // Before the first one is in front the browser knows none that was. Over one that was pushed aside it opens none: there
+  // it has to choose the place itself.
   const create = `chrome.windows.getLastFocused().catch(() => null).then(last => chrome.windows.create({
     ...${shape},
     ...(last && {
       left: Math.round(last.left + (last.width - ${width}) / 2),
       top: Math.round(last.top + (last.height - ${height}) / 2),
     }),
-  })).then(() => 0)`;
+  })).catch(() => chrome.windows.create(${shape})).then(() => 0)`;
   const isSettled = find(({ title }) => title !== "");
   isSettled.catch(() => {});
   const [targetId] = await Promise.all([find(), worker.evaluate(create)]);

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Channels } from "./channels";
-import { middleOfScreen } from "./placement";
+import { isInSight, middleOfScreen } from "./placement";
 import type { Bounds } from "./protocol";
 import type { AppWindow, MessageBox, Schemes, WindowOptions } from "./types";
 import type { OpenWindow } from "./window";
@@ -82,14 +82,15 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
   };
 }
 
-/** As high as its text, over the middle of its owner or of the screen. */
+/** As high as its text, over the middle of its owner, or of the screen where that isn't in sight. */
 async function showFitting(window: OpenWindow, owner?: OpenWindow): Promise<void> {
   const height = "document.fonts.ready.then(() => document.querySelector('main').offsetHeight)";
   const content = Number(await window.page.evaluate(height));
   const size = { width: WIDTH, height: Math.min(content + FRAME_HEIGHT, LARGEST_HEIGHT) };
-  const around = await owner?.placement.read();
-  const isSeen = around && around.windowState !== "minimized";
-  await window.show(isSeen ? middleOf(around, size) : await middleOfScreen(window.page, size));
+  const around = await owner?.placement.read().catch(() => undefined); // it has closed
+  const place = around && around.windowState !== "minimized" ? middleOf(around, size) : undefined;
+  const isSeen = place && (await isInSight(window.page, place));
+  await window.show(isSeen ? place : await middleOfScreen(window.page, size));
 }
 
 function middleOf(

@@ -52,14 +52,30 @@ const TITLE_PX = 40;
 
 /** In the middle of the page's screen, and no larger than that. */
 export async function middleOfScreen(page: Session, size: { width: number; height: number }): Promise<Bounds> {
-  const area = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
-  const [left = 0, top = 0, fullWidth = 0, fullHeight = 0] = (await page.evaluate(area)) as number[];
-  const width = Math.min(size.width, fullWidth);
-  const height = Math.min(size.height, fullHeight - TITLE_PX);
+  const screen = await screenOf(page);
+  const width = Math.min(size.width, screen.width);
+  const height = Math.min(size.height, screen.height - TITLE_PX);
   return {
-    left: Math.round(left + (fullWidth - width) / 2),
-    top: Math.round(top + (fullHeight - height + TITLE_PX) / 2),
+    left: Math.round(screen.left + (screen.width - width) / 2),
+    top: Math.round(screen.top + (screen.height - height + TITLE_PX) / 2),
     width,
     height,
   };
+}
+
+/** Whether all of a window would be on the page's screen. */
+export async function isInSight(page: Session, { left = 0, top = 0, width = 0, height = 0 }: Bounds): Promise<boolean> {
+  const screen = await screenOf(page);
+  return (
+    left >= screen.left &&
+    top >= screen.top &&
+    left + width <= screen.left + screen.width &&
+    top + height <= screen.top + screen.height
+  );
+}
+
+async function screenOf(page: Session) {
+  const area = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
+  const [left = 0, top = 0, width = 0, height = 0] = (await page.evaluate(area)) as number[];
+  return { left, top, width, height };
 }
