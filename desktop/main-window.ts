@@ -94,12 +94,19 @@ export function createMainWindow(platform: Platform): MainWindow {
   async function askToClose(window: AppWindow): Promise<void> {
     if (state.isAsking) return;
     state.isAsking = true;
-    for (const mayClose of questions) {
-      if (await mayClose()) continue;
-      state.isAsking = false;
-      return;
+    if (await isAgreed()) window.tell("app:beforeClose");
+    else state.isAsking = false;
+  }
+
+  /** Where a question couldn't be shown, the next attempt to close asks again. */
+  async function isAgreed(): Promise<boolean> {
+    try {
+      for (const mayClose of questions) if (!(await mayClose())) return false;
+      return true;
+    } catch (error) {
+      console.error(error);
+      return false;
     }
-    window.tell("app:beforeClose");
   }
 
   return {
@@ -133,7 +140,7 @@ export function createMainWindow(platform: Platform): MainWindow {
       });
       main = window;
       bindReaderWindow(window, url => url === HOME);
-      window.on("close", () => void askToClose(window).catch(console.error));
+      window.on("close", () => void askToClose(window));
       window.on("navigating", pageGoes);
       window.on("crashed", () => {
         pageGoes();

@@ -132,3 +132,26 @@ test("while a file dialog is open the window says so before it closes", async ()
   await closeWindow();
   await driven.application.ended;
 });
+
+test("a window that goes while its question comes takes nothing with it", async () => {
+  driven = await drive();
+  const { page, platform } = driven;
+  const openStudio = async () => {
+    await page.evaluate(() => desktop.openReplica({ kind: "studio" }));
+    const studio = platform.windows()[1] as OpenWindow;
+    await studio.page.evaluate("void (onbeforeunload = event => event.preventDefault())");
+    const { show, destroy } = studio;
+    studio.show = () => destroy().then(() => show());
+    return studio;
+  };
+  const studio = await openStudio();
+  void studio.page.send("Page.close").catch(() => {});
+  await until(() => studio.isClosed);
+  await openStudio();
+  // The first attempt comes to nothing, and the next one succeeds.
+  await until(async () => {
+    if (platform.windows().length > 0) await closeWindow();
+    return platform.windows().length === 0;
+  });
+  await driven.application.ended;
+});

@@ -175,7 +175,7 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
     const guest: GuestWindow = { site, owner, window };
     guests.add(guest);
     if (isPlay) parts.bindReaderWindow(window, address => address.startsWith(`${GUEST_ORIGIN}/play/`));
-    window.on("close", () => void closeWithOwned(guest));
+    window.on("close", () => void closeWithOwned(guest).catch(console.error));
     window.on("navigated", () => enlarge(guest));
     let lastCrash = 0;
     window.on("crashed", () => {
