@@ -15,6 +15,9 @@ const appRoot = fileURLToPath(new URL("..", import.meta.url));
 const { version, isPackaged = false } = JSON.parse(readFileSync(join(appRoot, "package.json"), "utf8"));
 const args = process.argv.slice(2);
 
+// Nobody waits for what fails here, and everybody's windows would go with it.
+process.on("unhandledRejection", console.error);
+
 run().then(
   () => process.exit(0),
   error => {
