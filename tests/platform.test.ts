@@ -294,6 +294,9 @@ test("a window knows its size, zoom and full screen", async () => {
   await window.setFullscreen(false);
   await until(() => changes.length === 2);
   expect(changes).toEqual([true, false]);
+  await window.setFullscreen(true);
+  await window.minimize();
+  expect((await window.placement.read()).windowState).toBe("minimized");
   await window.destroy();
 });
 

@@ -124,7 +124,12 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
       await page.send("Page.bringToFront");
     },
     focus: () => window.show(),
-    minimize: () => placement.set({ windowState: "minimized" }),
+    async minimize() {
+      // The browser refuses it for a window in full screen, which some systems leave only after a moment.
+      await window.setFullscreen(false);
+      for (let tries = 0; tries < 20 && (await window.isFullscreen()); tries++) await pause(25);
+      await placement.set({ windowState: "minimized" });
+    },
     maximize: () => placement.set({ windowState: "maximized" }),
     isMaximized: async () => (await placement.read()).windowState === "maximized",
     normalSize: placement.normalSize,
