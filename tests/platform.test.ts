@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -329,6 +330,13 @@ test("over a window that was pushed aside a question still comes, and in sight",
   await findBox()?.destroy();
   expect(await answer).toBe(0);
   await main.placement.set({ left, top });
+});
+
+test("windows open also after the system has ended the process that opens them", async () => {
+  const processes = execFileSync("pgrep", ["-f", `${dataFolder}/.*--extension-process`], { encoding: "utf8" });
+  for (const id of processes.trim().split("\n")) process.kill(Number(id), "SIGKILL");
+  await pause(1000);
+  await (await openWindow()).destroy();
 });
 
 test("the browser's own file dialog gives the real path", async () => {

@@ -78,7 +78,10 @@ export async function launchBrowser(
   const patienceMs = EXTENSION_TIME_MS * (options.headless ? 10 : 1);
   let loading: Promise<Session | null> | undefined;
   let patience: Promise<null> | undefined;
-  const extension = () => (loading ??= loadExtension(devtools, options));
+  const forget = () => {
+    loading = patience = undefined;
+  };
+  const extension = () => (loading ??= loadExtension(devtools, options, forget));
   return {
     devtools,
     firstWindow,
@@ -186,11 +189,17 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
   ];
 }
 
-async function loadExtension(devtools: Devtools, { extensionFolder }: PlatformOptions): Promise<Session | null> {
+/** Where memory is short the system may end the worker's process. No window would open any more without another one. */
+async function loadExtension(
+  devtools: Devtools,
+  { extensionFolder }: PlatformOptions,
+  onCrash: () => void,
+): Promise<Session | null> {
   try {
     const { id } = await devtools.send("Extensions.loadUnpacked", { path: extensionFolder });
     const isWorker = ({ type, url }: TargetInfo) => type === "service_worker" && url.includes(id);
     const worker = await devtools.attach(await devtools.findTarget(isWorker));
+    worker.on("Inspector.targetCrashed", onCrash);
     while (!(await worker.evaluate('typeof chrome === "object" && !!chrome.windows'))) await pause(10);
     return worker;
   } catch {
