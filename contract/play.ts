@@ -291,6 +291,9 @@ export type SaveMemory = {
   updated_at: number;
 };
 
+/** What is longer is cut off where it is kept. */
+export const longestMemory = { summary: 8000, world: 20_000 };
+
 export interface RelationshipGraph {
   nodes: { id: string; name: string; isPlayer: boolean }[];
   /** One for each ordered pair of people; the label is that of their latest event. */

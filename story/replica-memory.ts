@@ -1,16 +1,13 @@
 import { type Chat, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import type { MemoryRecord, Save, Turn } from "../contract/library";
 import { isRecord, numberOf, textOf } from "../contract/loose-values";
-import type { SaveMemory } from "../contract/play";
+import { longestMemory, type SaveMemory } from "../contract/play";
 import { unixNow } from "../contract/unix-time";
 import { peopleIn } from "./people";
 import { endOf, startOf, withoutElements, withoutTags } from "./plain-text";
 import { relationshipPrompt } from "./replica-relationships";
 
 type Switch = 0 | 1;
-
-const SUMMARY_UNITS = 8000;
-const WORLD_UNITS = 20_000;
 
 export const memoryOf = (save: Save): SaveMemory => readMemory(save, save.replicaMemory);
 
@@ -63,7 +60,7 @@ export function recordedMemory(save: Save, turn: Turn, source: MemoryRecord = me
     const met = peopleIn(save, turn).map(({ name }) => name);
     const facts = [title, action, met.length && `相遇：${met.join("、")}`, text].filter(Boolean).join("。");
     const entry = `第 ${number} 次行动 · ${facts}`;
-    memory.world = endOf([memory.world.trim(), entry].filter(Boolean).join("\n"), WORLD_UNITS);
+    memory.world = endOf([memory.world.trim(), entry].filter(Boolean).join("\n"), longestMemory.world);
   }
   return memory;
 }
@@ -81,7 +78,7 @@ export function branchMemory(save: Save): void {
   }
   save.replicaMemory = {
     ...memoryOf(save),
-    summary: endOf(lines.slice(-20).join("\n"), SUMMARY_UNITS),
+    summary: endOf(lines.slice(-20).join("\n"), longestMemory.summary),
     world: "",
     revision: 0,
     updated_at: unixNow(),
@@ -132,8 +129,8 @@ function readMemory(save: Save, stored: unknown): SaveMemory {
   const memory = isRecord(stored) ? stored : {};
   return {
     conversation_id: save.id,
-    summary: startOf(textOf(memory.summary), SUMMARY_UNITS),
-    world: startOf(textOf(memory.world), WORLD_UNITS),
+    summary: startOf(textOf(memory.summary), longestMemory.summary),
+    world: startOf(textOf(memory.world), longestMemory.world),
     summary_on: readSwitch(memory.summary_on),
     world_on: readSwitch(memory.world_on ?? 1),
     revision: numberOf(memory.revision),
@@ -148,7 +145,7 @@ function addLine(summary: string, latest: string): string {
   const last = summary.split("\n").findLast(line => /^\d+\.\s/.test(line));
   const number = BigInt(last?.split(".")[0] ?? 0) + 1n;
   const lines = [summary.trim(), `${number}. ${latest}`].filter(Boolean).join("\n").split("\n");
-  return endOf(lines.slice(-30).join("\n"), SUMMARY_UNITS);
+  return endOf(lines.slice(-30).join("\n"), longestMemory.summary);
 }
 
 /** A turn's text in one plain line. */

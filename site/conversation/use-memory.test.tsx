@@ -17,6 +17,9 @@ function Memory() {
       <button type="button" onClick={() => change({ summary: "信拆了。" })}>
         写
       </button>
+      <button type="button" onClick={() => change({ summary: "长".repeat(8001) })}>
+        长
+      </button>
       <button type="button" onClick={() => void saving.run()}>
         存
       </button>
@@ -65,4 +68,9 @@ test("what the reader has changed in a memory goes on with the story, and gives 
   await screen.press("读");
   await screen.after(() => document.querySelector<HTMLElement>("dialog [data-confirm]")?.click());
   expect(shown()).toBe("别处写的。0");
+
+  await screen.press("长");
+  await screen.press("存");
+  expect(shown()).toMatch(/^长{8001}0记忆最多保存 8000 字/);
+  expect(memory.summary).toBe("别处写的。");
 });

@@ -1,11 +1,12 @@
 import { useState } from "react";
-import type { MemoryAnswer, MemoryEdit, MemoryView } from "../../contract/play";
+import { longestMemory, type MemoryAnswer, type MemoryEdit, type MemoryView } from "../../contract/play";
 import { ask } from "../controls/ask";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 
 const PATH = "/conversations/memory";
+const texts = ["summary", "world"] as const;
 
 type Wishes = Parameters<typeof useLoaded<MemoryView>>[2];
 
@@ -25,6 +26,9 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const saving = useAction(async () => {
     if (!value) return;
     const { fields, before } = edit ?? { fields: {}, before: value };
+    for (const name of texts)
+      if ((fields[name]?.length ?? 0) > longestMemory[name])
+        throw new Error(`记忆最多保存 ${longestMemory[name]} 字，请删去一些再保存。`);
     const body: MemoryEdit = { conversation_id: conversation, ...fields, expected_revision: before.revision };
     const { memory } = await siteApi.post<MemoryAnswer>(PATH, body);
     stored.change(() => memory);
@@ -56,7 +60,7 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
 /** What has been noted meanwhile comes behind the reader's words. Null where it has changed what stood there before. */
 function followed({ fields, before }: Edit, now: MemoryView): Edit | null {
   const next = { ...fields };
-  for (const name of ["summary", "world"] as const) {
+  for (const name of texts) {
     if (fields[name] === undefined) continue;
     if (!now[name].startsWith(before[name])) return null;
     next[name] = fields[name] + now[name].slice(before[name].length);
