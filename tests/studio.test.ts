@@ -70,6 +70,8 @@ inEachHome({ books: [book] }, home => {
     await page.locator(".st-head").getByRole("button", { name: "草稿预览" }).click();
     await page.waitForURL(/\/play\/.*preview=draft/);
     await page.locator("#l-draft:enabled").waitFor();
+    // Readers' page of the work needn't be there.
+    expect(await page.locator("a[href^='/app/']").count()).toBe(0);
     await page.goBack();
     await page.waitForSelector("#summary");
     expect(await page.inputValue("#summary")).toBe("再改一笔");

@@ -18,7 +18,7 @@ export function Beginning({ play, config }: { play: Play; config: PlayConfig }) 
   const isEmpty = !hasMessages && (opening === "ready" || opening === "none");
   return (
     <>
-      {isEmpty && world && <WorldArrival app={world} />}
+      {isEmpty && world && <WorldArrival app={world} hasTitlePage={!play.place.isPreview} />}
       {!introDone && (isEmpty || showIntro) && <IntroStep play={play} config={config} />}
       {(isEmpty ? !work : isToldBefore && hasMessages) && (
         <Opening play={play} config={config} texts={texts} hasBegun={!isEmpty} />

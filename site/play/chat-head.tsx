@@ -27,6 +27,7 @@ interface HeadParts {
 /** The head of the page: the way back, and the settings that one touches once an evening. */
 export function ChatHead(parts: HeadParts) {
   const { play, world, config, reader, ownModels, isFull, isSideFolded, onSide, onUnfold, onSettings } = parts;
+  const { id, isPreview } = play.place;
   const { streaming } = reader.value;
   const { screen } = useHost();
   return (
@@ -40,7 +41,11 @@ export function ChatHead(parts: HeadParts) {
         </button>
       )}
       <div className="l-title">
-        <Link className="wr-btn text" to={`/app/${play.place.id}`} aria-label="返回作品详情">
+        <Link
+          className="wr-btn text"
+          to={`/${isPreview ? "studio" : "app"}/${id}`}
+          aria-label={isPreview ? "返回编辑" : "返回作品详情"}
+        >
           <WorldIcon name="back" />
         </Link>
         <small>当前世界</small>

@@ -82,13 +82,14 @@ export function ConversationSide({ play, world, isOpen, onClose, onFold, onRate,
           </button>
         )}
       </div>
-      {hasDetail && <Detail world={world} onRate={onRate} />}
+      {hasDetail && <Detail world={world} onRate={place.isPreview ? undefined : onRate} />}
       <ConversationList play={play} question="确定删除该会话？" sign="✕" onClose={onClose} />
     </SidePanel>
   );
 }
 
-function Detail({ world, onRate }: { world: WorldApp; onRate(): void }) {
+/** Nobody rates a draft. */
+function Detail({ world, onRate }: { world: WorldApp; onRate?(): void }) {
   const { description, summary, rating_count: count = 0, rating_sum: sum = 0 } = world;
   return (
     <section className="l-detail">
@@ -97,9 +98,11 @@ function Detail({ world, onRate }: { world: WorldApp; onRate(): void }) {
         <span>
           ⭐ 评分：{count ? (sum / count).toFixed(1) : "-"}（{count} 人）
         </span>
-        <button type="button" className="wr-btn text" onClick={onRate}>
-          立即评分
-        </button>
+        {onRate && (
+          <button type="button" className="wr-btn text" onClick={onRate}>
+            立即评分
+          </button>
+        )}
       </div>
     </section>
   );

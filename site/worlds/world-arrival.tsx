@@ -8,8 +8,14 @@ import { WorldCover } from "./world-cover";
 import { WorldIcon } from "./world-icon";
 import { worldStyleVars } from "./world-palette";
 
+interface ArrivalParts {
+  app: WorldApp;
+  /** A draft has none. */
+  hasTitlePage: boolean;
+}
+
 /** The world introduces itself to a conversation without a word. */
-export function WorldArrival({ app }: { app: WorldApp }) {
+export function WorldArrival({ app, hasTitlePage }: ArrivalParts) {
   const { lang } = useLanguage();
   const ours = { lang, dir: uiDirection(lang) };
   const world = { ...app, cover: pictureAddress(app.cover) };
@@ -19,10 +25,12 @@ export function WorldArrival({ app }: { app: WorldApp }) {
       <div>
         <h2 translate="no">{app.name}</h2>
         {app.summary ? <p translate="no">{app.summary}</p> : <p {...ours}>{titleText("opening", lang)}</p>}
-        <Link className="wr-btn text" to={`/app/${encodeURIComponent(app.id)}`} {...ours}>
-          <WorldIcon name="back" />
-          {titleText("titlepage", lang)}
-        </Link>
+        {hasTitlePage && (
+          <Link className="wr-btn text" to={`/app/${encodeURIComponent(app.id)}`} {...ours}>
+            <WorldIcon name="back" />
+            {titleText("titlepage", lang)}
+          </Link>
+        )}
       </div>
     </section>
   );
