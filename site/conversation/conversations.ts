@@ -489,8 +489,10 @@ interface Latest {
 function askLatest(play: Play): Latest | null {
   const { openId, messages } = play.state;
   if (!openId) return null;
+  // Replies that came in here and haven't been read since: whoever goes on at once doesn't wait for that.
+  const fresh = messages.filter(row => row.answer && row.generated === undefined).length;
   // With the first turn a greeting learns who the player is.
-  const turns = messages.filter(row => row.query).length > 1 ? 1 : 2;
+  const turns = Math.max(fresh, messages.filter(row => row.query).length > 1 ? 1 : 2);
   const answer = getMessages(play, { turns });
   answer.catch(() => {});
   return { answer, kept: play.line.kept };

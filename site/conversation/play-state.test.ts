@@ -73,6 +73,19 @@ test("a turn is stored, and the story goes on from it", async () => {
   await until(play, ({ messages }) => messages.at(-1)?.model === "MiniMax-M2.1");
 });
 
+test("a reply says who wrote it, also when its reader has gone on at once", async () => {
+  const play = await visit();
+  await sendTurn(play, "点灯");
+  await until(play, ({ messages }) => !!messages.at(-1)?.model);
+  await sendTurn(play, "再点一盏");
+  site.models.reply(async function* () {
+    await new Promise(done => setTimeout(done, 200));
+    yield "灯都亮了。";
+  });
+  await sendTurn(play, "又点一盏");
+  await until(play, ({ messages }) => messages.every(row => row.model));
+});
+
 test("a greeting names the player as soon as the first turn has said who that is", async () => {
   const book = smallBook({
     id: "greeting",
