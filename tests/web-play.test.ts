@@ -39,7 +39,12 @@ test("a guest sees how a world begins, and goes on there after signing in", asyn
   await page.getByLabel("密码", { exact: true }).fill("lantingxiyu");
   await page.getByRole("button", { name: "登录", exact: true }).last().click();
   await page.waitForURL(/\/play\/cloud-ledger/);
-  await expect.poll(() => page.getByPlaceholder("输入消息").inputValue()).toBe("去丹房清点炉子");
+  const words = page.getByPlaceholder("输入消息");
+  await expect.poll(() => words.inputValue()).toBe("去丹房清点炉子");
+  // From then on they are the reader's own.
+  await words.fill("先去丹房");
+  await page.reload();
+  await expect.poll(() => words.inputValue()).toBe("先去丹房");
 });
 
 test("a reply comes to its end although the connection breaks on the way", async () => {

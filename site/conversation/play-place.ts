@@ -20,6 +20,12 @@ export const readPlace = (id: string, query: URLSearchParams): PlayPlace => ({
 /** What the page's address brings along for the input. */
 export const readWords = (query: URLSearchParams): string => query.get("q") ?? "";
 
+export function withoutWords(query: URLSearchParams): URLSearchParams {
+  const rest = new URLSearchParams(query);
+  rest.delete("q");
+  return rest;
+}
+
 /** What every request about conversations, messages and settings carries. */
 export const placeFields = ({ isPreview }: PlayPlace): { preview?: "draft" } => (isPreview ? { preview: "draft" } : {});
 

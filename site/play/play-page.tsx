@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { Link, useLocation, useNavigate, useParams, useSearchParams } from "react-router";
 import { usePart } from "../controls/store";
 import { beginAnew, openConversation } from "../conversation/conversations";
-import { type PlayPlace, readPlace, readWords } from "../conversation/play-place";
+import { type PlayPlace, readPlace, readWords, withoutWords } from "../conversation/play-place";
 import { createPlay, type Manner, type Play, playing } from "../conversation/play-state";
 import { useVisit } from "../conversation/use-visit";
 import { useHost } from "../requests/host";
@@ -41,7 +41,9 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
   const isDraftOnly = usePart(play, state => state.isDraftOnly);
   const navigate = useNavigate();
   const location = useLocation();
-  useVisit(play, words);
+  const [brought] = useState(words);
+  useVisit(play, brought);
+  useOwnWords(play, words);
   useEffect(() => host.application?.onSave(id => void openConversation(play, id)), [host, play]);
   const showPreview = useEffectEvent(() => navigate(`/play/${place.id}?preview=draft`, { replace: true }));
   useEffect(() => {
@@ -69,4 +71,14 @@ function Visit({ place, words, early }: PageParts & { place: PlayPlace; words: s
       </p>
     </main>
   );
+}
+
+/** Once its reader has sent the words of the address, or changed them, the page loaded anew is to show what they wrote. */
+function useOwnWords(play: Play, words: string): void {
+  const [, setQuery] = useSearchParams();
+  const areOwn = usePart(play, ({ opening, draft }) => opening.state === "ready" && draft !== words);
+  const forget = useEffectEvent(() => setQuery(withoutWords, { replace: true }));
+  useEffect(() => {
+    if (words && areOwn) forget();
+  }, [words, areOwn]);
 }
