@@ -1,4 +1,5 @@
 import { recall } from "../requests/page-memory";
+import type { texts as english } from "./en";
 
 /** The languages of the interface, each under its own name, in the order in which they are offered. */
 export const uiLanguages = [
@@ -16,6 +17,11 @@ export const uiLanguages = [
 ] as const;
 
 export type UiLanguage = (typeof uiLanguages)[number]["code"];
+
+/** What one language says, by tables. English has every text, and the compiler asks the others for the same. */
+export type LanguageTexts = {
+  readonly [Table in keyof typeof english]: Readonly<Record<keyof (typeof english)[Table], string>>;
+};
 
 export const uiLanguageCodes: readonly UiLanguage[] = uiLanguages.map(({ code }) => code);
 

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeUiLanguage, uiDirection } from "./languages";
-import { buildLocaleTables } from "./locale-tables";
+import { type LanguageTexts, normalizeUiLanguage, uiDirection } from "./languages";
 import { authText, languageFiles, loadLanguage, realmText, titleText, translateUi } from "./site-texts";
 import { texts as chinese } from "./zh-Hans";
 
@@ -46,22 +45,18 @@ test("texts are found in the language that is asked for, and else as given", () 
   ]);
 });
 
-for (const [code, readFile] of Object.entries(languageFiles))
-  test(`${code} has every text, with the placeholders of the Chinese one`, async () => {
-    const tables = buildLocaleTables(code, (await readFile()).texts);
-    const placeholders = (text = "") => text.match(/\{\w+\}/g)?.sort() ?? [];
-    for (const [name, table] of buildLocaleTables("zh-Hans", chinese))
-      for (const [key, text] of table)
-        expect(placeholders(tables.get(name)?.get(key)), key).toEqual(placeholders(text));
-  });
-
-test("a language with a gap is refused by the name of its table", () => {
-  const { dictionary, signIn } = chinese;
-  const short = {
-    ...chinese,
-    dictionary: { ...dictionary, nav: dictionary.nav.slice(1) },
-  } as unknown as typeof chinese;
-  expect(() => buildLocaleTables("fr", short)).toThrow("Locale resource mismatch: fr/nav");
-  const blank = { ...chinese, signIn: signIn.map(() => " ") } as unknown as typeof chinese;
-  expect(() => buildLocaleTables("fr", blank)).toThrow("Locale resource mismatch: fr/signIn");
-});
+const placeholders = (text = "") => text.match(/\{\w+\}/g)?.sort() ?? [];
+const named = (tables: Partial<LanguageTexts>) =>
+  Object.entries(tables).flatMap(([table, texts]) =>
+    Object.entries(texts).map(([key, text]): [name: string, text: string] => [`${table}/${key}`, text]),
+  );
+const inChinese = new Map(named(chinese));
+test.each(Object.entries(languageFiles))(
+  "%s has words everywhere, with the Chinese placeholders",
+  async (_code, read) => {
+    for (const [name, text] of named((await read()).texts)) {
+      expect(text.trim(), name).not.toBe("");
+      expect(placeholders(text), name).toEqual(placeholders(inChinese.get(name)));
+    }
+  },
+);

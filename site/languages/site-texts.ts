@@ -1,10 +1,8 @@
-import { normalizeUiLanguage, type UiLanguage, uiLanguageCodes } from "./languages";
-import { buildLocaleTables, type Locale } from "./locale-tables";
-import type { LanguageTexts, textKeys } from "./text-keys";
+import { type LanguageTexts, normalizeUiLanguage, type UiLanguage, uiLanguageCodes } from "./languages";
 import { texts as chinese } from "./zh-Hans";
 
 /** Each language but Chinese is a file of its own, read when it is first shown. */
-export const languageFiles: Record<UiLanguage, () => Promise<{ texts: LanguageTexts }>> = {
+export const languageFiles: Record<UiLanguage, () => Promise<{ texts: Partial<LanguageTexts> }>> = {
   "zh-Hans": async () => ({ texts: chinese }),
   en: () => import("./en"),
   fr: () => import("./fr"),
@@ -18,24 +16,38 @@ export const languageFiles: Record<UiLanguage, () => Promise<{ texts: LanguageTe
   ur: () => import("./ur"),
 };
 
-const inChinese = buildLocaleTables("zh-Hans", chinese);
-
 /** The languages that have been shown so far. */
-const uiLocaleTables = new Map<string, Locale>([["zh-Hans", inChinese]]);
+const loaded = new Map<string, Partial<LanguageTexts>>([["zh-Hans", chinese]]);
 
 /** Until a language has been loaded, its texts read Chinese. */
 export async function loadLanguage(value: unknown): Promise<void> {
   const code = normalizeUiLanguage(value);
-  if (uiLocaleTables.has(code)) return;
-  const file = await languageFiles[code]();
-  const hasGaps = file.texts.workshop.canvasTexts.some(text => !text);
-  const english = hasGaps ? await languageFiles.en() : undefined;
-  uiLocaleTables.set(code, buildLocaleTables(code, file.texts, english?.texts));
+  if (!loaded.has(code)) loaded.set(code, (await languageFiles[code]()).texts);
 }
 
-export const isLoaded = (code: UiLanguage): boolean => uiLocaleTables.has(code);
+export const isLoaded = (code: UiLanguage): boolean => loaded.has(code);
 
-const localeOf = (lang: unknown): Locale => uiLocaleTables.get(String(lang)) ?? inChinese;
+/** Pages put these keys together from what the service sends, such as `ip.status.` and a work's status. */
+const aliases = new Map([
+  ["ip.workshop.title", "workshop"],
+  ["ip.library.novel", "novels"],
+  ["ip.library.comic", "comics"],
+  ["ip.library.motion_comic", "motionComics"],
+  ["ip.kind.novel", "novels"],
+  ["ip.kind.comic", "comics"],
+  ["ip.kind.motion_comic", "motionComics"],
+  ["ip.status.pending_review", "ip.status.pending"],
+  ["ip.status.reviewing", "ip.status.pending"],
+  ["ip.status.in_review", "ip.status.pending"],
+  ["ip.status.submitted", "ip.status.pending"],
+  ["ip.status.approved", "ip.status.published"],
+  ["ip.status.changes_requested", "ip.status.rejected"],
+  ["studio", "create"],
+  ["social", "chat"],
+  ["lottery", "checkin"],
+  ["ip.action.ai_rewrite", "ip.action.polish"],
+  ["ip.action.manual_edit", "ip.action.edit"],
+]);
 
 /** What placeholders such as {count} stand for. */
 export type TextValues = Readonly<Record<string, unknown>>;
@@ -47,7 +59,7 @@ export function translateUi(
   values: TextValues | string = {},
   fallback = typeof values === "string" ? values : key,
 ): string {
-  const text = localeOf(normalizeUiLanguage(lang)).get("dictionary")?.get(key) ?? fallback;
+  const text = textIn("dictionary", aliases.get(key) ?? key, normalizeUiLanguage(lang), fallback);
   return typeof values === "string" ? text : fillIn(text, values);
 }
 
@@ -57,12 +69,11 @@ const fillIn = (text: string, values: TextValues, missing?: string): string =>
     Object.hasOwn(values, name) ? String(values[name] ?? missing) : (missing ?? placeholder),
   );
 
-type OwnTable = Exclude<keyof typeof textKeys, "dictionary">;
-type KeyOf<Table extends OwnTable> = (typeof textKeys)[Table][number];
+type KeyOf<Table extends keyof LanguageTexts> = keyof LanguageTexts[Table];
 
 /** For the title page of a world, and wherever else a world is a place to enter. */
 export const titleText = (key: KeyOf<"titlePage">, lang: string, values: TextValues = {}): string =>
-  fillIn(ownText("titlePage", key, lang), values, "");
+  fillIn(textIn("titlePage", key, lang), values, "");
 
 /**
  * For the map of worlds. Unlike `titleText` it takes a code in any form, and shows a language that isn't among the site's
@@ -71,29 +82,29 @@ export const titleText = (key: KeyOf<"titlePage">, lang: string, values: TextVal
 export function realmText(key: KeyOf<"realm">, lang = "zh-Hans"): string {
   const [language = ""] = lang.toLowerCase().split(/[-_]/);
   const code = language.startsWith("zh") ? "zh-Hans" : (uiLanguageCodes.find(code => code === language) ?? "en");
-  return ownText("realm", key, code);
+  return textIn("realm", key, code);
 }
 
-export const authText = (key: KeyOf<"signIn">, lang: string): string => ownText("signIn", key, lang);
+export const authText = (key: KeyOf<"signIn">, lang: string): string => textIn("signIn", key, lang);
 
 /** The sections of the side navigation, and two of its entries. */
-export const navSectionText = (key: KeyOf<"navSections">, lang: string): string => ownText("navSections", key, lang);
+export const navSectionText = (key: KeyOf<"navSections">, lang: string): string => textIn("navSections", key, lang);
 
 /** The links at the foot of a narrow window, and names for parts of the page that show none. */
-export const navigationLabel = (key: KeyOf<"navigation">, lang: string): string => ownText("navigation", key, lang);
+export const navigationLabel = (key: KeyOf<"navigation">, lang: string): string => textIn("navigation", key, lang);
 
 /** For the dialog that brings in a manuscript. */
-export const importText = (key: KeyOf<"novelImport">, lang: string): string => ownText("novelImport", key, lang);
+export const importText = (key: KeyOf<"novelImport">, lang: string): string => textIn("novelImport", key, lang);
 
 /**
  * What the workshop says, by its Chinese text, which is also the answer when there is no other. Without a language it is
  * the page's.
  */
 export const workshopText = (key: string, language?: string): string =>
-  uiLocaleTables
-    .get(language || document.documentElement.lang)
-    ?.get("workshop")
-    ?.get(key) || key;
+  textIn("workshop", key, language || document.documentElement.lang);
 
-const ownText = <Table extends OwnTable>(table: Table, key: KeyOf<Table>, lang: string): string =>
-  localeOf(lang).get(table)?.get(key) ?? key;
+function textIn(table: keyof LanguageTexts, key: string, lang: string, missing = key): string {
+  const tables: Partial<LanguageTexts> = loaded.get(lang) ?? chinese;
+  const texts: Readonly<Record<string, string>> = tables[table] ?? {};
+  return (Object.hasOwn(texts, key) && texts[key]) || missing;
+}

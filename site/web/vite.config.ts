@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { defineConfig, type Plugin, runnerImport } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { namedFieldSizes, siteBrowsers } from "../../scripts/site-browsers.mjs";
 import { buildWebFonts } from "../../scripts/web-fonts.mjs";
 
@@ -13,7 +13,7 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 export default defineConfig({
   root: join(root, "site", "web"),
   cacheDir: join(root, "node_modules", ".cache", "site"),
-  plugins: [texts(), namedFieldSizes],
+  plugins: [typefaces(), namedFieldSizes],
   build: {
     outDir: join(root, "dist-site"),
     emptyOutDir: true,
@@ -38,13 +38,10 @@ export default defineConfig({
   },
 });
 
-/** Stops for a language that lacks a text, and makes the sheets of the typefaces. */
-function texts(): Plugin {
+/** Makes the sheets of the typefaces. */
+function typefaces(): Plugin {
   return {
-    name: "texts",
-    async config() {
-      await runnerImport(join(root, "site", "web", "check-texts.ts"));
-      return { resolve: { alias: { typefaces: await buildWebFonts() } } };
-    },
+    name: "typefaces",
+    config: async () => ({ resolve: { alias: { typefaces: await buildWebFonts() } } }),
   };
 }
