@@ -48,7 +48,10 @@ export interface ChatRequest {
    * written when its time is up; for everybody else the call has failed.
    */
   onCut?(cut: Cut): void;
-  /** Chooses the route: "world", "bond", "author", "office" or a name for the log. */
+  /**
+   * Chooses the route: "worlds", "bonds", "create" or "office"; "memory" goes the way of "worlds", and gives way to whatever
+   * somebody waits for. Anything else only names the call in the log.
+   */
   purpose?: string;
   maxTokens?: number;
   params?: ModelParams;

@@ -55,7 +55,7 @@ test("a call takes the route of its purpose, streams, and says what it cost", as
     return answer("雾散了");
   });
   const pieces: string[] = [];
-  expect(await calls.chat({ messages, purpose: "game", onChunk: piece => pieces.push(piece) })).toBe("雾散了");
+  expect(await calls.chat({ messages, purpose: "worlds", onChunk: piece => pieces.push(piece) })).toBe("雾散了");
   expect(pieces).toEqual(["雾", "散了"]);
   expect(sent?.connectionId).toBe("b");
   expect(db.settings.usage).toMatchObject([
@@ -69,7 +69,7 @@ test("a call for a connection that is gone takes the default one", async () => {
     asked.push(run.connectionId);
     return answer("好");
   });
-  await calls.chat({ messages, purpose: "game" });
+  await calls.chat({ messages, purpose: "worlds" });
   await calls.chat({ messages, connectionId: "gone" });
   expect(asked).toEqual(["a", "a"]);
 });

@@ -49,15 +49,6 @@ const SHORT_REPLY = 1000;
 const LOG_LENGTH = 250;
 const STOPPED = "操作已停止。";
 
-const routeGroups = new Map([
-  ["world", "worlds"],
-  ["game", "worlds"],
-  ["memory", "worlds"],
-  ["bond", "bonds"],
-  ["author", "create"],
-  ["creation", "create"],
-]);
-
 export function createModelCalls({ desktop, db, save, known = newModels() }: ModelCallParts): ModelCalls {
   /** Call id to what cancels it. */
   const inFlight = new Map<string, () => void>();
@@ -99,7 +90,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
 
   async function chat(request: ChatRequest): Promise<string> {
     const { isDialogue, signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
-    const group = routeGroups.get(purpose) ?? purpose;
+    const group = purpose === "memory" ? "worlds" : purpose;
     const { settings } = db;
     const connectionId = answeringConnection(settings, group, request.connectionId)?.id;
     if (!connectionId) throw new Error("请打开设置，添加一个本机或在线模型连接。");
