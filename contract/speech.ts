@@ -16,10 +16,10 @@ export const chatVoices = [
 ] as const;
 
 export const speechModels = [
-  { id: "speech-2.8-turbo", label: "同步语音 T2A · 极速 turbo · 5积分/字符" },
-  { id: "speech-2.8-hd", label: "同步语音 T2A · 高清 hd · 8积分/字符" },
-  { id: "speech-2.8-turbo-async", label: "异步长文本 T2A Async · 极速 turbo · 5积分/字符" },
-  { id: "speech-2.8-hd-async", label: "异步长文本 T2A Async · 高清 hd · 8积分/字符" },
+  { id: "speech-2.8-turbo", label: "同步语音 T2A · 极速 turbo" },
+  { id: "speech-2.8-hd", label: "同步语音 T2A · 高清 hd" },
+  { id: "speech-2.8-turbo-async", label: "异步长文本 T2A Async · 极速 turbo" },
+  { id: "speech-2.8-hd-async", label: "异步长文本 T2A Async · 高清 hd" },
 ] as const;
 
 /** A choice that was kept may name a model of the generation before. */

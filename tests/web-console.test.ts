@@ -127,9 +127,12 @@ test("a reader in another browser finds what the keeper has decided, and so does
     .waitFor();
   const ground = () => document.documentElement.style.getPropertyValue("--sidebar");
   await expect.poll(() => reader.page.evaluate(ground)).toBe("#23405a");
+  Object.assign(site.site.models.find(one => one.model === "speech-2.8-turbo") ?? {}, { price: 9 });
   await reader.visit("/xiyu?character=ferryman");
   await reader.page.getByTitle("展开/收起模型设置").click();
   await reader.page.getByRole("option", { name: "· 33 积分" }).waitFor({ state: "attached" });
+  await reader.page.getByText("· 9 积分/计费字符").waitFor();
+  await reader.page.getByRole("option", { name: "同步语音 T2A · 极速 turbo · 9积分" }).waitFor({ state: "attached" });
   await reader.page.close();
 
   // Whoever still sees a work waiting that somebody else has approved meanwhile doesn't take it from its readers.

@@ -30,7 +30,7 @@ import { silence, unlockPlayback } from "./reply-voice";
 import { pathOfTalk, type Talk } from "./talk";
 import { useVoices } from "./use-voices";
 import { endCall, startCall } from "./voice-call";
-import { speechFields, useVoiceChoice } from "./voice-choice";
+import { speechFields, useSpeechPrice, useVoiceChoice } from "./voice-choice";
 import "../conversation/conversation.css";
 
 const SIDE = "bm_xiyu_side";
@@ -70,6 +70,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
   // Each reply may have used one up.
   useEffect(() => (work ? () => void lookAtFree() : undefined), [work]);
 
+  const speechPrice = useSpeechPrice();
   const speech = speechFields(choice, character, ownVoice.eff);
   const { voice, call } = useVoices(play, openId, speech, choice.isReading);
   const isCalling = usePart(call, state => state.isOn);
@@ -141,6 +142,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           ownVoice={ownVoice}
           isWhole={isWhole}
           voice={choice}
+          speechPrice={speechPrice}
           isSideFolded={side.isFolded}
           onSide={() => side.open(!side.isOpen)}
           onUnfold={() => side.fold(false)}
@@ -155,7 +157,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           onCall={callUp}
           onWhole={() => setWhole(!isWhole)}
         />
-        <VoiceCostPanel model={choice.model} byok={!!ownVoice.eff} />
+        <VoiceCostPanel price={speechPrice?.(choice.model)} byok={!!ownVoice.eff} />
         {config ? (
           <MessageList
             play={play}

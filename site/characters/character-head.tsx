@@ -12,6 +12,7 @@ interface HeadParts {
   ownText: ByokSelection;
   ownVoice: ByokSelection;
   voice: VoiceChoice;
+  speechPrice?(model: string): number;
   isWhole: boolean;
   isSideFolded: boolean;
   /** Lays characters and conversations over this one, or takes them away. */
@@ -85,7 +86,7 @@ export function CharacterHead(parts: HeadParts) {
   );
 }
 
-function Models({ talk, ownText, ownVoice, voice }: HeadParts) {
+function Models({ talk, ownText, ownVoice, voice, speechPrice }: HeadParts) {
   const { play } = talk;
   const models = usePart(play, state => state.models);
   const model = usePart(play, state => state.model);
@@ -134,6 +135,7 @@ function Models({ talk, ownText, ownVoice, voice }: HeadParts) {
             {speechModels.map(({ id, label }) => (
               <option key={id} value={id}>
                 {label}
+                {speechPrice && ` · ${speechPrice(id)}积分/字符`}
               </option>
             ))}
           </select>

@@ -2,8 +2,10 @@ import { useState } from "react";
 import type { SiteCharacter } from "../../contract/online";
 import { chatVoices, normalizeSpeechModel } from "../../contract/speech";
 import type { ByokSelection } from "../controls/byok";
+import { useLoaded } from "../controls/use-loaded";
 import type { SpeechRequest } from "../conversation/speech";
 import { recall, remember } from "../requests/page-memory";
+import { siteApi } from "../requests/site-api";
 
 const MODEL = "bm_xiyu_tts_model";
 const VOICE = "bm_xiyu_voice_id";
@@ -42,6 +44,15 @@ export function useVoiceChoice(): VoiceChoice {
       setChoice({ ...choice, isReading });
     },
   };
+}
+
+/** Gives the points that a speech model asks for one unit of text, once they are known. */
+export function useSpeechPrice(): ((model: string) => number) | undefined {
+  const { value } = useLoaded(
+    () => siteApi.get<{ models: { model: string; price: number }[] }>("/voice/models"),
+    "speech",
+  );
+  return value && (id => value.models.find(({ model }) => model === id)?.price ?? (id.includes("hd") ? 8 : 5));
 }
 
 export const effectiveVoiceId = (chosen: string, { char_voice_id }: Pick<SiteCharacter, "char_voice_id">): string =>

@@ -1,21 +1,18 @@
 import { useState } from "react";
-import { useLoaded } from "../controls/use-loaded";
 import { recall, remember } from "../requests/page-memory";
-import { siteApi } from "../requests/site-api";
 import { HIGHEST_PRICE } from "./speech";
 import "./voice-cost-panel.css";
 
 interface Props {
-  /** Id of the speech model. */
-  model: string;
+  /** Points for one unit of text, once they are known. */
+  price?: number;
   /** The reader's own speech model answers. */
   byok: boolean;
 }
 
 /** What hearing a character costs, and the most that one reply may. */
-export function VoiceCostPanel({ model, byok }: Props) {
+export function VoiceCostPanel({ price, byok }: Props) {
   const [highest, setHighest] = useState(() => recall(HIGHEST_PRICE) ?? "");
-  const price = useLoaded(() => priceOf(model), model).value;
   return (
     <details className="l-voice-cost">
       <summary>
@@ -42,9 +39,4 @@ export function VoiceCostPanel({ model, byok }: Props) {
       </label>
     </details>
   );
-}
-
-async function priceOf(model: string): Promise<number> {
-  const { models } = await siteApi.get<{ models: { model: string; price: number }[] }>("/voice/models");
-  return models.find(one => one.model === model)?.price ?? (model.includes("hd") ? 8 : 5);
 }
