@@ -59,6 +59,21 @@ test("a sheet has its name, and cells without content cost their neighbours noth
   expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
 });
 
+test("a Word document that was saved on the web", async () => {
+  const book = await archive({ "word/document2.xml": "<w:p><w:t>潮</w:t></w:p>" });
+  expect(await extract(book, "a.docx")).toBe("潮");
+});
+
+test("a workbook whose program names its sheets and elements in its own way", async () => {
+  const sheet = `<x:worksheet><x:sheetData><x:row><x:c r="A1" t="str"><x:v>潮位</x:v></x:c></x:row></x:sheetData></x:worksheet>`;
+  const book = await archive({
+    "xl/workbook.xml": `<x:workbook><x:sheets><x:sheet name="港" r:id="R1"/></x:sheets></x:workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="R1" Target="/xl/worksheets/sheet.xml"/></Relationships>`,
+    "xl/worksheets/sheet.xml": sheet,
+  });
+  expect(await extract(book, "a.xlsx")).toBe("工作表 港\nA1=潮位");
+});
+
 test("a long text that thousands of cells cite isn't written out for each", async () => {
   const row = `<row>${`<c r="A1" t="s"><v>0</v></c>`.repeat(2000)}</row>`;
   const sheets = [1, 2].map(number => [

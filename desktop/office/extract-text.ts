@@ -31,6 +31,9 @@ function readPlainText(bytes: Buffer): string {
   return decodeText(bytes);
 }
 
+/** Word on the web puts a number into the name. */
+const DOCUMENT = /^word\/document\d*\.xml$/;
+
 /** Whoever styles a whole page as a heading means how it looks. */
 const LONGEST_HEADING = 100;
 
@@ -39,7 +42,7 @@ const LONGEST_HEADING = 100;
  * with number signs for its level, as in Markdown.
  */
 export async function readDocument(bytes: Buffer, marksHeadings = false): Promise<string> {
-  const parts = await readParts(bytes, marksHeadings ? /^word\/(?:document|styles)\.xml$/ : /^word\/document\.xml$/);
+  const parts = await readParts(bytes, marksHeadings ? /^word\/(?:document\d*|styles)\.xml$/ : DOCUMENT);
   const levels = await readHeadingStyles(parts.get("word/styles.xml"));
   const paragraphs: { text: string; level: number }[] = [];
   const open: typeof paragraphs = [];
@@ -47,7 +50,7 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     const paragraph = open.at(-1);
     if (paragraph) paragraph.text += text;
   };
-  await readXml(parts.get("word/document.xml"), {
+  await readXml([...parts].find(([name]) => DOCUMENT.test(name))?.[1], {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
     // none, and an earlier look of a paragraph is past.
     skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"],
@@ -110,7 +113,7 @@ async function readSlides(bytes: Buffer): Promise<string> {
 async function readSheets(bytes: Buffer): Promise<string> {
   const parts = await readParts(
     bytes,
-    /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/sheet\d+\.xml)$/,
+    /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/,
   );
   const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml"));
   const names = await readSheetNames(parts);
@@ -196,7 +199,10 @@ interface XmlEvents {
 const PIECE = 64 * 1024;
 const MOST_ERRORS = 100;
 
-/** Reads in pieces, so that the windows are served meanwhile. A few mistakes in a file cost nothing but themselves. */
+/**
+ * Reads in pieces, so that the windows are served meanwhile. A few mistakes in a file cost nothing but themselves.
+ * Workbooks of some programs put "x:" before every name, which the others do without.
+ */
 async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text, close }: XmlEvents): Promise<void> {
   const parser = new SaxesParser();
   const names: string[] = [];
@@ -206,17 +212,18 @@ async function readXml(xml: Buffer = Buffer.of(), { skip = [], open, text, close
     if (++errors > MOST_ERRORS) throw new Error("Office 文件内容已损坏", { cause });
   });
   parser.on("opentag", tag => {
-    names.push(tag.name);
-    if (skip.includes(tag.name)) skipping++;
-    if (!skipping) open?.(tag);
+    const name = tag.name.replace(/^x:/, "");
+    names.push(name);
+    if (skip.includes(name)) skipping++;
+    if (!skipping) open?.({ ...tag, name });
   });
   const write = (content: string) => !skipping && text?.(content, names.at(-1) ?? "");
   parser.on("text", write);
   parser.on("cdata", write);
-  parser.on("closetag", tag => {
-    names.pop();
-    if (!skipping) close?.(tag.name, tag.isSelfClosing);
-    if (skip.includes(tag.name)) skipping--;
+  parser.on("closetag", ({ isSelfClosing }) => {
+    const name = names.pop() ?? "";
+    if (!skipping) close?.(name, isSelfClosing);
+    if (skip.includes(name)) skipping--;
   });
   const decoder = new TextDecoder();
   for (let at = 0; at < xml.length; at += PIECE) {
