@@ -32,6 +32,11 @@ const documents: [what: string, body: string, text: string][] = [
     `<w:p><w:pPr><w:tabs><w:tab w:pos="720"/></w:tabs></w:pPr><w:r><w:t>12</w:t><w:tab/><w:t>34</w:t><w:br/><w:t>五</w:t></w:r></w:p>`,
     "12\t34\n五",
   ],
+  [
+    "words that were moved while changes were recorded",
+    `<w:p><w:moveFrom>${words("灯")}</w:moveFrom>${words("雾")}<w:moveTo>${words("灯")}</w:moveTo></w:p>`,
+    "雾灯",
+  ],
 ];
 test.each(documents)("a Word document with %s", async (_what, body, text) => {
   expect(await extract(await word(body), "/x/稿.DOCX")).toBe(text);

@@ -52,8 +52,8 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
   };
   await readXml([...parts].find(([name]) => DOCUMENT.test(name))?.[1], {
     // The fallback repeats what the choice beside it shows; a phonetic guide stands over the words; places for tabs are
-    // none, and an earlier look of a paragraph is past.
-    skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange"],
+    // none, and an earlier look of a paragraph and an earlier place of words are past.
+    skip: ["mc:Fallback", "w:rt", "w:tabs", "w:pPrChange", "w:moveFrom"],
     open({ name, attributes }) {
       if (name === "w:p") {
         const paragraph = { text: "", level: 0 };
