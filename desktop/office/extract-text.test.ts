@@ -98,6 +98,7 @@ const plain: [what: string, bytes: Buffer, name: string, text: string | RegExp][
   ["a Western one", Buffer.from("près", "latin1"), "a.txt", /另存为 UTF-8/],
   ["an unknown format", Buffer.from("潮"), "a.pdf", "不支持此文件格式"],
   ["no archive", Buffer.from("潮".repeat(30)), "a.docx", "Office 文件缺少有效 ZIP 索引"],
+  ["a password, or an older program", Buffer.from("d0cf11e0a1b11ae1", "hex"), "a.docx", /没有密码的 DOCX/],
 ];
 test.each(plain)("%s", async (_what, bytes, name, text) => {
   expect(await extract(bytes, name).catch(error => error.message)).toEqual(

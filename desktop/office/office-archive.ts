@@ -5,6 +5,8 @@ import { inflateRaw, type ZlibOptions } from "node:zlib";
 
 const inflate = promisify(inflateRaw) as (bytes: Uint8Array, options: ZlibOptions) => Promise<Buffer>;
 
+/** Older Office files begin with it, and newer ones that have a password. */
+const COMPOUND_FILE = Buffer.from([0xd0, 0xcf, 0x11, 0xe0]);
 const END_RECORD = 0x06054b50;
 const CENTRAL_HEADER = 0x02014b50;
 const LOCAL_HEADER = 0x04034b50;
@@ -17,6 +19,8 @@ const END_REGION = 22 + 65_535;
 
 /** The members whose whole name matches, in the order of the archive's index. */
 export async function readParts(bytes: Buffer, wanted: RegExp): Promise<Map<string, Buffer>> {
+  if (bytes.subarray(0, COMPOUND_FILE.length).equals(COMPOUND_FILE))
+    throw new Error("这个文件有密码，或是旧版 Office 格式。请打开它，另存为没有密码的 DOCX、XLSX 或 PPTX 后重试。");
   const end = findEnd(bytes);
   const entries = bytes.readUInt16LE(end + 10);
   if (entries > MOST_ENTRIES) throw new Error("Office 文件部件过多");
