@@ -76,6 +76,12 @@ export async function readDocument(bytes: Buffer, marksHeadings = false): Promis
     .join("\n");
 }
 
+/** Whether a Word document has footnotes or endnotes. They stand in parts of their own, which nobody reads. */
+export async function hasNotes(bytes: Buffer): Promise<boolean> {
+  const parts = await readParts(bytes, DOCUMENT);
+  return [...parts.values()].some(xml => /<w:(?:foot|end)noteReference\b/.test(xml.toString()));
+}
+
 /** The levels of headings, by the id of their style: programs of every language name them alike. */
 async function readHeadingStyles(xml: Buffer | undefined): Promise<Map<string, number>> {
   const levels = new Map<string, number>();

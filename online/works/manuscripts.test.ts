@@ -1,3 +1,4 @@
+import Archive from "jszip";
 import { expect, test } from "vitest";
 import { makeDocument } from "../../desktop/office/make-document";
 import { readManuscript } from "./manuscripts";
@@ -87,6 +88,12 @@ test("reads older Chinese files, Word files, and Markdown without its marks", as
   expect((await read("a.txt", old)).content.chapters[0]?.text).toBe("潮水");
   const marked = "> 他说：**不**要 *回头*。\n\n[灯](http://a.example/) ![塔](t.png)";
   expect((await read("a.md", marked)).content.chapters[0]?.text).toBe("他说：不要 回头。\n\n灯");
+});
+
+test("says so when a Word file has footnotes, which don't come in", async () => {
+  const word = new Archive().file("word/document.xml", "<w:p><w:t>雾</w:t><w:footnoteReference/></w:p>");
+  const { warnings } = await read("a.docx", await word.generateAsync({ type: "nodebuffer" }));
+  expect(warnings).toContain("脚注和尾注没有导入，请自行补上。");
 });
 
 test("a file that is one long line keeps nobody waiting", async () => {

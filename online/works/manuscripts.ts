@@ -7,7 +7,7 @@ import {
   MOST_CHAPTERS,
   MOST_TITLE_LETTERS,
 } from "../../contract/works";
-import { readDocument } from "../../desktop/office/extract-text";
+import { hasNotes, readDocument } from "../../desktop/office/extract-text";
 import { ServiceRefusal } from "../../service/service-request";
 import { isLineByLine, startOf } from "../../story/plain-text";
 
@@ -21,7 +21,9 @@ export async function readManuscript({ filename, data_base64, encoding }: Fields
   const bytes = Buffer.from(data, "base64");
   if (bytes.length > MAX_IMPORT_BYTES) throw tooLarge();
   const warnings: string[] = [];
-  const text = format.toLowerCase() === "docx" ? await readDocument(bytes, true) : decode(bytes, encoding);
+  const isWord = format.toLowerCase() === "docx";
+  const text = isWord ? await readDocument(bytes, true) : decode(bytes, encoding);
+  if (isWord && (await hasNotes(bytes))) warnings.push("脚注和尾注没有导入，请自行补上。");
   if (text.includes("\ufffd")) warnings.push("有些字无法识别，请检查文本编码。");
   const { ownTitle, chapters } = readBook(text, title, format.toLowerCase());
   if (chapters.length > MOST_CHAPTERS) throw tooLarge();
