@@ -16,7 +16,16 @@ const manuscripts: [what: string, text: string, chapters: string[], filename?: s
     "给你。\n第一章 归航\n他回来了。\n第2章\n灯亮着。",
     ["", "第一章 归航", "第2章"],
   ],
-  ["sentences that only sound like headings", "第一章\n第二回他没有来。\n第一节课讲的是潮水\n序言里说过。", ["第一章"]],
+  [
+    "sentences that only sound like headings",
+    "第一章\n第二回他没有来。\n第四回中既将母子等事略已表明，此回则暂不能写矣．\n第一节课讲的是潮水\n序言里说过。",
+    ["第一章"],
+  ],
+  [
+    "titles that follow their number closely, are long, or stand behind the name of the volume",
+    "第一章你是谁？\n雾。\n卷一 第二章 灯\n亮。\n**第三章 潮**\n退。\nCHAPTER IV. The Rabbit Sends in a Little Bill\nFog.",
+    ["第一章你是谁？", "卷一 第二章 灯", "第三章 潮", "CHAPTER IV. The Rabbit Sends in a Little Bill"],
+  ],
   [
     "titles that end like sentences, and no chapter twice for a table of contents",
     "目录\n第一章 出发！\t1\n第二章 你是谁？\t9\n第一章 出发！\n走。\n第二章 你是谁？\n我。",

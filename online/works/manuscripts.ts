@@ -45,27 +45,48 @@ function decode(bytes: Buffer, encoding: unknown): string {
 }
 
 const LONGEST_HEADING = 40;
+/** Where a title stands apart from its number: "CHAPTER IV. The Rabbit Sends in a Little Bill". */
+const LONGEST_SET_APART = 100;
+const SET_APART = /^(?:第[^\s]{1,10}[章回节節幕话話]\s|\p{L}+\s+[^\s:.]+\s*[:.—–-]\s)/u;
 const LONGEST_MARKED = 500;
-const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两]+";
+const NUMBER = "[\\d０-９零〇一二三四五六七八九十百千两廿卅壹贰叁肆伍陆柒捌玖拾]+";
 const WESTERN_NUMBER =
   "(?:\\d+|[ivxlc]+|(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\\w+teen|\\w+ty)(?:-\\w+)?)(?:\\.?$|[:.—–-]|\\s(?!.*[.,;]$))";
 /** Volumes hold chapters. What isn't parted from the number may be a sentence: "第一节课". */
 const headings: [level: number, line: RegExp][] = [
   [1, new RegExp(`^第\\s*${NUMBER}\\s*[卷部篇集](?:$|[\\s　:：、.·—-])`)],
-  [2, new RegExp(`^第\\s*${NUMBER}\\s*(?:[章回节節幕话話](?:$|[\\s　:：、.·—-])|[章回](?!.*[。，！？；]$))`)],
+  [
+    2,
+    new RegExp(
+      `^第\\s*${NUMBER}\\s*(?:[章回节節幕话話](?:$|[\\s　:：、.·—「-])|章(?!.*[。．，；]$)|回(?!.*[。．，！？；]$))`,
+    ),
+  ],
+  // The name of the book or of its volume may stand before it.
+  [
+    2,
+    new RegExp(
+      `^(?:(?:[《》\\p{L}\\d]{1,12}\\s+|☆、)第\\s*${NUMBER}\\s*[章回](?:$|[\\s:：])|【第\\s*${NUMBER}\\s*[章回]】)`,
+      "u",
+    ),
+  ],
   [
     2,
     /^(?:序章|序幕|序言|序|楔子|引子|前言|尾声|终章|后记|番外)(?:$|[\s　:：、.·—-]|[一二三四五六七八九十\d]+(?:$|[\s　:：]))/,
   ],
   [1, new RegExp(`^(?:part|book|volume)\\s+${WESTERN_NUMBER}`, "i")],
+  [2, /^(?:الفصل|باب|अध्याय)\s+[\d٠-٩۰-۹०-९]+(?:$|[\s:.—–-])/],
   [2, new RegExp(`^(?:(?:chapter|chapitre|cap[ií]tulo|kapitel|глава)\\s+${WESTERN_NUMBER}|prologue$|epilogue$)`, "i")],
 ];
 
 function headingOf(line: string): { level: number; title: string } | undefined {
   const marked = line.length <= LONGEST_MARKED && /^(#{1,6})\s+(.+?)\s*#*$/.exec(line);
   if (marked) return { level: marked[1]?.length ?? 1, title: marked[2] ?? "" };
-  if (line.length > LONGEST_HEADING) return undefined;
-  const title = line.replace(/^正文\s+(?=第)/, "").replace(/^【(.+)】$/, "$1");
+  if (line.length > LONGEST_SET_APART) return undefined;
+  const title = line
+    .replace(/^(?:\*\*|__)(.+)(?:\*\*|__)$/, "$1")
+    .replace(/^正文\s+(?=第)/, "")
+    .replace(/^【([^】]+)】$/, "$1");
+  if (title.length > LONGEST_HEADING && !SET_APART.test(title)) return undefined;
   const level = levelOf(title);
   return level ? { level, title } : undefined;
 }
