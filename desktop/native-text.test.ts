@@ -111,8 +111,8 @@ const replies: [protocol: string, frames: object[], outcome: object | string][] 
 ];
 for (const [protocol, frames, outcome] of replies)
   test(`reads ${protocol} ${JSON.stringify(frames)}`, async () => {
-    // JSON may be spread over several lines of one event, and the last blank line may be missing.
-    const events = frames.map(frame => JSON.stringify(frame, null, 1).replace(/^/gm, "data: "));
+    // JSON may be spread over several lines of one event, an event may hold nothing, and the last blank line may be missing.
+    const events = ["data:", ...frames.map(frame => JSON.stringify(frame, null, 1).replace(/^/gm, "data: "))];
     const reply = new Response(events.join("\r\n\r\n"), { headers: { "content-type": "text/event-stream" } });
     let shown = "";
     const result = consumeNative(reply, protocol, delta => (shown += delta));

@@ -171,7 +171,9 @@ interface Reading {
 async function readEvents(reply: ReplyBody, accept: (frame: unknown) => void): Promise<void> {
   let data: string[] = [];
   const endEvent = () => {
-    if (data.length > 0) accept(readFrame(data.join("\n")));
+    const frame = data.join("\n");
+    // Proxies keep a quiet stream awake with events that hold nothing.
+    if (frame.trim()) accept(readFrame(frame));
     data = [];
   };
   for await (const lines of streamedLines(reply)) {
