@@ -44,6 +44,13 @@ const unknown: [what: string, bytes: Uint8Array][] = [
     "French",
     Uint8Array.from("Il était une fois, près de la forêt, une maison.", one => one.charCodeAt(0)) as Uint8Array,
   ],
+  [
+    "German",
+    Uint8Array.from(
+      "Er ging zurück über die Brücke. Das Glück lag hinter ihm, ein Stück weit, und er drückte die Tür zu.",
+      one => one.charCodeAt(0),
+    ) as Uint8Array,
+  ],
   ["Japanese", encode("吾輩は猫である。名前はまだ無い。どこで生れたかとんと見当がつかぬ。", "shift_jis")],
   [
     "Russian",

@@ -42,9 +42,11 @@ function encodingOf(bytes: Uint8Array): string {
   const sample = bytes.subarray(start, start + SAMPLE_BYTES);
   const shares = ["gb18030", "big5", "utf-8"].map(encoding => ({ encoding, ...measure(sample, encoding) }));
   const [best, next] = shares.toSorted((a, b) => b.share - a.share);
-  if (best && best.share >= LEAST_COMMON && best.share > 1.5 * (next?.share ?? 0)) return best.encoding;
-  // A few rare letters: systems that write simplified ones are by far the more frequent.
   const [chinese] = shares;
+  // "Glück" and "zurück" hold what would be a common letter.
+  const isWestern = (chinese?.letters ?? 0) > 5 && endsInAscii(sample, 0.9);
+  if (best && !isWestern && best.share >= LEAST_COMMON && best.share > 1.5 * (next?.share ?? 0)) return best.encoding;
+  // A few rare letters: systems that write simplified ones are by far the more frequent.
   if (chinese && chinese.letters < SHORT_TEXT && chinese.isSound && !endsInAscii(sample)) return "gb18030";
   throw new Error(UNKNOWN_ENCODING);
 }
@@ -58,12 +60,12 @@ function measure(sample: Uint8Array, encoding: string): { letters: number; share
 }
 
 /** Letters of Western languages stand alone between ASCII ones, where Chinese has a second byte. */
-function endsInAscii(sample: Uint8Array): boolean {
+function endsInAscii(sample: Uint8Array, share = 0.5): boolean {
   let [pairs, ascii] = [0, 0];
   for (let at = 0; at < sample.length; at++) {
     if ((sample[at] ?? 0) < 0x80) continue;
     pairs++;
     if ((sample[++at] ?? 0) < 0x80) ascii++;
   }
-  return ascii > pairs / 2;
+  return ascii > share * pairs;
 }
