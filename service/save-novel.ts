@@ -430,7 +430,7 @@ function novelPage(novel: Novel, images: Illustrations): string {
 </head>
 <body>
 <main>
-<h1>${title}</h1>
+<h1 dir="auto">${title}</h1>
 <nav id="contents">
 <h2>目录</h2>
 <ol>
@@ -439,7 +439,7 @@ ${chapters.map((chapter, at) => html`<li><a href="#ch-${at}">${heading(chapter, 
 ${chapters.map(
   (chapter, at) => html`<section id="ch-${at}">
 <h2>${heading(chapter, at)}</h2>
-${paragraphs(chapter.text).map(text => html`<p>${text}</p>\n`)}${chapterImages(chapter, images, excluded)
+${paragraphs(chapter.text).map(text => html`<p dir="auto">${text}</p>\n`)}${chapterImages(chapter, images, excluded)
   .filter(image => image.included)
   .map(
     ({ url, name }) => html`<figure><img src="${url}" alt="${name}"></figure>\n`,
