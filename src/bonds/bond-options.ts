@@ -6,6 +6,7 @@ import type { PageContext } from "../../kit/page-context";
 import { spokenLanguage } from "../../kit/text-language";
 import { dialog, field } from "../../kit/world-ui";
 import { encodeBase64 } from "../../story/media-bytes";
+import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
 import { openMicrophone, recordUtterance } from "./companion-voice";
@@ -92,7 +93,11 @@ function chatText({ character: { name }, title, saveName, messages }: Bond): str
 }
 
 const exportChat = (ctx: PageContext, bond: Bond): Promise<unknown> =>
-  ctx.api.saveText({ name: `${bond.character.name}-聊天记录.txt`, text: chatText(bond), extensions: ["txt"] });
+  ctx.api.saveText({
+    name: `${fileName(bond.character.name)}-聊天记录.txt`,
+    text: chatText(bond),
+    extensions: ["txt"],
+  });
 
 function remove(ctx: PageContext, bond: Bond): void {
   const { db, writes } = ctx;

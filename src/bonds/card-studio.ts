@@ -15,6 +15,7 @@ import { importCardConfig, newCard } from "../../story/character-card";
 import { withEmbeddedMedia } from "../../story/embedded-media";
 import { isSameJson } from "../../story/media-json";
 import { packWorld, publicWorld, validateWorld } from "../../story/package-world";
+import { fileName } from "../../story/plain-text";
 import { MAX_CONFIG_LENGTH } from "../../story/site-config-draft";
 import { exportSiteConfig } from "../../story/site-config-export";
 import { openingOf, stamp } from "../../story/world-engine";
@@ -272,12 +273,16 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
   const files = {
     async world() {
       const text = await packWorld(await portableWorld(edition(ctx.db.books, book).world));
-      const isSaved = await ctx.api.saveText({ name: `${book.title}.ltworld`, text, extensions: ["ltworld"] });
+      const isSaved = await ctx.api.saveText({
+        name: `${fileName(book.title)}.ltworld`,
+        text,
+        extensions: ["ltworld"],
+      });
       return isSaved ? "角色世界书已导出" : "";
     },
     async site() {
       const text = JSON.stringify(await withEmbeddedMedia(cardConfig(draft)), null, 2);
-      const isSaved = await ctx.api.saveText({ name: `${book.title}.json`, text, extensions: ["json"] });
+      const isSaved = await ctx.api.saveText({ name: `${fileName(book.title)}.json`, text, extensions: ["json"] });
       if (!isSaved) return "";
       return text.length > MAX_CONFIG_LENGTH
         ? "已导出，但配置超过 32 MiB，导入时会被拒绝。请换用较小的图片，或导出世界书。"
