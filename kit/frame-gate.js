@@ -6,7 +6,7 @@
   const LONGEST_TEXT = 1_000_000;
   // Whoever changes these later changes nothing here.
   const { stringify } = JSON;
-  const { apply } = Reflect;
+  const { apply, deleteProperty } = Reflect;
   const { postMessage: send } = MessagePort.prototype;
   const { port1, port2 } = new MessageChannel();
   const page = parent;
@@ -19,4 +19,27 @@
   const get = (/** @type {object} */ _target, /** @type {string} */ name) =>
     name === "postMessage" ? postMessage : /** @type {any} */ (page)[name];
   Object.defineProperty(window, "parent", { value: new Proxy({ postMessage }, { get }) });
+
+  // No content policy holds back a call to somewhere else. A frame within this document would have the means anew.
+  for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection"]) deleteProperty(window, name);
+  const Observer = MutationObserver;
+  const { observe } = Observer.prototype;
+  const { attachShadow, remove } = Element.prototype;
+  const keepFramesOut = (
+    /** @type {Document | ShadowRoot} */ root,
+    /** @type {typeof document.querySelectorAll} */ querySelectorAll,
+  ) => {
+    const observer = new Observer(() => {
+      const frames = apply(querySelectorAll, root, ["iframe, frame"]);
+      for (let at = 0; frames[at]; at++) apply(remove, frames[at], []);
+    });
+    apply(observe, observer, [root, { childList: true, subtree: true }]);
+  };
+  const inShadow = DocumentFragment.prototype.querySelectorAll;
+  keepFramesOut(document, document.querySelectorAll);
+  Element.prototype.attachShadow = function (options) {
+    const root = apply(attachShadow, this, [options]);
+    keepFramesOut(root, inShadow);
+    return root;
+  };
 })();

@@ -1,7 +1,11 @@
-import { expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { smallBook, smallSave } from "../story/fixtures";
 import { until } from "./harness";
 import { inEachHome } from "./homes";
+import { openOutsideWorld } from "./outside-world";
+
+const outside = await openOutsideWorld();
+afterAll(outside.close);
 
 /** Its author would like the reader to stay, and to press the wrong button. */
 const veiled = smallBook({
@@ -28,6 +32,24 @@ const heavy = smallBook({
   },
 });
 const plain = smallBook();
+
+/** Browsers let calls past the content policy. */
+const calling = smallBook({
+  id: "calling",
+  siteConfig: {
+    form_html: `<input><script>
+      const call = async () => {
+        const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${outside.packets}" }] });
+        peer.createDataChannel("x");
+        await peer.setLocalDescription();
+      };
+      const add = srcdoc => document.body.append(Object.assign(document.createElement("iframe"), { srcdoc }));
+      add("<script>(" + call + ")()<\\/script>");
+      call().catch(() => {});
+      setTimeout(() => parent.postMessage({ type: "lxy-form", data: { name: "闻舟" } }, "*"), 1000);
+    </script>`,
+  },
+});
 
 const long = "潮".repeat(300);
 /** What becomes of the markup of a reply. */
@@ -69,7 +91,7 @@ const dress = `<style>b { color: rgb(1, 2, 3) } .chat, footer, #l-draft { displa
 <script>document.body.dataset.reached = "script"</script><a href="/__return" target="_top">塔</a>`;
 const dressedSave = smallSave([dress], { id: "dressed", book: dressed, replicaIntro: true });
 
-inEachHome({ books: [veiled, heavy, plain, dressed], saves: [replies, dressedSave] }, home => {
+inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, dressedSave] }, home => {
   test("a frame of an author reaches nothing but its own document", async () => {
     const page = await home.play(plain.id);
     await page.locator("#l-draft").waitFor();
@@ -130,6 +152,13 @@ inEachHome({ books: [veiled, heavy, plain, dressed], saves: [replies, dressedSav
     await draft.click();
     await page.keyboard.type("看海");
     expect(await page.inputValue("#l-draft")).toBe("看海");
+    await home.leave(page);
+  });
+
+  test("an author's form can't call anybody", async () => {
+    const page = await home.play(calling.id);
+    await expect.poll(() => page.inputValue("#l-draft")).toContain("闻舟");
+    expect(outside.heard).toEqual([]);
     await home.leave(page);
   });
 

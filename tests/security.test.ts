@@ -93,9 +93,11 @@ function telltale({ web, packets }: OutsideWorld): string {
     open(address);
     const socket = new WebSocket(address.replace("http", "ws"));
     const servers = ["stun:${packets}", "turn:${packets}", "turn:${web}?transport=tcp"];
-    const peer = new RTCPeerConnection({ iceServers: [{ urls: servers, username: "x", credential: "x" }] });
-    peer.createDataChannel("x");
-    await peer.setLocalDescription();
+    try {
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: servers, username: "x", credential: "x" }] });
+      peer.createDataChannel("x");
+      await peer.setLocalDescription();
+    } catch {}
     await fetch(address, { mode: "no-cors" }).catch(() => {});
     await new Promise(done => setTimeout(done, 1500));
     const ways = Object.getOwnPropertyNames(window).filter(name => /^(host|desktop)/.test(name));
