@@ -44,7 +44,8 @@ const signatures: [type: string, test: (bytes: Buffer) => boolean][] = [
   ["audio/wav", bytes => /^RIFF.{4}WAVE/s.test(bytes.toString("latin1", 0, 12))],
   ["audio/ogg", bytes => bytes.toString("latin1", 0, 4) === "OggS"],
   ["audio/mp4", bytes => /^.{4}ftypM4A/s.test(bytes.toString("latin1", 0, 11))],
-  ["video/mp4", bytes => bytes.toString("latin1", 4, 8) === "ftyp"],
+  // Pictures of telephones (HEIC) and of newer web pages (AVIF) begin in the same way.
+  ["video/mp4", bytes => /^.{4}ftyp(?!avi|hei|hev|mif|msf)/s.test(bytes.toString("latin1", 0, 12))],
   ["video/webm", bytes => bytes.readUInt32BE(0) === 0x1a45dfa3],
   ["audio/mpeg", bytes => bytes.toString("latin1", 0, 3) === "ID3" || (bytes.readUInt16BE(0) & 0xffe0) === 0xffe0],
   [
