@@ -147,6 +147,20 @@ test("a model forgets nothing for a service that ends every answer early", async
   expect(sizes).toEqual([1, 14, 10, 14, 14, 14]);
 });
 
+const later: [what: string, reply: string, turns: number][] = [
+  ["after a while", "灯亮了。", 20],
+  ["as soon as more has fitted in", "灯".repeat(100), 2],
+];
+test.each(later)("a model that ended early by chance reads the whole story again %s", async (_what, reply, turns) => {
+  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+  const sizes: number[] = [];
+  const { calls } = shell({}, async ({ messages }) =>
+    sizes.push(messages.length) > 1 ? answer(reply) : { content: "灯亮了，雾", cut: "limit", usage: null },
+  );
+  for (let turn = 0; turn <= turns; turn++) await calls.chat({ messages: said, isDialogue: true });
+  expect([sizes[0], sizes[1], sizes.at(-1)]).toEqual([14, 10, 14]);
+});
+
 test("what is remembered meanwhile gives way to a story on a service of this machine", async () => {
   const { calls, cancelled } = shell({}, run =>
     run.maxTokens ? new Promise(() => {}) : Promise.resolve(answer("走")),

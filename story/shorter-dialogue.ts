@@ -3,19 +3,33 @@ import { INPUT_TOO_LONG, ONLY_THOUGHTS } from "../contract/chat";
 
 export type DialogueWindows = ReturnType<typeof dialogueWindows>;
 
+/** How a model's window was found too small. */
+interface Ending {
+  /** The length of the messages. */
+  asked: number;
+  /** That of the answer. Endless where the messages alone were too long. */
+  written: number;
+  /** It may have ended by chance, or the window be larger by then: after so many answers, more is tried again. */
+  answersLeft: number;
+  /** With how many that began. Where more was too much again, it takes twice as long. */
+  answers: number;
+}
+
 /**
  * Asks models, and again with half of the dialogue where that leaves no room for an answer, twice at most. So a small
  * window ends no story. The oldest goes first; directions and lore, which stand before it, stay whole, and so does what
- * is asked. What was too much for a model isn't sent to it again.
+ * is asked. What was too much for a model isn't sent to it again soon.
  */
 export function dialogueWindows() {
-  /** Model to the length of messages that leaves it room. */
-  const rooms = new Map<string, number>();
-  /** Model to the last answer that ended short, and the length of what it was asked. */
-  const endings = new Map<string, { asked: number; written: number }>();
+  /** By model. */
+  const endings = new Map<string, Ending>();
   /** Models whose service ends every answer at a limit of its own. */
   const limited = new Set<string>();
-  const tooMuch = (model: string, asked: number) => void rooms.set(model, asked * 0.75);
+  function noteEnding(model: string, asked: number, written = Infinity): void {
+    const { answersLeft = 1, answers: before = 20 } = endings.get(model) ?? {};
+    const answers = answersLeft > 0 ? before : 2 * before;
+    endings.set(model, { asked, written, answers, answersLeft: answers });
+  }
 
   async function ask(
     model: string,
@@ -24,13 +38,17 @@ export function dialogueWindows() {
     triesLeft = 2,
   ): Promise<string> {
     try {
-      return await call(messages);
+      const answer = await call(messages);
+      const last = endings.get(model);
+      const hasMoreRoom = last && lengthOf(messages) + answer.length > last.asked + last.written;
+      if (last) last.answersLeft = hasMoreRoom ? 0 : last.answersLeft - 1;
+      return answer;
     } catch (error) {
       const reason = error instanceof Error ? error.message : "";
       const isTooLong = reason.endsWith(INPUT_TOO_LONG);
       if (!isTooLong && !reason.endsWith(ONLY_THOUGHTS)) throw error;
       if (triesLeft === 0 || messages.length < 3) throw isTooLong ? new Error(NO_ROOM, { cause: error }) : error;
-      if (isTooLong) tooMuch(model, lengthOf(messages));
+      if (isTooLong) noteEnding(model, lengthOf(messages));
       return ask(model, newest(messages, lengthOf(messages.slice(1, -1)) / 2), call, triesLeft - 1);
     }
   }
@@ -44,16 +62,16 @@ export function dialogueWindows() {
       if (limited.has(model)) return;
       const asked = lengthOf(messages);
       const last = endings.get(model);
-      endings.set(model, { asked, written });
       const hasLimit = last && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
-      if (!hasLimit) return tooMuch(model, asked);
+      if (!hasLimit) return noteEnding(model, asked, written);
       limited.add(model);
-      rooms.delete(model);
+      endings.delete(model);
     },
     ask(model: string, messages: ModelMessage[], call: (messages: ModelMessage[]) => Promise<string>) {
-      const room =
-        (rooms.get(model) ?? Number.POSITIVE_INFINITY) - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
-      return ask(model, lengthOf(messages.slice(1, -1)) > room ? newest(messages, room) : messages, call);
+      const { asked = 0, answersLeft = 0 } = endings.get(model) ?? {};
+      const room = asked * 0.75 - lengthOf([...messages.slice(0, 1), ...messages.slice(-1)]);
+      const isTooMuch = answersLeft > 0 && lengthOf(messages.slice(1, -1)) > room;
+      return ask(model, isTooMuch ? newest(messages, room) : messages, call);
     },
   };
 }
