@@ -17,19 +17,24 @@ interface Part {
 /** Whoever hasn't written for so long may sit at another page by now. */
 const REST_MS = 10_000;
 
-const partsBySave = new WeakMap<Save, Part[]>();
+interface Line {
+  parts: Part[];
+  /** When each page has written what it has told last. Others may have taken that up and sent it since. */
+  told: Map<string, number>;
+  /** What holds again when this one can't be stored. */
+  before?: Line;
+}
 
-/** When each page has written what it has told last. Others may have taken that up and sent it since. */
-const toldBySave = new WeakMap<Save, Map<string, number>>();
+const lines = new WeakMap<Save, Line>();
 
 /** What stands in a page's field. Without a page, all that has been typed. */
-export const lineOf = (save: Save, page: string): string => textOf(openTo(page, partsOf(save)));
+export const lineOf = (save: Save, page: string): string => textOf(openTo(page, lineIn(save)));
 
 /** Gives a page what it had and what others have left, and the line as it is to be stored. */
 export function takeLine(save: Save, page: string): string {
-  const parts = partsOf(save);
-  const taken = openTo(page, parts);
-  return replace(save, parts, taken, { page, isLeft: false, words: textOf(taken), at: Date.now() });
+  const line = lineIn(save);
+  const taken = openTo(page, line);
+  return replace(save, line, taken, { page, isLeft: false, words: textOf(taken), at: Date.now() });
 }
 
 interface Writing {
@@ -43,49 +48,48 @@ interface Writing {
 
 /** Puts what a page has written in place of what stood in its field before. Gives the line as it is to be stored. */
 export function writeLine(save: Save, page: string, { words, before, at, line }: Writing): string {
-  const parts = partsOf(save);
-  const told = toldBySave.get(save) ?? new Map<string, number>();
-  toldBySave.set(save, told);
+  const known = lineIn(save);
+  const { parts } = known;
   // The page has told that, or more, before. Somebody else may have taken it up or sent it since.
-  const isTold = at > 0 && (told.get(page) ?? 0) >= at;
+  const isTold = at > 0 && (known.told.get(page) ?? 0) >= at;
   if (isTold && (line === "late" || !parts.some(part => part.page === page))) return textOf(parts);
-  told.set(page, at);
+  const told = new Map(known.told).set(page, at);
   const isLeft = line === "left" || line === "late";
-  const open = openTo(page, parts);
+  const open = openTo(page, known);
   const isWhole = !page || textOf(open) === before;
   // A page that was loaded anew has another name, and its words may come from both.
   const old = open.filter(one => isWhole || one.page === page || one.words === before || one.words === words);
   // Somebody else has taken them up.
   const isOthers = old.length === 0 && (words === before || (isLeft && parts.some(one => one.words === words)));
-  if (isOthers) return textOf(parts);
-  return replace(save, parts, old, { page, isLeft, words, at: Date.now() });
+  if (isOthers) return replace(save, known, [], undefined, told);
+  return replace(save, known, old, { page, isLeft, words, at: Date.now() }, told);
 }
 
 /** Takes out what a page has sent. What others write stays. */
 export function withoutSent(save: Save, page: string, action: string): string {
-  const parts = partsOf(save);
-  const open = openTo(page, parts);
+  const line = lineIn(save);
+  const open = openTo(page, line);
   const own = open.filter(part => part.page === page);
   const sent = [own, open, ...open.map(part => [part])].find(some => textOf(some).trim() === action) ?? [];
-  return replace(save, parts, sent);
+  return replace(save, line, sent);
 }
 
-function partsOf(save: Save): Part[] {
+function lineIn(save: Save): Line {
   const { replicaInput: words = "" } = save;
-  const parts = partsBySave.get(save);
-  // Storing may have failed, or the line have been written elsewhere.
-  if (parts && textOf(parts) === words) return parts;
-  return words ? [{ page: "", isLeft: true, words, at: 0 }] : [];
+  const latest = lines.get(save);
+  const known = [latest, latest?.before].find(line => line && textOf(line.parts) === words);
+  return known ?? { parts: words ? [{ page: "", isLeft: true, words, at: 0 }] : [], told: new Map() };
 }
 
-const openTo = (page: string, parts: Part[]): Part[] =>
+const openTo = (page: string, { parts }: Line): Part[] =>
   parts.filter(part => !page || part.isLeft || part.page === page || part.at < Date.now() - REST_MS);
 
-function replace(save: Save, parts: Part[], old: Part[], part?: Part): string {
+function replace(save: Save, line: Line, old: Part[], part?: Part, told = line.told): string {
+  const { parts } = line;
   const at = parts.findIndex(one => old.includes(one));
   const next = parts.filter(one => !old.includes(one));
   if (part?.words) next.splice(at < 0 ? next.length : at, 0, part);
-  partsBySave.set(save, next);
+  lines.set(save, { parts: next, told, before: { parts, told: line.told } });
   return textOf(next);
 }
 

@@ -65,6 +65,18 @@ test("what a page tells twice, as when it is loaded anew, doesn't come back once
   expect((await read()).draft).toBe("点灯，看海");
 });
 
+test("what couldn't be stored is stored when its page tells it again, and others keep what is theirs", async () => {
+  const { save, window, keep } = begun();
+  await keep({ page: "b", before: "", draft: "敲钟", at: 1 });
+  const words = { page: "a", before: "", draft: "点灯", at: 1 };
+  window.failSaves("磁盘空间不足。");
+  await expect(keep(words)).rejects.toThrow("磁盘空间不足。");
+  window.failSaves();
+  expect(await keep({ page: "a", line: "taken" })).toEqual({ draft: "" });
+  await keep({ ...words, line: "left" });
+  expect(save.replicaInput).toBe("敲钟\n点灯");
+});
+
 test("the words of a page that was killed are free after a while", async () => {
   const { keep, read } = begun();
   await keep({ page: "a", before: "", draft: "点灯" });
