@@ -152,6 +152,7 @@ const refusals: [name: string, code: unknown, message: string][] = [
   ["too long a text", "A".repeat(24_000_001), "存档码无效或过大"],
   ["another text", "你好", "存档码无效"],
   ["a blank behind each of ten million signs", "- ".repeat(10_000_000), "存档码无效"],
+  ["millions of lists", encode({ app: "harbour", msgs: Array(2_000_001).fill([]) }), "存档码无效"],
   ["signs that end a code, and no end", `${"=".repeat(500_000)}A`, "存档码无效"],
   ["another book", encode({ app: "b", msgs }), "存档所属作品或消息内容不匹配。"],
   ["no messages", encode({ app: "harbour", msgs: [] }), "存档所属作品或消息内容不匹配。"],

@@ -4,7 +4,8 @@ import { mediumType } from "../contract/guest";
 import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../contract/library";
 import { type Fields, isFlagValue, isRecord, textOf } from "../contract/loose-values";
 import type { ConversationCode, TranscriptPreview } from "../contract/play";
-import { withEmbeddedMedia, withoutStoredMedia } from "../story/embedded-media";
+import { withEmbeddedMedia } from "../story/embedded-media";
+import { parseJsonFile } from "../story/json-file";
 import { base64Decoder, encodeBase64 } from "../story/media-bytes";
 import { offlineRetelling } from "../story/offline-retell";
 import { startOf } from "../story/plain-text";
@@ -102,8 +103,8 @@ function decode(code: string): Fields {
     let end = text.length;
     while (text[end - 1] === "=") end--;
     const bytes = base64Decoder()(text.slice(0, end).padEnd(Math.ceil(end / 4) * 4, "="));
-    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
-    return isRecord(value) ? withoutStoredMedia(value) : {};
+    const value = parseJsonFile(new TextDecoder().decode(bytes));
+    return isRecord(value) ? value : {};
   } catch (cause) {
     throw new Error("存档码无效", { cause });
   }
