@@ -28,8 +28,8 @@ export interface KnownModels {
   /** Models whose last answer has started in their thoughts. */
   thinkers: Set<string>;
   windows: DialogueWindows;
-  /** Calls that keep a memory, with their connection and what cancels them. */
-  remembering: Map<string, { connectionId: string; cancel(): void }>;
+  /** What cancels a call that keeps a memory, to its connection's id. */
+  remembering: Map<() => void, string>;
 }
 
 export const newModels = (): KnownModels => ({
@@ -68,14 +68,14 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
   /** Runs one call under an id of its own, so that it can be cancelled and waited for. */
   async function track<Result>(
     signal: AbortSignal | undefined,
-    call: (id: string) => Promise<Result>,
+    call: (id: string, cancel: () => void) => Promise<Result>,
   ): Promise<Result> {
     const id = crypto.randomUUID();
     const cancel = () => void desktop.cancelModel(id).catch(() => {});
     inFlight.set(id, cancel);
     signal?.addEventListener("abort", cancel, { once: true });
     try {
-      return await call(id);
+      return await call(id, cancel);
     } catch (error) {
       throw isCancelled(error, signal) ? stopped() : error;
     } finally {
@@ -92,25 +92,25 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
     const { isDialogue, signal, onChunk, onCut, maxTokens, params, stream = true, purpose = "office" } = request;
     const group = purpose === "memory" ? "worlds" : purpose;
     const { settings } = db;
-    const connectionId = answeringConnection(settings, group, request.connectionId)?.id;
-    if (!connectionId) throw new Error("请打开设置，添加一个本机或在线模型连接。");
+    const connection = answeringConnection(settings, group, request.connectionId);
+    if (!connection) throw new Error("请打开设置，添加一个本机或在线模型连接。");
+    const { id: connectionId, model, baseUrl } = connection;
     refuseWhenStopped(signal);
     // The host reads connections from the stored library.
     await save(settings, "connections");
     refuseWhenStopped(signal);
 
-    const { model = "", baseUrl = "" } = settings.connections.find(one => one.id === connectionId) ?? {};
     // A service on this machine answers one request after the other, and a player would wait for the memory of the last turn.
     if (purpose !== "memory" && baseUrl.startsWith("http:"))
-      for (const one of remembering.values()) if (one.connectionId === connectionId) one.cancel();
+      for (const [cancel, id] of remembering) if (id === connectionId) cancel();
     const writer = `${connectionId} ${model}`;
     const limit = maxTokens || params?.max_tokens || undefined;
     const ask = async (asked: ModelMessage[]) => {
-      const answer = await track(signal, id => run(id, asked));
+      const answer = await track(signal, (id, cancel) => run(id, cancel, asked));
       if (!answer.trim()) throw new Error(ONLY_THOUGHTS);
       return answer;
     };
-    const run = async (id: string, asked: ModelMessage[]) => {
+    const run = async (id: string, cancel: () => void, asked: ModelMessage[]) => {
       const filter = thinkingFilter(delta => {
         if (!signal?.aborted) onChunk?.(delta);
       }, thinkers.has(writer));
@@ -119,15 +119,13 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         received += delta;
         filter.push(delta);
       });
-      const cancel = inFlight.get(id);
-      if (purpose === "memory" && cancel) remembering.set(id, { connectionId, cancel });
+      if (purpose === "memory") remembering.set(cancel, connectionId);
       const started = performance.now();
       const log = (outcome: Partial<UsageRecord>) => {
-        const connection = settings.connections.find(one => one.id === connectionId);
         const record: UsageRecord = {
           time: new Date().toISOString(),
           group,
-          model: connection?.model || model || connectionId,
+          model: model || connectionId,
           ms: Math.round(performance.now() - started),
           input: null,
           output: null,
@@ -150,12 +148,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         const text = isThinking ? "" : withoutThinking(content);
         if (cut === "time" && !text.trim()) throw new Error(REPLY_LATE);
         filter.end();
-        await log(
-          costs(
-            answer,
-            settings.connections.find(one => one.id === connectionId),
-          ),
-        );
+        await log(costs(answer, connection));
         if (startsInThoughts(content)) thinkers.add(writer);
         else if (!isThinking) thinkers.delete(writer);
         if (cut && text.trim()) onCut?.(cut);
@@ -170,7 +163,7 @@ export function createModelCalls({ desktop, db, save, known = newModels() }: Mod
         throw error;
       } finally {
         listeners.delete(id);
-        remembering.delete(id);
+        remembering.delete(cancel);
       }
     };
     return isDialogue ? windows.ask(writer, request.messages, ask) : ask(request.messages);
@@ -219,10 +212,10 @@ function inLanguage(messages: ModelMessage[], language: string): ModelMessage[] 
   return [{ ...first, content: `${first.content.replace(IN_CHINESE, "")}\n${instruction}` }, ...rest];
 }
 
-function costs({ usage }: ModelResult, connection: ModelConnection | undefined): Partial<UsageRecord> {
+function costs({ usage }: ModelResult, connection: ModelConnection): Partial<UsageRecord> {
   const input = usage?.prompt_tokens ?? null;
   const output = usage?.completion_tokens ?? null;
-  const { inputPrice, outputPrice, currency } = connection ?? {};
+  const { inputPrice, outputPrice, currency } = connection;
   const isKnown = input !== null && output !== null && isPrice(inputPrice) && isPrice(outputPrice);
   return {
     input,
