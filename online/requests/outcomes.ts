@@ -17,7 +17,7 @@ export interface Outcome {
   isStream: boolean;
   /** The events of a stream so far. */
   text: string;
-  followers: Set<{ write(text: string): void; end(): void }>;
+  followers: Set<PassThrough>;
   /** Connections on which somebody waits for it. */
   waiting: Set<AbortSignal>;
   /** Aborted when the last of them has gone. */
@@ -99,13 +99,11 @@ export async function replyWith(outcome: Outcome, signal: AbortSignal): Promise<
   if (!outcome.isStream) return head;
   const body = new PassThrough();
   body.write(outcome.text);
-  if (outcome.isDone) {
-    body.end();
-    return { ...head, body };
+  if (outcome.isDone) body.end();
+  else if (!signal.aborted) {
+    outcome.followers.add(body);
+    signal.addEventListener("abort", () => outcome.followers.delete(body), { once: true });
   }
-  const follower = { write: (text: string) => void body.write(text), end: () => void body.end() };
-  if (!signal.aborted) outcome.followers.add(follower);
-  signal.addEventListener("abort", () => outcome.followers.delete(follower), { once: true });
   return { ...head, body };
 }
 
