@@ -65,6 +65,7 @@ const titlePages: [text: string, title: string, first: string, filename?: string
   ["潮汐\n第一版，2024 年\n第一章\n雾。", "盐", ""],
   ["潮汐\n作者按：写于三年前，献给等船的人。\n第一章\n雾。", "盐", ""],
   ["The Tide\nBy the time the ship came, he was gone.\nChapter 1\nFog.", "盐", ""],
+  ["The tide comes in\nby night and by day\nChapter 1\nFog.", "盐", ""],
   [`${"灯塔上的人每天傍晚都去点灯。".repeat(4)}\n作者：林晚\n第一章\n雾。`, "盐", ""],
   ["# 潮汐\n## 第一卷\n### 甲\n雾。", "潮汐", "第一卷 · 甲", "盐.md"],
   ["# 第一卷\n## 甲\n雾。", "盐", "第一卷 · 甲", "盐.md"],

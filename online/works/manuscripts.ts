@@ -148,7 +148,8 @@ function readBook(text: string, fileTitle: string, format: string): ReadBook {
 
 const LONGEST_TITLE_PAGE = 20;
 /** No note of theirs, nor a sentence, which belongs to the text. */
-const AUTHOR = /^(?:(?:作\s*者|著\s*者)[\s：:/／]|文\s*[：:/／]|by\s)(?!.*[。！？….!?]$)|\s著$/i;
+const AUTHOR =
+  /^(?:(?:作\s*者|著\s*者)[\s：:/／]|文\s*[：:/／]|(?:[Bb]y|BY)\s+(?=[^\s\p{Ll}]))(?!.*[。！？….!?]$)|\s著$/u;
 
 /** What stands before the first chapter can be the work's title and who has written it, which is no chapter. */
 function takeTitlePage([front, next]: Section[], fileTitle: string): string {
