@@ -81,16 +81,16 @@ export function runActs(ctx: Notices, area: HTMLElement, acts: Acts): void {
   area.addEventListener("click", event => void runAct(ctx, area, acts, event));
 }
 
-/** What was pressed last, wherever that was: areas are drawn anew under the one pointer. */
-let pressed = { name: "", isRunning: false };
+/** What was pressed last, as it stood there: areas are drawn anew under the one pointer. */
+let pressed = { button: "", isRunning: false };
 
 async function runAct(ctx: Notices, section: HTMLElement, acts: Acts, event: MouseEvent): Promise<void> {
   const target = (event.target as Element).closest<HTMLElement>("[data-act]");
   const name = target?.dataset.act ?? "";
   if (!target || !section.contains(target) || !Object.hasOwn(acts, name)) return;
   // A double click presses what has come in the place of its first button, too, or begins the same work twice.
-  if (event.detail > 1 && (pressed.name !== name || pressed.isRunning)) return;
-  const press = { name, isRunning: true };
+  if (event.detail > 1 && (pressed.button !== target.outerHTML || pressed.isRunning)) return;
+  const press = { button: target.outerHTML, isRunning: true };
   pressed = press;
   try {
     await acts[name]?.(target.dataset.id ?? "", target, event);
