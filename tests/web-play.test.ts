@@ -115,6 +115,26 @@ test("a button pressed twice works once", async () => {
   expect(posted("/apps/conversations")).toBe(2);
 });
 
+test("a correction waits for whoever goes to another page of the site over it", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("炉子还热着。");
+  await visit("/play/cloud-ledger", "reader@example.com");
+  const words = page.getByPlaceholder("输入消息");
+  await words.fill("摸摸炉子");
+  await words.press("Enter");
+  await page.getByText("炉子还热着").last().waitFor();
+  await page.getByRole("button", { name: "✏ 编辑" }).last().click();
+  const field = page.getByLabel("修改回复");
+  await field.fill("炉子早就凉了。");
+  await page.getByRole("link", { name: "签到" }).first().click();
+  await page.waitForURL(/checkin/);
+  await page.goBack();
+  await expect.poll(() => field.inputValue()).toBe("炉子早就凉了。");
+  await page.getByRole("button", { name: "取消" }).click();
+  await page.getByRole("button", { name: "舍弃修改" }).click();
+  await field.waitFor({ state: "detached" });
+});
+
 test("a world that couldn't be fetched opens once the connection is back", async () => {
   const { page, site, visit } = web;
   const recover = site.order("GET /apps/:id", { breakAfter: 0 });

@@ -20,6 +20,7 @@ import {
   belongsTo,
   conversationKey,
   draftKey,
+  editKey,
   introKey,
   modelKey,
   type PlayPlace,
@@ -597,7 +598,7 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
   const { place, visit } = play;
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
-    remember(tabKey(draftKey(place, id)), null);
+    for (const mark of [tabKey(draftKey(place, id)), editKey(place, id)]) remember(mark, null);
     forgetSent(play, id);
     const conversations = await listConversations(play);
     if (play.visit !== visit) return;

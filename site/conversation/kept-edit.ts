@@ -35,7 +35,8 @@ export function noteEditing(play: Play): () => void {
   before = before.then(hold).catch(() => {}); // a browser that keeps nothing may refuse this too
   return () => {
     play.listeners.delete(note);
-    if (isOwn) remember(key, null);
+    // Whoever has gone to another page over it finds it here again, unless it is just being saved.
+    if (isOwn && (play.visit || play.state.editing?.isSaving)) remember(key, null);
     isOwn = false;
     leave();
   };
