@@ -307,18 +307,21 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     const rows = await rowsSince(play, mark === null ? [] : [mark], answer.items);
     if (!holds()) return;
     play.line = openLine(play, answer.draft);
-    // The page may have been loaded anew since the words in its address were sent.
-    const isSent = !!brought && brought === answer.items.findLast(row => row.query)?.query;
+    const { words } = play.line;
     const { draft } = play.state;
+    // The page may have been loaded anew since the words in its address were sent.
+    const isSent = draft === brought && draft === answer.items.findLast(row => row.query)?.query;
+    const isCovering = !!begun && !isSent && draft !== words;
+    play.covered = isCovering ? words : "";
     change(play, {
       ...settings,
-      draft: (isSent && draft === brought ? "" : draft) || play.line.words,
+      draft: (isSent ? "" : draft) || words,
       ...shownMessages(answer),
       opening: { state: "ready" },
       landing: reach ? null : { at },
     });
     // What has been typed since it was asked for goes on where the line had stopped.
-    if (draft !== begun) setDraft(play, begun ? draft : joined(play.line.words, draft));
+    if (draft !== begun) setDraft(play, begun ? draft : joined(words, draft));
     takeBackSent(play, rows);
     dropStored(play, answer.items);
     void meetReturned(play);
@@ -342,7 +345,11 @@ function openLine(play: Play, words: string): UnsentLine {
     onWords(words, before) {
       const { openId, draft } = play.state;
       // Another conversation may be opening.
-      if (play.line === line && openId === line.conversation && draft === before) change(play, { draft: words });
+      if (play.line !== line || openId !== line.conversation) return;
+      if (before === joined(draft, play.covered)) {
+        play.covered = "";
+        change(play, { draft: words });
+      } else if (before === play.covered) play.covered = words;
     },
   };
   return line;

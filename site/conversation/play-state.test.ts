@@ -117,6 +117,14 @@ test("words of the page's address stand before what was typed earlier, until the
 
   await sendTurn(play);
   expect((await visit({ words: "看海" })).state.draft).toBe("点灯");
+
+  // Also when they are written on.
+  const next = await visit({ words: "上船" });
+  setDraft(next, "上船去");
+  await sendTurn(next);
+  expect(next.state.draft).toBe("点灯");
+  setDraft(await visit({ words: "下船" }), "下船去");
+  expect((await visit()).state.draft).toBe("下船去\n点灯");
 });
 
 test("a refusal is said as it came, and the same words sent again are the same request", async () => {

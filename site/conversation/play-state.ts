@@ -33,6 +33,8 @@ export interface Play extends Store<PlayState> {
   readonly sending: Set<string>;
   /** What has been typed in the open conversation. */
   line: UnsentLine;
+  /** What stands there of the line under the words that the page's address has brought, until those have been sent. */
+  covered: string;
   /** Words that came back into the input, as far as anybody knew. */
   returned: { request: string; words: string } | null;
   /** Sends that weren't acknowledged: repeated unchanged, they keep their request id. */
@@ -218,6 +220,7 @@ export const createPlay = (place: PlayPlace, isGuest = false, manner = playing):
   task: null,
   sending: new Set(),
   line: { ...noLine },
+  covered: "",
   returned: null,
   attempts: new Map(),
   isStreamed: true,
@@ -275,7 +278,7 @@ export function setDraft(play: Play, draft: string): void {
   const { place, line, state } = play;
   change(play, { draft });
   if (state.opening.state === "loading") noteEarly(place, state.openId, draft);
-  else if (line.conversation === state.openId) write(place, line, draft);
+  else if (line.conversation === state.openId) write(place, line, joined(draft, play.covered));
 }
 
 /** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */

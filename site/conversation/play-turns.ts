@@ -68,7 +68,11 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (!again) {
     keepSent(play, openId, words);
     // What was typed before the page's address brought these words stands there again.
-    if (isTyped) setDraft(play, play.line.words === draft ? "" : play.line.words);
+    if (isTyped) {
+      const { covered } = play;
+      play.covered = "";
+      setDraft(play, covered);
+    }
     // Whoever opens the conversation elsewhere while the reply is written would find the words, and send them again.
     void takeUp(place, play.line);
   }
