@@ -69,8 +69,8 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
   const around: Element[] = [];
   for (let one = control.parentElement; one; one = one.parentElement) around.push(one);
   const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)];
-  const isBefore = (one: Element) => control.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING;
-  const order = [control, ...controls.filter(one => !isBefore(one)), ...controls.filter(isBefore).reverse()];
+  const at = countBefore(control, controls);
+  const order = [control, ...controls.slice(at), ...controls.slice(0, at).reverse()];
   const isOpen = (one: HTMLElement) => one.isConnected && one.checkVisibility() && !one.matches(":disabled");
   const page = control.closest<HTMLElement>("main, dialog");
   return () => {
@@ -85,6 +85,18 @@ function rememberNear(control: HTMLElement): () => HTMLElement | undefined {
     page.tabIndex = -1;
     return page;
   };
+}
+
+/** Asked about each of them, the browser would count through a long list as often. */
+function countBefore(control: Element, controls: Element[]): number {
+  let [from, to] = [0, controls.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    const position = control.compareDocumentPosition(controls[middle] as Element);
+    if (position & Node.DOCUMENT_POSITION_PRECEDING) from = middle + 1;
+    else to = middle;
+  }
+  return from;
 }
 
 /** For the heading of a work that was opened from a list: the list is gone, and the focus with it. */
