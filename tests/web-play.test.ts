@@ -115,10 +115,11 @@ test("a button pressed twice works once", async () => {
   expect(posted("/apps/conversations")).toBe(2);
 });
 
-test("a correction waits for whoever goes to another page of the site over it", async () => {
+test("words that aren't saved outlast the way to another page of the site", async () => {
   const { page, site, visit } = web;
   site.models.reply("炉子还热着。");
-  await visit("/play/cloud-ledger", "reader@example.com");
+  await visit("/app/cloud-ledger", "reader@example.com");
+  await page.locator("a[href='/play/cloud-ledger']").first().click();
   const words = page.getByPlaceholder("输入消息");
   await words.fill("摸摸炉子");
   await words.press("Enter");
@@ -133,6 +134,15 @@ test("a correction waits for whoever goes to another page of the site over it", 
   await page.getByRole("button", { name: "取消" }).click();
   await page.getByRole("button", { name: "舍弃修改" }).click();
   await field.waitFor({ state: "detached" });
+
+  // The way back asks before it takes a dialog with unsaved words along.
+  await page.getByRole("button", { name: "记忆强化" }).click();
+  const summary = page.getByLabel("本轮回的自动总结");
+  await summary.fill("炉子凉了。");
+  await page.evaluate(() => history.back());
+  await page.getByText("对记忆的修改还没有保存。").waitFor();
+  await page.getByRole("button", { name: "取消" }).click();
+  expect(await summary.inputValue()).toBe("炉子凉了。");
 });
 
 test("a world that couldn't be fetched opens once the connection is back", async () => {
