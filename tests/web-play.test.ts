@@ -145,6 +145,30 @@ test("words that aren't saved outlast the way to another page of the site", asyn
   expect(await summary.inputValue()).toBe("炉子凉了。");
 });
 
+test("whoever reads another story isn't led back to a correction that a closed tab has left", async () => {
+  const { site, another } = web;
+  site.models.reply("炉子灭了。");
+  const [one, other] = [await another(), await another()];
+  const reader = await site.signIn("reader@example.com");
+  for (let story = 0; story < 2; story++) await reader.post("/apps/conversations", { app_id: "cloud-ledger" });
+  await one.visit("/play/cloud-ledger", "reader@example.com");
+  const words = one.page.getByPlaceholder("输入消息");
+  await words.fill("吹灭炉子");
+  await words.press("Enter");
+  await one.page.getByText("炉子灭了").waitFor();
+  await one.page.getByRole("button", { name: "✏ 编辑" }).last().click();
+  await one.page.getByLabel("修改回复").fill("炉子没有灭。");
+  await other.visit("/play/cloud-ledger");
+  await other.page.getByText("炉子灭了").waitFor();
+  await other.page.locator(".wr-session[aria-pressed=false]").first().click();
+  const open = () => other.page.locator(".wr-session[aria-pressed=true]").innerText();
+  const name = await open();
+  await one.page.close();
+  await other.page.waitForLoadState("networkidle");
+  expect(await open()).toBe(name);
+  await other.page.close();
+});
+
 test("a world that couldn't be fetched opens once the connection is back", async () => {
   const { page, site, visit } = web;
   const recover = site.order("GET /apps/:id", { breakAfter: 0 });

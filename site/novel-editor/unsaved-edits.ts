@@ -1,5 +1,6 @@
 import type { OpenedNovel } from "../../contract/novel";
 import { browserStore } from "../requests/browser-store";
+import { holdName } from "../requests/hold-name";
 
 /** A novel as its writer has it, before it is saved. */
 export interface UnsavedEdits {
@@ -24,7 +25,7 @@ const request = browserStore("ltxy-novel", "edits");
 
 /** The browser keeps what isn't saved of a novel for the next editor. Of two at the same time the first one has that place. */
 export async function keepEdits(saveId: string): Promise<EditsKeeper> {
-  const leave = await hold(`ltxy-novel:${saveId}`).catch(() => null); // a browser that keeps nothing may refuse this too
+  const leave = await holdName(`ltxy-novel:${saveId}`);
   if (!leave) return { keep() {}, end() {}, leave() {} };
   let timer: ReturnType<typeof setTimeout> | undefined;
   let next: UnsavedEdits | null = null;
@@ -50,10 +51,3 @@ export async function keepEdits(saveId: string): Promise<EditsKeeper> {
     leave,
   };
 }
-
-/** Gives what lets go of the name, unless somebody else holds it. */
-const hold = (name: string): Promise<(() => void) | null> =>
-  new Promise((tell, fail) => {
-    const wait = (lock: Lock | null) => (lock ? new Promise<void>(tell) : tell(null));
-    navigator.locks.request(name, { ifAvailable: true }, wait).catch(fail);
-  });

@@ -1,5 +1,6 @@
 import type { StudioApp, StudioConfig } from "../../contract/studio";
 import { browserStore } from "../requests/browser-store";
+import { holdName } from "../requests/hold-name";
 
 /** Parts of a work: what somebody has written in it, or what stood there before. */
 export interface Words {
@@ -46,11 +47,8 @@ export const dropDraft = (key: string): Promise<unknown> => request("readwrite",
 
 /** Until the page that writes under this key is left, nobody else drops what it keeps. Gives what ends that. */
 export function holdDraft(key: string): () => void {
-  let leave = () => {};
-  const left = new Promise<void>(done => (leave = done));
-  // A browser that keeps nothing for the page may refuse this too.
-  navigator.locks?.request(key, () => left).catch(() => {});
-  return leave;
+  const held = holdName(key, {});
+  return () => void held.then(leave => leave?.());
 }
 
 /**
@@ -58,9 +56,11 @@ export function holdDraft(key: string): () => void {
  * offered next, when newer words are saved.
  */
 export async function dropLeftDraft(offer: KeptDraft): Promise<void> {
-  if (!navigator.locks) return;
-  for (const { key, keptAt } of [offer, ...(offer.passedOver ?? [])])
-    await navigator.locks.request(key, { ifAvailable: true }, lock => lock && dropSeen(key, keptAt)).catch(() => {});
+  for (const { key, keptAt } of [offer, ...(offer.passedOver ?? [])]) {
+    const leave = await holdName(key);
+    if (leave) await dropSeen(key, keptAt);
+    leave?.();
+  }
 }
 
 /** What its page has kept since then was never on offer. */

@@ -1,6 +1,7 @@
 import { isRecord } from "../../contract/loose-values";
 import type { CreativeWork, WorkFields } from "../../contract/works";
 import { browserStore } from "../requests/browser-store";
+import { holdName } from "../requests/hold-name";
 import { readSessionValue, writeSessionValue } from "../requests/page-memory";
 import { editableWorkFields, ipDraftKey } from "../works/creative-work";
 
@@ -145,26 +146,16 @@ let ownTabName: Promise<string> | undefined;
 function ownTab(): Promise<string> {
   ownTabName ??= (async () => {
     const before = readSessionValue(TAB);
-    if (before && (await hold(before, AbortSignal.timeout(longestLeavingMs())))) return before;
+    if (before && (await holdName(lockOf(before), { signal: AbortSignal.timeout(longestLeavingMs()) }))) return before;
     const name = crypto.randomUUID();
     writeSessionValue(TAB, name);
-    await hold(name);
+    await holdName(lockOf(name));
     return name;
   })();
   return ownTabName;
 }
 
 const lockOf = (tab: string): string => `${TAB}:${tab}`;
-
-const hold = (tab: string, signal?: AbortSignal): Promise<boolean> =>
-  new Promise(tell => {
-    navigator.locks
-      .request(lockOf(tab), { signal }, () => {
-        tell(true);
-        return new Promise(() => {});
-      })
-      .catch(() => tell(false));
-  });
 
 async function openTabs(): Promise<Set<string>> {
   // A browser that keeps nothing for the page may refuse this too.
