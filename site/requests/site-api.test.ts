@@ -53,6 +53,14 @@ test("what was posted and not answered keeps its id until the service has answer
   expect(new Set(ids).size).toBe(3);
 });
 
+test("words whose answer was lost can be said again once something else has been said", async () => {
+  const lost = serve(new TypeError("Failed to fetch"));
+  await siteApi.post("/rooms/messages", { content: "早" }).catch(() => {});
+  const ids = serve({ code: 0, data: {} });
+  for (const content of ["有人吗", "早"]) await siteApi.post("/rooms/messages", { content });
+  expect(ids).not.toContain(lost[0]);
+});
+
 test("a stream that breaks off is a lost answer, and one that is given up is not", async () => {
   const event = 'data: {"event":"text","data":{"delta":"潮"}}\n\n';
   const broken = new ReadableStream({

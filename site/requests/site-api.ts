@@ -62,10 +62,12 @@ async function postOnce<Answer>(path: string, body: object, signal?: AbortSignal
   unanswered.set(request, request_id);
   try {
     const answer = await apiRequest<Answer>(path, { method: "POST", body: { ...body, request_id }, signal });
-    unanswered.delete(request);
+    // Whoever has gone on since means it anew when they post the same once more.
+    for (const earlier of unanswered.keys()) if (earlier.startsWith(`${path} `)) unanswered.delete(earlier);
     return answer;
   } catch (error) {
-    if (!(error instanceof LostAnswer)) unanswered.delete(request);
+    if (error instanceof LostAnswer) unanswered.set(request, request_id);
+    else unanswered.delete(request);
     throw error;
   }
 }
