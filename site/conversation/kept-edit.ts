@@ -3,7 +3,7 @@ import { recall, remember } from "../requests/page-memory";
 import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
-import { goOnEditing, isChanged, stopEditing, textOf } from "./play-edits";
+import { goOnEditing, isChanged, textOf } from "./play-edits";
 import { editKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
 
@@ -46,7 +46,6 @@ export async function resumeEditing(play: Play): Promise<void> {
   const editing = await takeLeft(play, key, holds).finally(leave);
   // It may have been stored after all.
   if (!editing || textOf(play, editing.id) === editing.text) return;
-  play.stopEditing = () => stopEditing(play);
   const isWriting = play.line.at > 0;
   goOnEditing(play, editing);
   const message = await findMessage(editing.id);

@@ -17,9 +17,8 @@ import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
   if (!(await stopEditing(play))) return;
-  play.stopEditing = () => stopEditing(play);
   const text = textOf(play, id) ?? "";
-  change(play, { editing: { id, kind: query ? "query" : "answer", text, before: text, isSaving: false } });
+  goOnEditing(play, { id, kind: query ? "query" : "answer", text, before: text, isSaving: false });
 }
 
 /** Whether the editor is closed now. Whoever has changed the message in it is asked first. */
@@ -75,6 +74,7 @@ export async function saveEdit(play: Play): Promise<void> {
 
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
 export function goOnEditing(play: Play, editing: Editing): void {
+  play.stopEditing = () => stopEditing(play);
   const now = textOf(play, editing.id);
   const isOthers = editing.isOthers || now !== editing.before;
   if (now !== undefined) change(play, { editing: { ...editing, before: now, isOthers, isSaving: false } });
