@@ -57,12 +57,8 @@ export function ConversationList({ play, question, sign, isComplete = true, onCl
   const conversations = usePart(play, state => state.conversations);
   const openId = usePart(play, state => state.openId);
 
-  async function remove(id: string, row: Element | null): Promise<void> {
-    if (!(await ask(question, "删除会话"))) return;
-    const neighbour = row?.nextElementSibling ?? row?.previousElementSibling ?? row?.closest("aside");
-    await deleteConversation(play, id);
-    // The focus would go with the row.
-    if (!row?.isConnected) neighbour?.querySelector("button")?.focus();
+  async function remove(id: string): Promise<void> {
+    if (await ask(question, "删除会话")) await deleteConversation(play, id);
   }
 
   return (
@@ -87,7 +83,7 @@ export function ConversationList({ play, question, sign, isComplete = true, onCl
             className="l-drop"
             title="删除该会话"
             aria-label={`删除${name}`}
-            onClick={({ currentTarget }) => void remove(id, currentTarget.closest("li"))}
+            onClick={() => void remove(id)}
           >
             {sign}
           </button>

@@ -18,13 +18,10 @@ import {
 import { FirstEncounter } from "./first-encounter";
 import { workStatusBadges } from "./studio-choices";
 
-/** The card is where the work stands in the page. */
-type OnDelete = (work: CatalogueWork, card: Element | null) => void;
-
 interface LibraryParts {
   catalogue: Catalogue;
   userId: string;
-  onDelete: OnDelete;
+  onDelete(work: CatalogueWork): void;
   /** One work is deleted at a time. */
   isDeleting: boolean;
 }
@@ -165,12 +162,7 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
           编辑
         </Link>
         {!work.shelf_backed && (
-          <button
-            type="button"
-            className="wr-btn text"
-            disabled={isDeleting}
-            onClick={({ currentTarget }) => onDelete(work, currentTarget.closest("article"))}
-          >
+          <button type="button" className="wr-btn text" disabled={isDeleting} onClick={() => onDelete(work)}>
             删除
           </button>
         )}

@@ -39,16 +39,13 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     if (page.current) await navigate(`/studio/${id}`);
   });
 
-  const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork, card: Element | null) => {
+  const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
     beginning.clear();
     const loss = `该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`;
     const question = `确定删除《${name}》？此操作不可恢复。`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
-    const neighbour = card?.nextElementSibling ?? card?.previousElementSibling;
     await siteApi.del(`/my/apps/${id}`, {});
     await refreshWorks(catalogue);
-    // The focus would go with the button.
-    neighbour?.querySelector("a")?.focus({ preventScroll: true });
   });
   const error = beginning.failure || removing.failure;
 
@@ -114,7 +111,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
       <CatalogueLibrary
         catalogue={catalogue}
         userId={user.id}
-        onDelete={(work, card) => void removing.run(work, card)}
+        onDelete={work => void removing.run(work)}
         isDeleting={removing.isBusy}
       />
     </main>
