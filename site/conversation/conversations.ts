@@ -26,6 +26,7 @@ import {
   type PlayPlace,
   placeFields,
   sentKey,
+  sheetKey,
 } from "./play-place";
 import {
   dropStored,
@@ -575,7 +576,8 @@ function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayS
   if (place.isPreview && (answer.preview !== "draft" || !answer.app))
     throw new Error("无法读取私有预览快照，请返回编辑后重新预览。");
   const { config } = answer;
-  const { introDone } = state;
+  const { introDone, openId } = state;
+  const blank = Object.fromEntries(config.pre_chat_form.map(field => [field.key, field.default ?? ""]));
   const hasNewRules = JSON.stringify(config.regex_replaces) !== JSON.stringify(state.config?.regex_replaces);
   return {
     config,
@@ -583,7 +585,7 @@ function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayS
     texts: hasNewRules ? createDisplayTexts(config.regex_replaces) : state.texts,
     fields: config.pre_chat_form,
     // Once a story has begun, its own record knows who the reader is.
-    values: introDone ? {} : Object.fromEntries(config.pre_chat_form.map(field => [field.key, field.default ?? ""])),
+    values: introDone ? {} : { ...blank, ...JSON.parse(recall(sheetKey(place, openId)) ?? "{}") },
     model: recall(modelKey(place)) ?? (place.isCharacter ? FIRST_MODEL : answer.model || config.model_name || ""),
     ...(place.isPreview && { world: { ...answer.app, draft_version: answer.preview_version } as WorldApp }),
   };
@@ -605,7 +607,7 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
   const { place, visit } = play;
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
-    for (const mark of [tabKey(draftKey(place, id)), editKey(place, id)]) remember(mark, null);
+    for (const mark of [tabKey(draftKey(place, id)), editKey(place, id), sheetKey(place, id)]) remember(mark, null);
     forgetSent(play, id);
     const conversations = await listConversations(play);
     if (play.visit !== visit) return;

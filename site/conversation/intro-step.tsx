@@ -16,7 +16,7 @@ import {
   sheetFields,
   sheetText,
 } from "./intro-form";
-import { endIntro, type Play, putBeforeDraft, sameView } from "./play-state";
+import { endIntro, fillIn, type Play, putBeforeDraft, sameView } from "./play-state";
 
 interface IntroParts {
   play: Play;
@@ -115,7 +115,8 @@ function CharacterSheet({ play }: { play: Play }) {
 
   function roll(): void {
     const info = "🎲 已为你生成一份角色设定，可继续自由修改";
-    change(play, { values: { ...values, ...randomValues(fields) }, alert: "", info });
+    fillIn(play, { ...values, ...randomValues(fields) });
+    change(play, { alert: "", info });
   }
 
   return (
@@ -136,7 +137,7 @@ function CharacterSheet({ play }: { play: Play }) {
             field={field}
             position={position}
             value={textOf(values[field.key ?? ""])}
-            onChange={value => change(play, { values: { ...values, [field.key ?? ""]: value } })}
+            onChange={value => fillIn(play, { ...values, [field.key ?? ""]: value })}
           />
         ))}
       </div>

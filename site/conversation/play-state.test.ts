@@ -8,7 +8,7 @@ import { siteApi } from "../requests/site-api";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createPlay, keepSent, type Play, type PlayState, setDraft } from "./play-state";
+import { createPlay, fillIn, keepSent, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 import { isLeft, leave, takeUp } from "./unsent-line";
 
@@ -376,13 +376,15 @@ test("a world without conversations begins one, and asks who the reader is only 
   const requests = site.record();
   const play = await visit();
   expect(play.state).toMatchObject({ introDone: false, showIntro: true, values: { name: "" } });
+  fillIn(play, { name: "林舟" });
+  expect((await visit()).state.values).toEqual({ name: "林舟" });
   const { openId } = play.state;
   await say(play, "开门");
   await beginConversation(play);
   await openConversation(play, openId);
   await say(play, "点灯");
   // The story knows by now, and the form's defaults would overwrite it.
-  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "" }, {}]);
+  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "林舟" }, {}]);
 });
 
 test("a failed edit keeps its words, and one that branches opens the branch", async () => {

@@ -16,7 +16,7 @@ import { recall, remember, tabKey } from "../requests/page-memory";
 import { siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
-import { introKey, modelKey, type PlayPlace, placeFields, sentKey } from "./play-place";
+import { introKey, modelKey, type PlayPlace, placeFields, sentKey, sheetKey } from "./play-place";
 import { noLine, noteEarly, type UnsentLine, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
@@ -335,12 +335,19 @@ export const addToDraft = (play: Play, text: string): void => setDraft(play, joi
 /** Who somebody is stands above what they have already begun to say. */
 export const putBeforeDraft = (play: Play, text: string): void => setDraft(play, joined(text, play.state.draft));
 
+/** What stands on the sheet before the first turn. It stays with its conversation, as what is typed does. */
+export function fillIn(play: Play, values: PlayState["values"]): void {
+  remember(sheetKey(play.place, play.state.openId), JSON.stringify(values));
+  change(play, { values });
+}
+
 /** The form before the first turn has been filled in or passed over. */
 export function endIntro(play: Play): void {
   const { place, state } = play;
   const { openId, introDone } = state;
   if (openId && !introDone) {
     remember(introKey(place, openId), "1");
+    remember(sheetKey(place, openId), null);
     const body: UnfinishedRequest = { conversation_id: openId, intro_done: true };
     siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).catch(() => {}); // this page knows it
   }
