@@ -127,10 +127,19 @@ test("words that aren't saved outlast the way to another page of the site", asyn
   await page.getByRole("button", { name: "✏ 编辑" }).last().click();
   const field = page.getByLabel("修改回复");
   await field.fill("炉子早就凉了。");
+  const openStyle = async () => {
+    await page.getByRole("button", { name: "⚙ 设置" }).click();
+    await page.getByRole("button", { name: "自定义配置" }).click();
+    return page.getByLabel("个人 CSS");
+  };
+  await (await openStyle()).fill(".bubble { color: red }");
+  await page.keyboard.press("Escape");
   await page.getByRole("link", { name: "签到" }).first().click();
   await page.waitForURL(/checkin/);
   await page.goBack();
   await expect.poll(() => field.inputValue()).toBe("炉子早就凉了。");
+  expect(await (await openStyle()).inputValue()).toBe(".bubble { color: red }");
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "取消" }).click();
   await page.getByRole("button", { name: "舍弃修改" }).click();
   await field.waitFor({ state: "detached" });

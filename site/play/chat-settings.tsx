@@ -7,6 +7,7 @@ import { Dialog } from "../controls/dialog";
 import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
+import type { Edits } from "../controls/use-edits";
 import {
   exportCode,
   exportTranscript,
@@ -28,8 +29,7 @@ interface SettingsParts {
   section: Section;
   onSection(section: Section): void;
   /** The reader's own style sheet as it is being written. */
-  css: string;
-  onCss(css: string | null): void;
+  style: Edits<{ css: string }>;
   /** What can be done with each message is shown under it. */
   hasTools: boolean;
   onTools(hasTools: boolean): void;
@@ -191,17 +191,17 @@ function ParamsPage({ play, onClose }: SettingsParts) {
   );
 }
 
-function StylePage({ play, reader, css, onCss, onClose }: SettingsParts) {
+function StylePage({ play, reader, style, onClose }: SettingsParts) {
+  const { css } = style.fields;
+
   async function save(): Promise<void> {
     reader.change({ css });
-    onCss(null);
     onClose();
     try {
       await reader.whenKept();
+      style.drop({ css });
       change(play, { info: "个人 CSS 已保存并生效" });
     } catch (error) {
-      // The next reading of the settings would take it away.
-      onCss(css);
       change(play, { alert: (error as Error).message });
     }
   }
@@ -217,7 +217,7 @@ function StylePage({ play, reader, css, onCss, onClose }: SettingsParts) {
         aria-label="个人 CSS"
         placeholder="/* 例如：.msg.bot .bubble { border: 1px solid #c9a84c; } */"
         value={css}
-        onChange={event => onCss(event.target.value)}
+        onChange={event => style.edit({ css: event.target.value })}
       />
       <div className="ui-actions">
         <button type="button" className="wr-btn primary" onClick={() => void save()}>
@@ -228,7 +228,7 @@ function StylePage({ play, reader, css, onCss, onClose }: SettingsParts) {
           className="wr-btn text"
           onClick={() => {
             reader.change({ css: "" });
-            onCss(null);
+            style.drop({ css });
           }}
         >
           清除

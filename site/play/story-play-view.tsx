@@ -6,6 +6,7 @@ import { useKeyboardViewport } from "../controls/keyboard-viewport";
 import { useFullscreen } from "../controls/reader-screen";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
+import { useEdits } from "../controls/use-edits";
 import { PrivatePreviewBanner } from "../conversation/chat-widgets";
 import { beginAnew, openConversation, searchConversations } from "../conversation/conversations";
 import { matchCgImages } from "../conversation/display-text";
@@ -64,8 +65,8 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
   const violation = usePart(play, state => state.violation);
   const [hasTools, setTools] = useState(true);
   /** The reader's own sheet while it is being written. */
-  const [css, setCss] = useState<string | null>(null);
-  useUnsaved(css !== null && css !== reader.value.css);
+  const style = useEdits({ css: reader.value.css }, `style ${play.place.id}`);
+  useUnsaved("css" in style.changed);
   const { background, customBubbles, messageActions, opacity, streaming } = reader.value;
   const ownModels = useByokSelection();
   useKeyboardViewport();
@@ -137,7 +138,7 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
           onUnfold={() => side.fold(false)}
           onSettings={() => setDialog({ kind: "settings" })}
         />
-        <ChatSheet css={css ?? reader.value.css} scope={`(.chat) to (${HEAD})`} />
+        <ChatSheet css={style.fields.css} scope={`(.chat) to (${HEAD})`} />
         <ChatSheet css={config.custom_css} scope={AUTHOR_SCOPE} />
         <MessageList
           play={play}
@@ -165,8 +166,7 @@ export function StoryPlayView({ play, world }: { play: Play; world: WorldApp }) 
           reader={reader}
           hasTools={hasTools}
           onTools={setTools}
-          css={css ?? reader.value.css}
-          onCss={setCss}
+          style={style}
           section={section}
           onSection={setSection}
           onClose={() => setDialog(null)}
