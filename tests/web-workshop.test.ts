@@ -120,7 +120,7 @@ test("after a save whose answer was lost, one goes on, here or after the page wa
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二一二");
 });
 
-test("a save that is asked for while another one runs comes after it", async () => {
+test("a save that is asked for while something else is being done comes after it", async () => {
   const { page, visit, site } = web;
   const novel = await newNovel("雾");
   await visit(novel.path, READER);
@@ -131,6 +131,16 @@ test("a save that is asked for while another one runs comes after it", async () 
   await save(page);
   await isSaved(page);
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二");
+
+  // So does one that is asked for during something else, also when that fails.
+  site.order("POST /ip/generation/quote", { delayMs: 500, refuse: [400, "积分不足。"], times: 1 });
+  await page.getByRole("button", { name: "AI 润色当前章节" }).click();
+  await write(page, "三");
+  await save(page);
+  await page.getByText("积分不足。").waitFor();
+  await expect.poll(async () => (await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二三");
+  await isSaved(page);
+  expect(await page.getByText("积分不足。").isVisible()).toBe(true);
 });
 
 test("of two tabs on one novel, none takes the other's words away", async () => {

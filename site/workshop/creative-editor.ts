@@ -111,7 +111,10 @@ export async function runExclusive(
   if (isOutdated(error) || error instanceof LostAnswer) editor.onOutdated();
   if (!editor.savesNext || editor.state.busy) return;
   editor.savesNext = false;
-  if (!error && editor.state.unsaved) await saveOpenWork(editor);
+  if (!editor.state.unsaved || (error && name === "save")) return;
+  await saveOpenWork(editor);
+  // Why something else has failed is still to be read.
+  if (error && !editor.state.error) change(editor, { error });
 }
 
 // opening
