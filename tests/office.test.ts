@@ -97,12 +97,15 @@ test("a folder, a goal and materials become a document whose citations can be fo
   await act("validate").click();
   await page.getByText("引用越界：[S9:L1]").waitFor();
 
-  app.answers.push(path("周报.docx"));
+  // As the application proposes it: by the goal.
+  const named = path("写一份海塘周报，先列风险，每个数字注明来源。.docx");
+  app.answers.push(named);
   await act("export").click();
   await dialog().getByLabel("文件格式").selectOption("docx");
   await submit();
-  await page.locator(".of-item", { hasText: "周报.docx" }).waitFor();
-  expect(readFileSync(path("周报.docx")).subarray(0, 2).toString()).toBe("PK");
+  await page.locator(".of-item", { hasText: "每个数字注明来源。.docx" }).waitFor();
+  expect(await page.locator("#stage").evaluate(stage => stage.scrollWidth - stage.clientWidth)).toBe(0);
+  expect(readFileSync(named).subarray(0, 2).toString()).toBe("PK");
 });
 
 test("a returned step is done anew, and the versions can be compared", async () => {
