@@ -84,10 +84,11 @@ test("a folder, a goal and materials become a document whose citations can be fo
   await page.getByText("预计调用 4 次").waitFor();
   await app.screenshot("office-composer");
   await act("launch").click();
+  await page.getByRole("tab", { name: "执行记录", selected: true }).waitFor();
+  await app.screenshot("office-steps");
   await finished();
   await page.getByText("4 / 8").waitFor();
-  await app.screenshot("office-steps");
-  await tab("交付草稿");
+  // What came of it shows by itself.
   await page.locator(".of-output h3", { hasText: "先看风险" }).waitFor();
   await app.screenshot("office-result");
   expect(await page.locator(".of-cite").allInnerTexts()).toEqual(["[S1:L2]", "[S1:L3]"]);

@@ -20,6 +20,7 @@ import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
 import { freshDraft, memoryOf, workspaceKey } from "./office-store";
+import { runInSight } from "./office-task";
 import { badge, date, modeName, options, ticked, userText } from "./office-view";
 
 const TYPING_MS = 400;
@@ -254,7 +255,8 @@ export function composerActs(page: OfficePage): Acts {
   };
 }
 
-async function launch({ ctx, store, runs, show }: OfficePage): Promise<void> {
+async function launch(page: OfficePage): Promise<void> {
+  const { ctx, store } = page;
   const { workspaceId } = store;
   const launched: OfficeTask[] = [];
   // A second click finds a fresh draft, whose empty goal is refused.
@@ -264,11 +266,8 @@ async function launch({ ctx, store, runs, show }: OfficePage): Promise<void> {
     patch.tasks = [task, ...store.tasks];
     patch.drafts = { ...store.drafts, [workspaceKey(workspaceId)]: freshDraft() };
   });
-  for (const task of launched) {
-    show({ page: "work", taskId: task.id, taskTab: "steps" });
-    // The click has done its part; the run counts for itself.
-    void runs.launchOfficeTask(ctx, task);
-  }
+  // The click has done its part; the run counts for itself.
+  for (const task of launched) void runInSight(page, task);
 }
 
 /** Lets the user choose a folder, and takes the task being composed along when nothing waits there. */

@@ -311,9 +311,14 @@ export function taskActs(page: OfficePage): Acts {
   };
 }
 
-function run({ ctx, runs, show }: OfficePage, task: OfficeTask): void {
-  show({ taskTab: "steps" });
-  void runs.launchOfficeTask(ctx, task);
+/** Shows how the task is worked on, and then what came of it, unless somebody is reading one of its steps. */
+export async function runInSight({ ctx, runs, ui, show, render }: OfficePage, task: OfficeTask): Promise<void> {
+  show({ page: "work", taskId: task.id, taskTab: "steps" });
+  await runs.launchOfficeTask(ctx, task);
+  const isWatched = ui.page === "work" && ui.taskId === task.id && ui.taskTab === "steps";
+  if (task.status !== "completed" || !isWatched || ctx.root.querySelector(".of-steps details[open]")) return;
+  ui.taskTab = "result";
+  render();
 }
 
 async function goOn(page: OfficePage, task: OfficeTask): Promise<void> {
@@ -326,7 +331,7 @@ async function goOn(page: OfficePage, task: OfficeTask): Promise<void> {
   </div>`;
   popup("继续未完成的步骤", body, "继续执行", async form => {
     await change(task, { budget: Number(entry(form, "budget")) });
-    run(page, task);
+    void runInSight(page, task);
   });
 }
 
@@ -371,7 +376,7 @@ function returnToStep(page: OfficePage, task: OfficeTask, id: string): void {
   const box = page.popup(html`退回 ${userText(step.name)}`, body, "退回并继续", async form => {
     returnStep(task, id, entry(form, "wish"));
     await page.ctx.save(task);
-    run(page, task);
+    void runInSight(page, task);
   });
   keepEntries(box, step);
 }
