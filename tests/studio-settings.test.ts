@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { picture } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
@@ -27,6 +27,14 @@ inEachHome({ books: [book] }, home => {
   /** What stands under a heading in the margin. */
   const field = (name: string) =>
     page.locator(".st-field").filter({ has: page.locator(".st-label b", { hasText: new RegExp(`^${name}$`) }) });
+
+  test("a tab begins at its beginning, however far the last one was read", async () => {
+    await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
+    await button("基础设置").click();
+    const topOf = (part: Locator) => part.evaluate(element => element.getBoundingClientRect().top);
+    expect(await topOf(field("作品名称"))).toBeGreaterThan(await topOf(page.locator(".st-bar")));
+    await button("其他设置").click();
+  });
 
   test("pictures, music and rules are tried where they are set", async () => {
     const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
 import { ask } from "../controls/ask";
@@ -46,6 +46,7 @@ const tabs: [tab: Tab, name: string][] = [
 /** The desk: the work in one column, who helps and what the world answers beside it. */
 export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const [tab, setTab] = useState<Tab>("basic");
+  const above = useRef<HTMLDivElement>(null);
   const [isPublishOpen, setPublishOpen] = useState(false);
   const field = usePart(editor, ({ assist }) => assist.field);
   const navigate = useNavigate();
@@ -77,6 +78,12 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     if (!hasChanges(editor.state) || (await ask(question, "离开"))) void navigate(path);
   }
 
+  /** It begins under the head, however far the last one had been read. */
+  function openTab(next: Tab): void {
+    scrollBy(0, Math.min(0, above.current?.getBoundingClientRect().bottom ?? 0));
+    setTab(next);
+  }
+
   /** The preview plays what is saved. */
   async function openDraftPreview(): Promise<void> {
     if (!hasChanges(editor.state) || (await saveWork(editor))) void navigate(`/play/${editor.id}?preview=draft`);
@@ -86,13 +93,13 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   return (
     <EditorContext value={editor}>
       <main id="l-main" className="l-studio-editor" lang="zh-Hans" dir="ltr">
-        <div>
+        <div ref={above}>
           <PublishDestinationNote />
           <SentBack />
         </div>
         <EditorHead {...parts} onLeave={() => void leave()} />
         <div className="st-bar">
-          <Tabs tab={tab} onTab={setTab} />
+          <Tabs tab={tab} onTab={openTab} />
           <WorkState />
         </div>
         <Messages />
