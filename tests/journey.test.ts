@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallLibrary } from "../story/fixtures";
-import { type Driven, drive, profileWith } from "./harness";
+import { type Driven, drive, profileWith, until } from "./harness";
 
 let service: ModelService;
 let author: Driven;
@@ -50,6 +50,11 @@ async function turn(play: Page, action: string, reply: string): Promise<string> 
 }
 
 test("a world is written, played, mended while its story goes on, and carried to a friend with that story", async () => {
+  await press(author.page, "创作");
+  const catalogue = await author.guestPage("/studio");
+  await expect.poll(() => catalogue.title()).toBe("创作 · 澜庭汐屿");
+  await catalogue.getByRole("link", { name: "返回软件" }).click();
+  await until(() => catalogue.isClosed());
   await press(author.page, "创作");
   const studio = await author.guestPage("/studio");
   await studio.getByRole("button", { name: "简易创作" }).click();

@@ -13,6 +13,7 @@ import { askOverDialogs } from "../controls/unsaved";
 import { PlayPage } from "../play/play-page";
 import { HostContext } from "../requests/host";
 import { SessionProvider } from "../requests/session";
+import { usePageName } from "../requests/tab-title";
 import { prepareRichText } from "../texts/message";
 import { keepTextFaces } from "../texts/text-faces";
 import { guestHost } from "./guest-host";
@@ -30,13 +31,16 @@ holdDoubleClicks();
 pressOnce();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */
-const Studio = () => (
-  <WhenReady>
-    <OfReader>
-      <StudioRoutes />
-    </OfReader>
-  </WhenReady>
-);
+function Studio() {
+  usePageName("创作");
+  return (
+    <WhenReady>
+      <OfReader>
+        <StudioRoutes />
+      </OfReader>
+    </WhenReady>
+  );
+}
 
 function draw(): void {
   const root = document.getElementById("root") as HTMLElement;

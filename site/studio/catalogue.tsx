@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import { useNavigate } from "react-router";
+import { Link, useNavigate } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { readText } from "../../contract/text-encoding";
 import { ask } from "../controls/ask";
@@ -19,6 +19,13 @@ import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } fr
 import { Sheet } from "./fields";
 import "../../kit/writing-desk.css";
 import "./catalogue.css";
+
+/** The application opens this window over its own, and closes it where the way leads out. */
+const WayBack = () => (
+  <Link className="wr-btn text" to="/">
+    返回软件
+  </Link>
+);
 
 /** Where works begin, and where the author finds them again, at "/studio". */
 export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
@@ -57,7 +64,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     );
   return (
     <main ref={page} id="l-main" className="l-studio-catalog" lang="zh-Hans" dir="ltr">
-      <PageTitleRow>我的创作</PageTitleRow>
+      <PageTitleRow sub={application && <WayBack />}>我的创作</PageTitleRow>
       <div className="st-begin">
         {beginnings.map(({ title, note, choices }) => (
           <section key={title}>
