@@ -154,7 +154,7 @@ test("a card is made of somebody, published, and played", async () => {
   await press("角色卡库");
   await page.getByText("闻舟 · 角色卡").waitFor();
   await driven.screenshot("bonds-cards");
-  await press("进入开场");
+  await press("进入闻舟 · 角色卡");
   await page
     .getByRole("dialog")
     .getByRole("button", { name: /进入|开始|开启/ })

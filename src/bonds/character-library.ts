@@ -73,7 +73,7 @@ const saveRow = ({ id, book, name, updatedAt }: Save): Markup => html`
 
 const cardMarkup = (book: Book): Markup => html`
   <article data-card="${book.id}">
-    ${bookArt(book, true)}
+    <button type="button" class="bd-cover" data-act="start" data-id="${book.id}" tabindex="-1" aria-label="进入${book.title}">${bookArt(book, true)}</button>
     <h3 translate="no">${book.title}</h3>
     <p translate="no">${book.summary}</p>
     <footer><span translate="no">${book.author}</span>${button("start", "进入开场", book.id, "text")}</footer>
