@@ -233,7 +233,7 @@ function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
         <div class="wr-draft ${reply && "running"}">
           ${reply && html`<div class="ui-tide"></div>`}
           <textarea name="draft" aria-label="聊天消息" placeholder="给对方写一条消息…" maxlength="16000" data-submit="send" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
-          <footer><span></span>${
+          <footer><span dir="ltr">${!reply && isConnected && "Ctrl Enter 发送"}</span>${
             reply
               ? button("stop", "停止生成", "", "")
               : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", desk.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
