@@ -203,7 +203,7 @@ test("a personal backup goes out in its scope and comes back", async () => {
   const reloaded = app.page.waitForEvent("domcontentloaded");
   await app.page.click("[data-confirm]");
   await reloaded;
-  await app.page.waitForSelector(".rail-link[aria-current]");
+  await notice("资料库已恢复");
 });
 
 test("the quick switcher leads on by the keyboard alone", async () => {

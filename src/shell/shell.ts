@@ -72,7 +72,11 @@ async function start(parts: ShellParts): Promise<void> {
   const startAreas = () => {
     for (const area of areas) area.start?.(ctx);
   };
-  const closing = createClosing({ desktop, models, areas, startAreas, queue, writes, reload: () => location.reload() });
+  const reload = () => {
+    history.replaceState(RESTORED, "");
+    location.reload();
+  };
+  const closing = createClosing({ desktop, models, areas, startAreas, queue, writes, reload });
 
   const stage = byId("stage");
   const ctx: PageContext = {
@@ -177,8 +181,15 @@ async function start(parts: ShellParts): Promise<void> {
   await firstPicture();
   await takeOthers();
   startAreas();
+  if (history.state === RESTORED) {
+    history.replaceState(null, "");
+    toast("资料库已恢复");
+  }
   await desktop.ready();
 }
+
+/** What the page tells the one that is loaded in its place. */
+const RESTORED = "restored";
 
 /** No picture comes while the window is out of sight. */
 const firstPicture = () =>
