@@ -245,7 +245,7 @@ export function Openings() {
       <ConfigText
         member="ai_opening_statements"
         name="AI 开场白"
-        note="（新对话时角色自动发送的第一条消息，参与记忆，不消耗积分）"
+        note="（新对话时角色自动发送的第一条消息，每行一条，随机选用；参与记忆，不消耗积分）"
         kind="book"
         height={4}
         placeholder="示例：你好呀，我是元气学姐～今天想聊点什么？"
