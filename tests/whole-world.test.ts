@@ -15,6 +15,7 @@ inEachHome({ books: db.books }, home => {
     const page = await home.play(id);
     const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
     await says("潮来了，阿汐。〔灯影一晃〕");
+    await page.getByRole("button", { name: "🎲 随机开场" }).waitFor();
     const form = page.frameLocator("[title=对话前设置]");
     await form.locator("[name=name]").fill("阿澜");
     await form.getByRole("button", { name: "登记" }).click();

@@ -19,6 +19,7 @@ import { loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
+import { Presets } from "./opening";
 import type { Play } from "./play-state";
 import { PENDING } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
@@ -56,6 +57,8 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const { isCharacter } = play.place;
   const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
   const questions = isSuggesting ? config.suggested_questions : [];
+  // A story that greets its readers has a message before they have said anything.
+  const isGreeted = messages.length > 0 && !hasOlder && !messages.some(row => row.query);
   return (
     <div
       className="chat-body"
@@ -90,6 +93,11 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             <MessageText text={unfinished} texts={texts} />
             <p>这条回复没有写完，也没有存入会话。</p>
           </article>
+        )}
+        {isGreeted && config.preset_chats.length > 0 && work !== "turn" && (
+          <section className="l-next">
+            <Presets play={play} config={config} />
+          </section>
         )}
         {messages.length > 0 && questions.length > 0 && !unfinished && work !== "turn" && (
           <section className="l-next">

@@ -20,7 +20,7 @@ const RANDOM = 2;
 export function Opening({ play, config, texts, hasBegun }: OpeningParts) {
   const canAnswer = usePart(play, state => !!state.openId || play.isGuest) && !hasBegun;
   const statement = usePart(play, state => state.statement) || config.opening_statement;
-  const { preset_chats, preset_type, suggested_questions } = config;
+  const { preset_chats, suggested_questions } = config;
   return (
     <section className="l-opening">
       {statement ? (
@@ -28,18 +28,7 @@ export function Opening({ play, config, texts, hasBegun }: OpeningParts) {
       ) : (
         <p className="l-muted">点击左侧「新对话」开始吧～</p>
       )}
-      {canAnswer && preset_chats.length > 0 && (
-        <>
-          <h3>💬 选择一段开场白</h3>
-          {preset_type === RANDOM && !play.isGuest ? (
-            <button type="button" className="wr-btn" onClick={() => void sendTurn(play, anyOf(preset_chats))}>
-              🎲 随机开场
-            </button>
-          ) : (
-            <Suggestions play={play} texts={preset_chats} />
-          )}
-        </>
-      )}
+      {canAnswer && preset_chats.length > 0 && <Presets play={play} config={config} />}
       {canAnswer && suggested_questions.length > 0 && (
         <>
           <h3>💡 你还可以问</h3>
@@ -49,5 +38,19 @@ export function Opening({ play, config, texts, hasBegun }: OpeningParts) {
     </section>
   );
 }
+
+/** The author's words for whoever doesn't know how to begin. */
+export const Presets = ({ play, config: { preset_chats, preset_type } }: Pick<OpeningParts, "play" | "config">) => (
+  <>
+    <h3>💬 选择一段开场白</h3>
+    {preset_type === RANDOM && !play.isGuest ? (
+      <button type="button" className="wr-btn" onClick={() => void sendTurn(play, anyOf(preset_chats))}>
+        🎲 随机开场
+      </button>
+    ) : (
+      <Suggestions play={play} texts={preset_chats} />
+    )}
+  </>
+);
 
 const anyOf = (texts: string[]): string => texts[Math.floor(Math.random() * texts.length)] ?? "";
