@@ -282,4 +282,13 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await page.locator("#l-draft:enabled").waitFor();
     expect(await hasContrast()).toBe(true);
   });
+
+  test("the choices that end a reply are played where they stand", async () => {
+    await open("mist-harbor");
+    await page.getByRole("button", { name: /新对话/ }).click();
+    await page.getByRole("button", { name: "暂不设置" }).click();
+    await send("1");
+    await page.locator(".msg li", { hasText: "请闻舟撑船去白礁" }).click();
+    await says("谁来点灯，谁就是掌灯人。");
+  });
 });

@@ -1,5 +1,6 @@
 import {
   createContext,
+  type MouseEvent,
   memo,
   type ReactNode,
   type RefObject,
@@ -21,7 +22,7 @@ import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
 import { Presets } from "./opening";
 import type { Play } from "./play-state";
-import { PENDING } from "./play-turns";
+import { PENDING, sendTurn } from "./play-turns";
 import { goToEnd, goToLatest, isAtEnd, keepPlace } from "./story-scroll";
 import { Suggestions } from "./suggestions";
 
@@ -57,17 +58,31 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const { isCharacter } = play.place;
   const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
   const questions = isSuggesting ? config.suggested_questions : [];
+  // A story with choices ends its reply with them, numbered.
+  const isChoosing =
+    questions.length > 0 &&
+    messages.at(-1)?.answer.endsWith(questions.map((text, index) => `${index + 1}. ${text}`).join("\n"));
+  const presses = {
+    ...linkKeys,
+    onClick(event: MouseEvent) {
+      linkKeys.onClick(event);
+      const line = isChoosing && (event.target as Element).closest(".msg.latest .bubble li");
+      const choice = line && questions.find(text => text === line.textContent?.trim());
+      // Whoever marks a line to copy it presses nothing.
+      if (choice && getSelection()?.isCollapsed) void sendTurn(play, choice);
+    },
+  };
   // A story that greets its readers has a message before they have said anything.
   const isGreeted = messages.length > 0 && !hasOlder && !messages.some(row => row.query);
   return (
     <div
-      className="chat-body"
+      className={`chat-body${isChoosing ? " choosing" : ""}`}
       ref={list}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls here.
       tabIndex={0}
       role="region"
       aria-label={isCharacter ? "对话" : "故事"}
-      {...linkKeys}
+      {...presses}
     >
       <NearnessContext value={nearness}>
         {beginning}
