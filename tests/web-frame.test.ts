@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openWeb, type WebPage } from "./web-page";
 
@@ -143,4 +144,21 @@ test("signing out leads home, and the next reader signs in there", async () => {
   await visit("/studio");
   await page.getByText("写第一场相遇").click();
   expect(await title.inputValue()).toBe("");
+});
+
+test("announcements that a reader knows don't open by themselves again, and a new one does", async () => {
+  const { page, site, visit } = web;
+  await visit("/", "");
+  const dialog = page.getByRole("dialog", { name: "公告" });
+  // Each press asks for the announcements anew.
+  const ask = () => page.getByRole("button", { name: "无图模式" }).dispatchEvent("click");
+  await page.evaluate(() => localStorage.clear());
+  await ask();
+  await dialog.getByRole("button", { name: "知道了" }).click();
+  await ask();
+  await pause(2000);
+  expect(await dialog.count()).toBe(0);
+  site.site.announcements.unshift({ id: "new", title: "灯又亮了", content: "今晚开船。", is_important: false });
+  await ask();
+  await dialog.getByText("灯又亮了").waitFor();
 });

@@ -24,17 +24,17 @@ export function useFrameNews(userId: string | null, isPictureless: boolean) {
 
 const WAIT_MS = 1200;
 
-/** Calls `open` a moment after new announcements have come, unless the reader has had enough of them today. */
+/** Calls `open` a moment after announcements have come that the reader doesn't know, unless today was enough of them. */
 export function useAnnouncing(announcements: Announcement[], open: () => void): void {
   const show = useEffectEvent(open);
   useEffect(() => {
-    if (!announcements.length || recall(todaysKey())) return;
     const leaving = new AbortController();
     const begin = () => {
       const timer = setTimeout(tryToOpen, WAIT_MS);
       leaving.signal.addEventListener("abort", () => clearTimeout(timer));
     };
     function tryToOpen(): void {
+      if (!announcements.some(isNew) || recall(todaysKey())) return;
       // Whoever writes isn't interrupted.
       if (document.activeElement?.matches(TEXT_FIELDS))
         document.activeElement.addEventListener("blur", begin, { once: true, signal: leaving.signal });
@@ -51,3 +51,11 @@ const TEXT_FIELDS = "textarea, [contenteditable], iframe, input:not([type=checkb
 const todaysKey = () => `bm_ann_dismiss_${new Date().toISOString().slice(0, 10)}`;
 
 export const dismissForToday = (): void => remember(todaysKey(), "1");
+
+const KNOWN = "bm_ann_known";
+
+const isNew = ({ id }: Announcement): boolean => !recall(KNOWN)?.split(" ").includes(id);
+
+/** The reader says so of all that stand there. */
+export const knowAnnouncements = (announcements: Announcement[]): void =>
+  remember(KNOWN, announcements.map(({ id }) => id).join(" "));

@@ -9,7 +9,7 @@ import type { Loaded } from "../controls/use-loaded";
 import { useLanguage } from "../languages/use-language";
 import { pathOf, signInPath } from "../requests/return-path";
 import { faqEntries } from "./faq-entries";
-import { dismissForToday } from "./frame-news";
+import { dismissForToday, knowAnnouncements } from "./frame-news";
 import "./news-dialogs.css";
 
 interface DialogParts {
@@ -41,6 +41,7 @@ export function AnnouncementsDialog({ announcements, onClose }: DialogParts & { 
           type="button"
           className="wr-btn primary"
           onClick={() => {
+            knowAnnouncements(announcements);
             if (isEnough) dismissForToday();
             onClose();
           }}
