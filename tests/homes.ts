@@ -36,6 +36,8 @@ export interface Home {
   stored(): Promise<Pick<Library, "books" | "drafts" | "saves" | "settings">>;
   /** What an author reads who has published a work. */
   published: string;
+  /** Where readers find it. */
+  shelf: string;
   /** Gives readers what was published: on the site somebody looks at it before. */
   approve(): Promise<void>;
   /** The ways to the manuscript of a save. */
@@ -119,6 +121,7 @@ async function openApplication({ books = [], saves = [] }: Furniture): Promise<H
     },
     stored: () => driven.page.evaluate(async () => (await desktop.load()).db as Library),
     published: "已发布至汐屿轮回 ✓",
+    shelf: "汐屿轮回",
     async approve() {},
     manuscripts: [
       async (_world, save) => {
@@ -222,7 +225,8 @@ async function openSite({ books = [], saves = [] }: Furniture): Promise<Home> {
       const { saves, settings } = shelf.db;
       return { books, drafts, saves, settings };
     },
-    published: "已提交审核",
+    published: "已提交审核，通过后出现在探索。",
+    shelf: "探索",
     async approve() {
       for (const { id, author_id, status } of site.revisions)
         if (author_id === author.id && status === "pending") decide(site, id, { isApproved: true, note: "" });

@@ -38,8 +38,8 @@ test("a world goes from its author's desk to other readers, and none of its word
   const admin = await site.signIn("admin@example.com");
   const handIn = async (review: { action: "approve" | "reject"; note: string }) => {
     await desk.getByRole("button", { name: "发布", exact: true }).first().click();
-    // Only the application has a shelf on the author's own machine.
-    expect(await desk.locator("body").innerText()).not.toMatch(/发布到本机|本机(?:vozi|汐屿轮回)/);
+    // Only the application has a shelf on the author's own machine, and pages of these names.
+    expect(await desk.locator("body").innerText()).not.toMatch(/发布到本机|vozi|汐屿轮回/);
     await desk.locator("dialog").getByRole("button", { name: "发布", exact: true }).click();
     await desk.getByText("已提交审核").waitFor();
     const { items } = await admin.get<{ items: { revision_id: string; title: string }[] }>("/ip/interactive-reviews");

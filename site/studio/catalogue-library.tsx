@@ -16,6 +16,7 @@ import {
   scopes,
 } from "./catalogue-works";
 import { FirstEncounter } from "./first-encounter";
+import { usePlaceNames } from "./place-names";
 import { workStatusBadges } from "./studio-choices";
 
 interface LibraryParts {
@@ -125,6 +126,7 @@ interface CardParts extends Pick<LibraryParts, "userId" | "onDelete" | "isDeleti
 /** A draft lies there in loose leaves; a published work is bound. */
 const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: CardParts) {
   const { id, name, shelf_title, summary, char_card, mode, status, creator_id, created_at, play_count } = work;
+  const here = usePlaceNames();
   const desk = `/studio/${id}`;
   const isBound = status !== "draft";
   return (
@@ -153,7 +155,7 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
           {workStatusBadges.get(status) ?? status}
         </span>
         {creator_id !== userId && <span>授权作品</span>}
-        <span>{char_card ? "角色卡 · vozi" : `${mode === "advanced" ? "高级作品" : "简易作品"} · 汐屿轮回`}</span>
+        <span>{here(char_card ? "角色卡 · vozi" : `${mode === "advanced" ? "高级作品" : "简易作品"} · 汐屿轮回`)}</span>
         {created_at > 0 && <time>{calendarDay(created_at * 1000)}</time>}
       </p>
       <footer>

@@ -17,6 +17,7 @@ import { WorldIcon } from "../worlds/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
+import { usePlaceNames } from "./place-names";
 import "../../kit/writing-desk.css";
 import "./catalogue.css";
 
@@ -32,6 +33,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const { user } = useSession();
   const navigate = useNavigate();
   const { application } = useHost();
+  const here = usePlaceNames();
   const page = useRef<HTMLElement>(null);
   const failure = usePart(catalogue, state => state.failure);
   useFreshWorks(catalogue, user?.id);
@@ -48,7 +50,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
 
   const removing = useAction(async ({ id, name, public_status, char_card }: CatalogueWork) => {
     beginning.clear();
-    const loss = `该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`;
+    const loss = here(`该作品已发布，删除后将从${char_card ? "vozi" : "汐屿轮回"}下架。`);
     const question = `确定删除《${name}》？此操作不可恢复。`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
     await siteApi.del(`/my/apps/${id}`, {});
@@ -68,8 +70,8 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
       <div className="st-begin">
         {beginnings.map(({ title, note, choices }) => (
           <section key={title}>
-            <h2>{title}</h2>
-            <p>{application ? note : note.replace("本机", "")}</p>
+            <h2>{here(title)}</h2>
+            <p>{here(note)}</p>
             <div className="st-choices">
               {choices.map(({ name, mode, isCard, icon, copy }) => (
                 <button
@@ -83,7 +85,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
                   <WorldIcon name={icon} size={22} />
                   <span>{copy}</span>
                   <small>
-                    发布到 <b>{isCard ? "vozi" : "汐屿轮回"}</b>
+                    发布到 <b>{here(isCard ? "vozi" : "汐屿轮回")}</b>
                   </small>
                 </button>
               ))}
@@ -192,6 +194,7 @@ interface ImportParts {
 
 /** Takes over what was exported from another work. */
 function ConfigImport({ isBusy, onImport }: ImportParts) {
+  const here = usePlaceNames();
   const [isOpen, setOpen] = useState(false);
   const [text, setText] = useState("");
   return (
@@ -212,7 +215,7 @@ function ConfigImport({ isBusy, onImport }: ImportParts) {
             粘贴作品配置 JSON
             <Sheet kind="code" rows={5} value={text} onChange={setText} />
           </label>
-          <p className="l-muted">导入的角色卡归入vozi，普通作品归入汐屿轮回。</p>
+          <p className="l-muted">{here("导入的角色卡归入vozi，普通作品归入汐屿轮回。")}</p>
           <div className="ui-actions">
             <button
               type="button"

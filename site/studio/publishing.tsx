@@ -8,17 +8,19 @@ import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
 import { useEditor, useWork } from "./editor-context";
+import { usePlaceNames } from "./place-names";
 import { publishWork } from "./work-editor";
 
 /** Where readers will find the work. */
 export function PublishDestinationNote() {
   const isCard = useWork(({ app }) => !!app.char_card);
   const { application } = useHost();
+  const here = usePlaceNames();
   const shelf = isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。";
   return (
     <aside className="st-bound" aria-label="发布去向">
       <WorldIcon name={isCard ? "chat" : "compass"} />
-      <b>发布去向：{isCard ? "vozi" : "汐屿轮回"}</b>
+      <b>发布去向：{here(isCard ? "vozi" : "汐屿轮回")}</b>
       <span>{application ? shelf : "提交后由站点审核，通过后所有读者都能看到。"}</span>
       {application && <Link to={isCard ? "/xiyu" : "/"}>返回软件</Link>}
     </aside>
@@ -41,6 +43,7 @@ export function SentBack() {
 function Review() {
   const app = useWork(state => state.app);
   const config = useWork(state => state.config);
+  const here = usePlaceNames();
   const prompt = (config.pre_prompt ?? "").trim();
   const isShort = app.requires_prompt && prompt.length < SHORTEST_PROMPT;
   const actions = config.suggested_questions.filter(Boolean).length;
@@ -57,7 +60,7 @@ function Review() {
           {opening.trim() ? "已填写开场文本" : hasForm ? "从角色表单开始" : "从玩家的第一条输入开始"}
         </Check>
         <Check name="首轮行动">{actions > 0 ? `${actions} 条建议行动` : "玩家自由输入"}</Check>
-        <Check name="发布位置">{app.char_card ? "vozi · 角色卡库" : "汐屿轮回 · 世界书架"}</Check>
+        <Check name="发布位置">{here(app.char_card ? "vozi · 角色卡库" : "汐屿轮回 · 世界书架")}</Check>
       </dl>
     </section>
   );
@@ -133,6 +136,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
 /** How to write a world that answers. */
 export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): void }) {
   const isCard = useWork(({ app }) => !!app.char_card);
+  const here = usePlaceNames();
   const preview = () => {
     onClose();
     onPreview();
@@ -144,9 +148,11 @@ export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): vo
           <li>先写玩家的身份、眼前的难题，以及世界会怎样回应。</li>
           <li>在草稿预览里走两条不同的路，检查首轮选择和人物反应。</li>
           <li>
-            {isCard
-              ? "发布角色卡后，从vozi打开它。"
-              : "发布后，从汐屿轮回打开作品。选择「分享世界书」可导出已发布版本，其他玩家可直接导入。"}
+            {here(
+              isCard
+                ? "发布角色卡后，从vozi打开它。"
+                : "发布后，从汐屿轮回打开作品。选择「分享世界书」可导出已发布版本，其他玩家可直接导入。",
+            )}
           </li>
         </ol>
         <Review />

@@ -381,7 +381,11 @@ export async function publishWork(editor: WorkEditor, at: Date | null): Promise<
       };
       const { app } = await inTurn(editor, () => siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request));
       const place = app.char_card ? "vozi" : "汐屿轮回";
-      const published = app.status === "pending" ? `已提交审核，通过后出现在${place}。` : `已发布至${place} ✓`;
+      // Only a site looks at works before.
+      const published =
+        app.status === "pending"
+          ? `已提交审核，通过后出现在${app.char_card ? "汐屿聊天" : "探索"}。`
+          : `已发布至${place} ✓`;
       change(editor, {
         app: { ...editor.state.app, ...standingOf(app) },
         notice: at ? `已安排在指定时间发布至${place} ✓` : published,
