@@ -1,27 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 
 /** The longest file name that all common file systems take. */
 const MAX_NAME_BYTES = 255;
 
 /** Afterwards the target holds either its old or its whole new contents. */
-export function atomicWrite(filename: string, contents: string | Uint8Array): void {
-  const temporary = temporaryBeside(filename);
-  try {
-    const file = openSync(temporary, "wx");
-    try {
-      writeFileSync(file, contents);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    renameSync(temporary, filename);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
-}
+export const atomicWrite = (filename: string, contents: string | Uint8Array): Promise<void> =>
+  atomicWritePieces(filename, file => file.writeFile(contents));
 
 /** The same for a large file, whose contents come piece by piece. */
 export const atomicWritePieces = (filename: string, write: (file: FileHandle) => Promise<void>): Promise<void> =>
@@ -40,10 +27,26 @@ export async function atomicMake(filename: string, make: (temporary: string) => 
   const temporary = temporaryBeside(filename);
   try {
     await make(temporary);
-    await rename(temporary, filename);
+    await moveFile(temporary, filename);
   } finally {
     await rm(temporary, { force: true });
   }
+}
+
+/** How long others may look at a file before moving it is given up. */
+const HELD_MS = 5000;
+
+/** Windows moves and replaces no file that is open, and virus scanners and cloud folders open each new one for a moment. */
+export async function moveFile(from: string, to: string): Promise<void> {
+  const end = Date.now() + (process.platform === "win32" ? HELD_MS : 0);
+  for (;;)
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const isHeld = /EACCES|EBUSY|EPERM/.test((error as NodeJS.ErrnoException).code ?? "");
+      if (!isHeld || Date.now() >= end) throw error;
+      await pause(50);
+    }
 }
 
 /** A file that is still being written has changed a moment ago. */

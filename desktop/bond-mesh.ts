@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { open, rename, rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { FigureTask } from "../contract/library";
 import { FIGURE_GONE, MESHY_BASE_URL } from "../contract/model-address";
+import { moveFile } from "./atomic-write";
 import type { ChannelRegistry } from "./channels";
 import { selectSave } from "./files";
 import type { Desktop } from "./platform/types";
@@ -62,7 +63,7 @@ export async function saveGlb(location: string, link: string, request: typeof fe
     const temporary = join(dirname(location), `.${randomUUID()}.tmp`);
     try {
       await writeGlb(temporary, reply.body);
-      await rename(temporary, location);
+      await moveFile(temporary, location);
     } catch (failure) {
       await rm(temporary, { force: true });
       throw isFileFailure(failure)

@@ -13,7 +13,7 @@ export async function saveDownload(
   try {
     if (size > MAX_BYTES) throw new Error("文件超过 64 MiB。");
     const target = await selectSave(desktop, name, [extname(name).slice(1)]);
-    if (target) writeWholeFile(target, await readFile(path));
+    if (target) await writeWholeFile(target, await readFile(path));
   } catch (error) {
     const box = { message: "文件没有保存", detail: (error as Error).message, buttons: ["确定"], cancel: 0 };
     await platform.ask(box);

@@ -58,9 +58,9 @@ export async function readTextFile(path: string): Promise<TextFile> {
   return { name: basename(path), text: await limitedText(path) };
 }
 
-export function writeWholeFile(path: string, contents: string | Uint8Array): void {
+export async function writeWholeFile(path: string, contents: string | Uint8Array): Promise<void> {
   try {
-    atomicWrite(path, contents);
+    await atomicWrite(path, contents);
   } catch (cause) {
     throw new Error("文件没有写入，请检查保存位置能否写入、是否还有空间。", { cause });
   }

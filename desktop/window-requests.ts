@@ -59,7 +59,7 @@ export function registerWindowRequests(parts: WindowRequestParts): void {
   ipc.handle("file:save", async (_request, file) => {
     const { name, text, extensions } = readRecord(file);
     const path = await selectSave(desktop, name, extensions);
-    if (path) writeWholeFile(path, String(text ?? ""));
+    if (path) await writeWholeFile(path, String(text ?? ""));
     return path;
   });
 }

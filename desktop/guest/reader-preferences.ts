@@ -25,7 +25,7 @@ export function readerPreferences(dataFolder: string): ReaderPreferences {
       if (!patch) return settings;
       applyPatch(settings, patch);
       await mkdir(folder, { recursive: true });
-      atomicWrite(path, JSON.stringify(settings));
+      await atomicWrite(path, JSON.stringify(settings));
       return settings;
     });
     const end = result

@@ -54,7 +54,7 @@ export async function retainMedia({ media }: Catalog, { appRoot, dataFolder }: M
     if (existsSync(copy) && sha256(await readFile(copy)) === hash) continue;
     const bytes = await readFile(join(appRoot, path));
     if (sha256(bytes) !== hash) throw new Error("安装包中的作品素材校验失败。");
-    atomicWrite(copy, bytes);
+    await atomicWrite(copy, bytes);
   }
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { type FileHandle, open, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { removeRemains } from "../atomic-write";
+import { moveFile, removeRemains } from "../atomic-write";
 
 /** Writes a file that isn't there yet, down to the disk. */
 export async function createFile(path: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
@@ -38,7 +38,7 @@ export async function replaceFile(
       await file.writeFile(bytes);
     });
     await check?.();
-    await rename(temporary, target);
+    await moveFile(temporary, target);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
