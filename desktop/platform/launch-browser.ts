@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Devtools, type Session, startDevtools } from "./devtools";
@@ -64,7 +65,11 @@ export async function launchBrowser(
   proxyPort: number,
   first?: FirstWindow & Bounds,
 ): Promise<Browser> {
-  writePreferences(join(options.dataFolder, WEB_FOLDER, "Default"));
+  const profile = join(options.dataFolder, WEB_FOLDER, "Default");
+  writePreferences(profile);
+  // On Windows some versions crash at a download when they know of one from an earlier start. A browser that is still
+  // ending holds the file.
+  await rm(join(profile, "History"), { force: true }).catch(() => {});
   const flags = browserFlags(options, proxyPort);
   const firstWindow = first ? randomUUID() : "";
   const startFlags = first ? firstWindowFlags(first, firstWindow) : ["--no-startup-window"];
@@ -170,6 +175,9 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     // Without it each page reads its whole scripts a second time while it starts, to find out who called whom.
     "--js-flags=--no-enable-lazy-source-positions",
     "--class=lanting-xiyu",
+    // On Windows it may start itself anew, with fewer rights or without a compatibility layer, and lose the control pipe.
+    "--do-not-de-elevate",
+    "--edge-skip-compat-layer-relaunch",
     "--no-first-run",
     "--no-default-browser-check",
     "--disable-search-engine-choice-screen",
