@@ -10,7 +10,8 @@ describe.skipIf(process.platform !== "linux")("on Linux", () => {
   const question: FileQuestion = { kind: "open", title: "选择世界书", extensions: ["ltworld"], typeName: "世界书" };
 
   test("a dialog gives the chosen path, and null when it is cancelled", async () => {
-    provide("zenity", 'echo "/home/潮/$3"');
+    // Some of the systems' programs wait for the end of their input.
+    provide("zenity", 'read input; echo "/home/潮/$3"');
     expect(await systemDesktop().askForPath(question)).toBe("/home/潮/--file-filter=世界书 | *.ltworld *.LTWORLD");
     provide("zenity", "exit 1");
     expect(await systemDesktop().askForPath(question)).toBeNull();

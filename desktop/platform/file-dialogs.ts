@@ -16,6 +16,7 @@ export function systemDesktop(pickFile?: FilePicker): Desktop {
   return linuxDesktop(pickFile);
 }
 
+/** Windows doesn't show the first window of a program that was started hidden, so the dialog must be the second. */
 const WINDOWS_DIALOG = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Add-Type -AssemblyName System.Windows.Forms
 $box = switch ($env:ASK_KIND) {
@@ -28,7 +29,10 @@ else {
   $box.Title = $env:ASK_TITLE; $box.FileName = $env:ASK_NAME; $box.Filter = $env:ASK_FILTER
   $box.InitialDirectory = $env:ASK_FOLDER
 }
-$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
+$owner.StartPosition = 'CenterScreen'
+$owner.Show()
+$owner.Activate()
 if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileNames } }`;
 
 /** "several" opens more than one file. */
