@@ -1,5 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from "node:fs";
-import { rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Session } from "./devtools";
 import type { Download } from "./types";
@@ -14,8 +13,8 @@ export async function receiveDownloads(
 ): Promise<void> {
   const underway = new Map<string, { name: string; take: TakeDownload }>();
   // Downloads that a killed start has left.
-  mkdirSync(folder, { recursive: true });
-  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  for (const name of await readdir(folder)) await remove(join(folder, name));
 
   browser.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename: name }) => {
     const take = /^(blob|data):/.test(url) ? findTaker(frameId) : undefined;
@@ -42,6 +41,9 @@ async function handOver(path: string, download?: { name: string; take: TakeDownl
   } catch (error) {
     console.error(error);
   } finally {
-    await rm(path, { force: true });
+    await remove(path);
   }
 }
+
+/** What another program holds open goes at the next start. */
+const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true }).catch(console.warn);
