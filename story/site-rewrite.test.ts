@@ -1,3 +1,4 @@
+import { fileURLToPath } from "node:url";
 import { Worker as NodeWorker } from "node:worker_threads";
 import { build } from "vite";
 import { beforeAll, describe, expect, test } from "vitest";
@@ -11,7 +12,7 @@ describe("slow replacement rules", () => {
   let ended: Promise<unknown> = Promise.resolve();
 
   beforeAll(async () => {
-    const entry = new URL("./site-regex-worker.ts", import.meta.url).pathname;
+    const entry = fileURLToPath(new URL("./site-regex-worker.ts", import.meta.url));
     const lib = { entry, formats: ["es" as const] };
     const built = await build({ configFile: false, logLevel: "silent", build: { lib, write: false } });
     const [output] = [built].flat();

@@ -10,6 +10,7 @@ import { seedBooks } from "../story/seed";
 import { debuggingAddress, newProfile, removeProfile } from "./harness";
 
 const main = fileURLToPath(new URL("../dist/desktop/main.js", import.meta.url));
+const noFolder = join(import.meta.filename, "x");
 const profile = newProfile();
 const running: ChildProcess[] = [];
 afterEach(() => {
@@ -38,9 +39,9 @@ function start(
 }
 
 const failures: [what: string, env: Record<string, string>, sentence: string][] = [
-  ["a data folder that can't be written", { LTXY_TEST_PROFILE: "/dev/null/x" }, "不能写入资料目录 /dev/null/x"],
+  ["a data folder that can't be written", { LTXY_TEST_PROFILE: noFolder }, `不能写入资料目录 ${noFolder}`],
   ["no browser", { LTXY_BROWSER: "/nowhere" }, "需要 Chrome、Edge 或 Chromium"],
-  ["a browser that ends at once", { LTXY_BROWSER: "/bin/true" }, "浏览器"],
+  ["a browser that ends at once", { LTXY_BROWSER: process.execPath }, "浏览器未能启动"],
 ];
 test.each(failures)("%s gets one sentence", async (_what, env, sentence) => {
   const { code, output } = await start([], env).ended;

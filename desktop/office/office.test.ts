@@ -85,7 +85,10 @@ test("a folder keeps its id over revoking, granting and restarts, and nothing wo
   ]);
 });
 
-test("nothing outside a granted folder is read: by links, renamed folders or absolute paths", async () => {
+/** Windows lets only administrators make links. */
+const testLinks = test.skipIf(process.platform === "win32");
+
+testLinks("nothing outside a granted folder is read: by links, renamed folders or absolute paths", async () => {
   const act = asking();
   const workspaceId = await grant(act);
   symlinkSync(join(folder, "secret.md"), join(project, "link.md"));
@@ -121,7 +124,7 @@ test("nothing outside a granted folder is read: by links, renamed folders or abs
   await expect(act("gitInfo", { workspaceId })).rejects.toThrow("工作区不可用，请重新选择文件夹");
 });
 
-test("nothing is written through a link that has taken a file's place", async () => {
+testLinks("nothing is written through a link that has taken a file's place", async () => {
   const act = asking();
   const workspaceId = await grant(act);
   const path = join(project, "a.md");
@@ -141,6 +144,7 @@ test("a file is written back in its own form, and taken back", async () => {
   const path = join(project, "run.py");
   writeFileSync(path, Buffer.from("\ufeffa\r\nb\r\n", "utf16le"));
   chmodSync(path, 0o755);
+  const { mode } = statSync(path);
   const old = readFileSync(path);
   answers.push([path]);
   const [{ token }] = await act("chooseSources", { workspaceId });
@@ -150,7 +154,7 @@ test("a file is written back in its own form, and taken back", async () => {
   agree = 1;
   const written = await act("applyRevision", { id: randomUUID(), workspaceId, token, text: "c\nd" });
   expect(readFileSync(path).toString("utf16le")).toBe("\ufeffc\r\nd");
-  expect([statSync(path).mode & 0o777, asked.at(-1)?.detail]).toEqual([0o755, path]);
+  expect([statSync(path).mode, asked.at(-1)?.detail]).toEqual([mode, path]);
   await expect(act("applyRevision", { id: randomUUID(), workspaceId, token, text: "e" })).rejects.toThrow(
     "磁盘上的文件已经变更",
   );

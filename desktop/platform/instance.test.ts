@@ -30,7 +30,7 @@ test("of many starts at once one runs, and hears of all the others", async () =>
   const locks = (await Promise.all(starts)).filter(lock => lock !== null);
   expect(locks.length).toBe(1);
   await expect.poll(() => heard.length).toBe(11);
-  expect(heard[0]).toMatch(new RegExp(`^${process.cwd()} \\d+\\.ltworld$`));
+  expect(heard[0]?.replace(process.cwd(), "")).toMatch(/^ \d+\.ltworld$/);
   await Promise.all(locks.map(close));
 });
 
