@@ -7,12 +7,12 @@ import { Worker } from "node:worker_threads";
 import { atomicMake } from "../atomic-write";
 import { DISK_IS_FULL } from "./storage-database";
 
-/** Writes the library file once more, under another name. A thread does it: each gigabyte takes seconds. */
-export function copyLibrary(from: string, target: string, { withKeys }: { withKeys: boolean }): Promise<void> {
+/** Writes the library file once more, without the keys, under another name. A thread does it: each gigabyte takes seconds. */
+export function copyLibrary(from: string, target: string): Promise<void> {
   const { bavail, bsize } = statfsSync(dirname(target));
   if (statSync(from).size > bavail * bsize) throw new Error(DISK_IS_FULL);
   return atomicMake(target, async to => {
-    const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData: { from, to, withKeys } });
+    const worker = new Worker(new URL("./library-copier.js", import.meta.url), { workerData: { from, to } });
     await new Promise((done, failed) => worker.once("error", failed).once("exit", done));
   });
 }

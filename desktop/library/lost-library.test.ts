@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -113,6 +113,18 @@ test.each([
   expect(mended.secret("key")).toBe("ciphertext");
   mended.close();
   expect(readdirSync(folder).filter(name => !name.startsWith("library"))).toEqual(["recovery"]);
+  // Nothing held the old file open. Not every system moves an open one.
+  expect(readdirSync(folder).filter(name => /^library-.*-shm$/.test(name))).toEqual([]);
+});
+
+test("a file that was written anew takes its place though the start was killed before that", async () => {
+  await begin();
+  const mending = join(folder, "mending");
+  mkdirSync(mending);
+  renameSync(path, join(mending, "library.sqlite"));
+  writeFileSync(join(mending, "whole"), "");
+  expect(await start(0)).toEqual({ asked: [], told: [], titles: ["潮声"] });
+  expect(readdirSync(folder)).not.toContain("mending");
 });
 
 const sections = (database: Database) =>

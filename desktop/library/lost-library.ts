@@ -1,12 +1,12 @@
-import { join } from "node:path";
 import type { MessageBox } from "../platform/types";
 import { recoveryPoints, restoreNewest } from "./backups";
-import { keptName, type MendableLibrary, mendable, setAside } from "./mend-library";
+import { type MendableLibrary, mendable, putInPlace, setAside } from "./mend-library";
 import { type LibraryStore, openLibrary } from "./storage";
 import { DamagedLibrary } from "./storage-database";
 
 /** Opens the library. Beside recovery points a damaged file makes room for an empty one, and is kept. */
 export async function openOrSetAside(dataFolder: string): Promise<MendableLibrary & { isDamaged: boolean }> {
+  putInPlace(dataFolder);
   const sound = openUnlessDamaged(dataFolder);
   if (!sound) {
     // Without a way back it fails, and the failure says what to do.
@@ -40,7 +40,7 @@ interface OfferParts extends MendableLibrary {
  * written later. The user hears of it before a page sees the library, and can have the newest point back.
  */
 export async function offerRecovery(parts: OfferParts): Promise<void> {
-  const { library, mend, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
+  const { library, mend, writeAnew, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
   const gone = await mend().catch(error => {
     tell("资料库文件有一处损坏，没有修好", (error as Error).message);
     return null;
@@ -68,8 +68,8 @@ export async function offerRecovery(parts: OfferParts): Promise<void> {
   const cancel = problem ? 0 : 1;
   if ((await ask({ message, detail, buttons: [other, "恢复资料"], cancel })) === 0) return;
   try {
-    if (problem) await library.keepCopy(join(dataFolder, keptName()));
-    await restoreNewest(library, points, catalogRevision);
+    const restore = (into: LibraryStore) => restoreNewest(into, points, catalogRevision);
+    await (problem ? writeAnew(restore) : restore(library));
   } catch (error) {
     tell("恢复点未能恢复", `${(error as Error).message}\n恢复点还在资料目录的 recovery 文件夹里。`);
   }

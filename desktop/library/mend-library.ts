@@ -1,12 +1,13 @@
-import { existsSync, mkdirSync, renameSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
 import { readBackup, recoveryPoints } from "./backups";
 import { type LibraryStore, type NewLibrary, openLibrary } from "./storage";
-import { releaseFiles } from "./storage-database";
+import { DISK_IS_FULL, releaseFiles } from "./storage-database";
 
 const FILE = "library.sqlite";
+const LOG = `${FILE}-wal`;
 
 /** Moves the library's file out of the way. It stays in the folder, under a name that tells the time. */
 export async function setAside(dataFolder: string): Promise<void> {
@@ -21,7 +22,22 @@ export async function setAside(dataFolder: string): Promise<void> {
     }
 }
 
-export const keptName = (): string => `library-${new Date().toISOString().replace(/[:.]/g, "-")}.sqlite`;
+/** Where the file is written anew. While this is there, the file is to be mended. */
+const newFolder = (dataFolder: string): string => join(dataFolder, "mending");
+/** Stands beside the new file once that is whole. */
+const WHOLE = "whole";
+
+/** Gives the new file the place of the one that was set aside. The next start does it when this one is killed before. */
+export function putInPlace(dataFolder: string): void {
+  const folder = newFolder(dataFolder);
+  const [from, to] = [join(folder, FILE), join(dataFolder, FILE)];
+  if (existsSync(to) || !existsSync(from) || !existsSync(join(folder, WHOLE))) return;
+  // The old file's log would be taken for that of the new one.
+  rmSync(join(dataFolder, LOG), { force: true });
+  renameSync(from, to);
+}
+
+const keptName = (): string => `library-${new Date().toISOString().replace(/[:.]/g, "-")}.sqlite`;
 
 export interface MendableLibrary {
   /** The same for everybody who has it, also when another file has taken the place of the first. */
@@ -31,6 +47,8 @@ export interface MendableLibrary {
    * of them. Gives how many are gone for good, or null when the file is sound.
    */
   mend(): Promise<number | null>;
+  /** Puts a file with other contents and the same keys in place of this one, which is kept beside it. */
+  writeAnew(fill: (fresh: LibraryStore) => Promise<void>): Promise<void>;
   /**
    * Gives whether every picture and sound can still be read, which takes long. When one can't, the next start mends the
    * file.
@@ -48,32 +66,47 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
     (...args: unknown[]) => (current[name] as (...args: unknown[]) => unknown)(...args),
   ];
   const names = Object.keys(opened) as (keyof LibraryStore)[];
-  /** While it is there, the file is to be mended. */
-  const folder = join(dataFolder, "mending");
+  const folder = newFolder(dataFolder);
+  /** In a function of its own: what a waiting one has at hand holds the file open. */
+  const close = () => {
+    current.close();
+    current = gone;
+  };
+
+  async function writeAnew(fill: (fresh: LibraryStore) => Promise<void>): Promise<void> {
+    try {
+      const fresh = openLibrary(folder);
+      try {
+        await fill(fresh);
+        for (const [id, value] of current.secrets()) fresh.setSecret(id, value);
+      } finally {
+        fresh.close();
+      }
+      // What had no room outside its log would be missing.
+      if (statSync(join(folder, LOG), { throwIfNoEntry: false })?.size) throw new Error(DISK_IS_FULL);
+      writeFileSync(join(folder, WHOLE), "");
+      close();
+      try {
+        await setAside(dataFolder);
+        putInPlace(dataFolder);
+      } finally {
+        if (existsSync(join(dataFolder, FILE))) current = openLibrary(dataFolder);
+      }
+    } finally {
+      if (current !== gone) await rm(folder, { recursive: true, force: true }).catch(console.warn);
+    }
+  }
+
   return {
     library: Object.fromEntries(names.map(forward)),
+    writeAnew,
     async mend() {
       const isSound = current.isSound();
       const lost = isSound && !existsSync(folder) ? [] : await current.lostTexts();
       await rm(folder, { recursive: true, force: true });
       if (isSound && lost.length === 0) return null;
       const found = await textsOfPoints(dataFolder, new Set(lost));
-      try {
-        const fresh = openLibrary(folder);
-        try {
-          await fresh.replace(() => readable(current, new Set(lost), found));
-          for (const [id, value] of current.secrets()) fresh.setSecret(id, value);
-        } finally {
-          fresh.close();
-        }
-        current.close();
-        current = gone;
-        await setAside(dataFolder);
-        renameSync(join(folder, FILE), join(dataFolder, FILE));
-        current = openLibrary(dataFolder);
-      } finally {
-        await rm(folder, { recursive: true, force: true }).catch(console.warn);
-      }
+      await writeAnew(fresh => fresh.replace(() => readable(current, new Set(lost), found)));
       return lost.length - found.size;
     },
     async lookThrough() {

@@ -1,18 +1,29 @@
 import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { smallBook, smallLibrary } from "../../story/fixtures";
+import { openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
 
-const free = vi.hoisted(() => ({ bytes: 0 }));
+const free = vi.hoisted(() => ({ bytes: 0, isOnlyForLogs: false }));
 vi.mock("node:fs", async original => ({
   ...(await original<typeof import("node:fs")>()),
   statfsSync: () => ({ bavail: free.bytes, bsize: 1 }),
 }));
 
-const folder = mkdtempSync(join(tmpdir(), "ltxy-full-"));
-afterAll(() => rmSync(folder, { recursive: true }));
+vi.mock("./storage-database", async original => {
+  const database = await original<typeof import("./storage-database")>();
+  const closeDatabase: typeof database.closeDatabase = one =>
+    free.isOnlyForLogs ? one.close() : database.closeDatabase(one);
+  return { ...database, closeDatabase };
+});
+
+let folder = "";
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ltxy-full-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
 const bytesOnDisk = () => readdirSync(folder).reduce((sum, name) => sum + statSync(join(folder, name)).size, 0);
 
 test("a world that would fill the disk is refused before it takes room; the story goes on", () => {
@@ -32,4 +43,17 @@ test("a world that would fill the disk is refused before it takes room; the stor
   store.save(illustrated);
   expect(store.get()?.books).toHaveLength(2);
   store.close();
+});
+
+test("a library stays in its place when the new file has no room outside its log", async () => {
+  const store = openLibrary(folder);
+  store.save(smallLibrary({ books: [smallBook()] }));
+  store.close();
+  const { library, writeAnew } = await openOrSetAside(folder);
+  free.isOnlyForLogs = true;
+  await expect(writeAnew(async fresh => void fresh.save(smallLibrary()))).rejects.toThrow("磁盘空间不足");
+  free.isOnlyForLogs = false;
+  expect(library.get()?.books).toHaveLength(1);
+  library.close();
+  expect(readdirSync(folder).filter(name => /^(?:mending|library-)/.test(name))).toEqual([]);
 });

@@ -88,8 +88,6 @@ export interface LibraryStore {
   isSound(): boolean;
   /** Takes out the long texts to which earlier runs have left no reference. Between them the host answers others. */
   dropForgotten(): Promise<void>;
-  /** Writes the whole file once more, under another name. */
-  keepCopy(target: string): Promise<void>;
   /** To look at, not to change. */
   settings(): Settings | null;
   /** One long text by its name; null when there is none. */
@@ -206,7 +204,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
         read: () => cloneTree(library),
         text: textReader(reader),
         textSize: () => sizeOfTexts(reader),
-        copy: target => copyLibrary(path, target, { withKeys: false }),
+        copy: target => copyLibrary(path, target),
       });
       running.add(run);
       return await run.finally(() => running.delete(run));
@@ -319,7 +317,6 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       }
     },
     dropForgotten: () => drop(forgotten),
-    keepCopy: target => copyLibrary(path, target, { withKeys: true }),
     settings: () => stored.library?.settings ?? null,
     text: name => use(() => (texts.names.has(name) ? texts.read(name) : null)),
     save,
