@@ -1,4 +1,4 @@
-import { isAscii } from "node:buffer";
+import { isAscii, isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { setImmediate as pause } from "node:timers/promises";
 import { compactJson } from "../../contract/compact-json";
@@ -77,6 +77,8 @@ function* jsonParts(value: unknown, depth = 3): Generator<string> {
 
 /** A text in UTF-8 as it stands in JSON. */
 export function inJson(text: Buffer): Uint8Array {
+  // A damaged text would take the whole file with it: read again, it isn't what was sealed.
+  if (!isUtf8(text)) return inJson(Buffer.from(text.toString()));
   // Data addresses hardly ever hold a sign that JSON escapes.
   for (let at = 0, { length } = text; at < length; at++) {
     const byte = text[at] as number;

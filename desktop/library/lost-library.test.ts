@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary } from "../../story/fixtures";
 import type { MessageBox } from "../platform/types";
-import { createRecovery } from "./backups";
+import { createRecovery, readBackup, recoveryPoints } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
 import type { Database } from "./storage-database";
@@ -115,6 +115,36 @@ test.each([
   expect(readdirSync(folder).filter(name => !name.startsWith("library"))).toEqual(["recovery"]);
   // Nothing held the old file open. Not every system moves an open one.
   expect(readdirSync(folder).filter(name => /^library-.*-shm$/.test(name))).toEqual([]);
+});
+
+test("a picture in which bytes have changed comes back from a recovery point, and spoils no later one", async () => {
+  const picture = (sign: string) => `data:image/png;base64,${sign.repeat(20_000)}`;
+  const books = ["A", "B"].map(sign => smallBook({ id: sign, cover: picture(sign) }));
+  const keepPoint = async () => {
+    const store = openLibrary(folder);
+    await store.freeze(frozen => createRecovery({ appRoot: folder, dataFolder: folder })("每日", frozen));
+    store.close();
+  };
+  const store = openLibrary(folder);
+  store.save(smallLibrary({ books: books.slice(0, 1) }));
+  await keepPoint();
+  store.save(smallLibrary({ books, settings: { siteCatalogRevision: "now" } }));
+  store.close();
+  const file = readFileSync(path);
+  for (const sign of ["A", "B"]) file[file.indexOf(sign.repeat(4000)) + 2000] = 0xff;
+  replaced("")();
+  writeFileSync(path, file);
+
+  await keepPoint();
+  for (const point of await recoveryPoints(folder)) await readBackup(point.path);
+  expect(await start(0)).toMatchObject({ asked: [], told: [] });
+  expect(await start(0)).toMatchObject({ told: [expect.stringContaining("有 1 份图片或声音没有找回")] });
+  expect(await start(0)).toMatchObject({ asked: [], told: [] });
+  const mended = openLibrary(folder);
+  const [a, b] = mended.get()?.books.map(({ cover }) => cover) ?? [];
+  expect(a).toBe(picture("A"));
+  expect(b?.replace("\ufffd", "B")).toBe(picture("B"));
+  mended.close();
 });
 
 test("a file that was written anew takes its place though the start was killed before that", async () => {

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
+import { isLongText, isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
+import { sha256 } from "../sha256";
 import { readBackup, recoveryPoints } from "./backups";
-import { type LibraryStore, type NewLibrary, openLibrary } from "./storage";
+import { type FrozenLibrary, type LibraryStore, type NewLibrary, openLibrary } from "./storage";
 import { DISK_IS_FULL, releaseFiles } from "./storage-database";
 
 const FILE = "library.sqlite";
@@ -125,13 +126,13 @@ async function textsOfPoints(dataFolder: string, lost: ReadonlySet<string>): Pro
     const { texts } = await readBackup(path).catch(() => ({ texts: new Map<string, Uint8Array>() }));
     for (const name of lost) {
       const text = texts.get(name);
-      if (text) found.set(name, text);
+      if (text && sha256(text) === name) found.set(name, text);
     }
   }
   return found;
 }
 
-/** What can still be read, and what was found elsewhere. In place of the rest stands nothing. */
+/** What can still be read, and what was found elsewhere. In place of the rest stands what is left of it, or nothing. */
 async function readable(
   library: LibraryStore,
   lost: ReadonlySet<string>,
@@ -139,14 +140,31 @@ async function readable(
 ): Promise<NewLibrary> {
   const whole = await library.freeze(async frozen => {
     const texts = new Map(found);
+    const remains = new Map<string, string>();
+    for (const name of lost) {
+      if (found.has(name)) continue;
+      const text = remainsOf(frozen, name);
+      if (text) texts.set(sha256(text), Buffer.from(text));
+      remains.set(name, text && REFERENCE + sha256(text));
+    }
     const without = replaceTexts(frozen.read(), text => {
       if (!isReference(text)) return text;
       const name = text.slice(REFERENCE.length);
-      if (!lost.has(name)) texts.set(name, texts.get(name) ?? frozen.text(name));
-      return texts.has(name) ? text : "";
+      if (!remains.has(name)) texts.set(name, texts.get(name) ?? frozen.text(name));
+      return remains.get(name) ?? text;
     });
     return { library: without, texts };
   });
   if (!whole) throw new Error("资料库未就绪。");
   return whole;
+}
+
+/** A picture in which a byte has changed can mostly still be seen. */
+function remainsOf(frozen: FrozenLibrary, name: string): string {
+  try {
+    const text = frozen.text(name).toString();
+    return isLongText(text) ? text : "";
+  } catch {
+    return "";
+  }
 }

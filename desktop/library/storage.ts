@@ -79,7 +79,7 @@ export interface LibraryStore {
   load(): LoadedLibrary | null;
   /** What is wrong with the stored record, by the check that every save passes. */
   problem(): string | null;
-  /** Names of the long texts that can't be read any more. Between them the host answers others. */
+  /** Names of the long texts that can't be read any more, or aren't what they were. Between them the host answers others. */
   lostTexts(): Promise<string[]>;
   /**
    * Whether pages can load the library and the next save can succeed: what only a write needs is damaged without a sign.
@@ -292,10 +292,12 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       return stored.library && findProblem(stored.library);
     },
     async lostTexts() {
-      const select = database.prepare("SELECT LENGTH(CAST(v AS BLOB)) AS size FROM long_texts WHERE k = ?");
+      const select = database.prepare("SELECT CAST(v AS BLOB) AS bytes FROM long_texts WHERE k = ?");
       const isLost = (name: string) => {
         try {
-          return !select.get(name);
+          // The database notices no changed byte within a text.
+          const found = select.get(name);
+          return !found?.bytes || sha256(found.bytes) !== name;
         } catch (cause) {
           if (inWords(cause, path) instanceof DamagedLibrary) return true;
           throw cause;
