@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary } from "../../story/fixtures";
 import type { MessageBox } from "../platform/types";
+import { sha256 } from "../sha256";
 import { createRecovery, readBackup, recoveryPoints } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
@@ -145,6 +146,19 @@ test("a picture in which bytes have changed comes back from a recovery point, an
   expect(a).toBe(picture("A"));
   expect(b?.replace("\ufffd", "B")).toBe(picture("B"));
   mended.close();
+});
+
+test("a picture whose row has been emptied comes back before a page asks for it", async () => {
+  const cover = `data:image/png;base64,${"A".repeat(20_000)}`;
+  const store = openLibrary(folder);
+  store.save(smallLibrary({ books: [smallBook({ title: "潮声", cover })], settings: { siteCatalogRevision: "now" } }));
+  await store.freeze(frozen => createRecovery({ appRoot: folder, dataFolder: folder })("每日", frozen));
+  store.close();
+  const file = readFileSync(path);
+  const row = file.indexOf(`${sha256(cover)}data:`);
+  replaced("")();
+  writeFileSync(path, file.fill(0, row - 10, row + 100));
+  expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["潮声"] });
 });
 
 test("a file that was written anew takes its place though the start was killed before that", async () => {

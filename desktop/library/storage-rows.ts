@@ -44,7 +44,8 @@ interface RowChanges {
 
 /** No text of a library with references begins like this. */
 const PART = `${REFERENCE}#`;
-const REFERENCES = new RegExp(`(?<!\\\\)"${REFERENCE}(?:#(\\d+)|([0-9a-f]{64}))"(?!:)`, "g");
+/** In a damaged row a long text may have any name. Others that begin like a reference have a mark behind it. */
+const REFERENCES = new RegExp(`(?<!\\\\)"${REFERENCE}(?:#(\\d+)|([^=#"][^"]*))"(?!:)`, "g");
 
 /** In characters. What stands in a longer text gets rows of its own, so that a small change never writes much. */
 const LONGEST_ROW = 100_000;

@@ -66,6 +66,12 @@ export function readHeads(database: Database): TextHead[] {
 export const indexHeads = (database: Database): void =>
   database.exec("CREATE INDEX IF NOT EXISTS long_text_types ON long_texts (k, SUBSTR(v, 1, 32), OCTET_LENGTH(v))");
 
+/** Reads that whole index. It lacks the name of a row that is damaged without a sign. */
+export const countHeads = (database: Database): number =>
+  Number(
+    database.prepare("SELECT COUNT(DISTINCT k) AS number FROM long_texts INDEXED BY long_text_types").get().number,
+  );
+
 export const textNames = (database: Database): string[] =>
   database
     .prepare("SELECT k FROM long_texts")

@@ -36,6 +36,7 @@ import {
 import { acceptRows, compareRows, readRows, type StoredLibrary, writeRows } from "./storage-rows";
 import {
   checkRoom,
+  countHeads,
   indexHeads,
   openTexts,
   readHeads,
@@ -278,12 +279,15 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       if (!library) return null;
       const media: LoadedLibrary["media"] = {};
       const others = new Map<string, string>();
+      const unknown = new Set(stored.uses.keys());
       for (const { name, type, length } of use(() => readHeads(database))) {
         const path = storedMediumPath(name, type);
         if (forgotten.has(name)) continue;
+        unknown.delete(name);
         if (path) media[path] = length;
         else others.set(REFERENCE + name, readOrNothing(name));
       }
+      for (const name of unknown) if (typeof name === "string") others.set(REFERENCE + name, readOrNothing(name));
       const whole = others.size > 0 ? replaceTexts(library, text => others.get(text) ?? text) : library;
       return { library: whole, media, revision };
     },
@@ -311,9 +315,9 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     isSound() {
       try {
         indexHeads(database);
-        sizeOfTexts(database); // reads the whole index
+        const isWhole = countHeads(database) === texts.names.size;
         tryWriting(database);
-        return ![...stored.uses.keys()].some(isMissing);
+        return isWhole && ![...stored.uses.keys()].some(isMissing);
       } catch (cause) {
         return !(inWords(cause, path) instanceof DamagedLibrary);
       }
