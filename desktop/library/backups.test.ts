@@ -386,18 +386,18 @@ test("the newest snapshots of each reason are kept", async () => {
   expect(names).toEqual(expect.arrayContaining([...days.slice(1), ...others]));
 });
 
-test("a new snapshot stays, though an old one can't go and others come from a clock that went ahead", async () => {
+test("a clock that went ahead takes away no snapshot of the right time, though an old one can't go", async () => {
   store.save(smallLibrary());
   const recovery = createRecovery({ appRoot: folder, dataFolder: folder });
   const kept = join(folder, "recovery");
-  const stuck = "升级前-2020-01-01T00-00-00-000Z.ltbackup";
+  const right = "升级前-2020-01-01T00-00-00-000Z.ltbackup";
+  const [stuck = "", ...ahead] = [1, 2, 3].map(day => `升级前-2999-01-0${day}T00-00-00-000Z.ltbackup`);
   mkdirSync(join(kept, stuck), { recursive: true });
-  const ahead = [1, 2, 3].map(day => `升级前-2999-01-0${day}T00-00-00-000Z.ltbackup`);
-  for (const name of ahead) writeFileSync(join(kept, name), "");
+  for (const name of [right, ...ahead]) writeFileSync(join(kept, name), "");
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   await store.freeze(stored => recovery("升级前", stored, 3));
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
   const written = expect.not.stringContaining("2999");
-  expect(readdirSync(kept).sort()).toEqual([stuck, written, ...ahead.slice(1)]);
+  expect(readdirSync(kept).sort()).toEqual([right, written, stuck, ahead[1]]);
 });

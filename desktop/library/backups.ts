@@ -135,7 +135,9 @@ export async function recoveryPoints(dataFolder: string): Promise<RecoveryPoint[
       ? [{ path: join(folder, name), time: new Date(`${day}T${hour}:${minute}:${rest?.replace("-", ".")}Z`) }]
       : [];
   });
-  return points.sort((a, b) => b.time.getTime() - a.time.getTime());
+  // A clock that was ahead has dated its points later than they are.
+  const isAhead = ({ time }: RecoveryPoint) => Number(time.getTime() > Date.now());
+  return points.sort((a, b) => isAhead(a) - isAhead(b) || b.time.getTime() - a.time.getTime());
 }
 
 export async function readBackup(path: string): Promise<BackupContents> {
@@ -171,8 +173,6 @@ function switchOffSchedules({ office, bonds }: Library): void {
 /** A library that is too large for a backup file has a copy of its own file in that place, one for each reason. */
 export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Recovery {
   const folder = join(places.dataFolder, "recovery");
-  const namesFrom = async (start: string, end: string) =>
-    (await readdir(folder)).filter(name => name.startsWith(start) && name.endsWith(end)).sort();
   /** What another program holds open goes with a later snapshot. */
   const remove = (names: string[]) => Promise.all(names.map(name => rm(join(folder, name)).catch(console.warn)));
 
@@ -193,11 +193,13 @@ export function createRecovery(places: MediaPlaces, most = MAX_BACKUP_BYTES): Re
       throw inWords(cause);
     });
     // Left behind when the process was killed.
-    await remove(await namesFrom(`.${reason}-`, ".tmp"));
+    await remove((await readdir(folder)).filter(name => name.startsWith(`.${reason}-`) && name.endsWith(".tmp")));
     const written = `${reason}-${new Date().toISOString().replace(/[:.]/g, "-")}.ltbackup`;
     const isCopy = await writePoint(join(folder, written), data);
-    // Where the clock has been set back, the new one isn't the last by name, and still it is the way back.
-    const others = (await namesFrom(`${reason}-`, ".ltbackup")).filter(name => name !== written).reverse();
+    // Where the clock has been set back, the new one isn't the newest by its date, and still it is the way back.
+    const others = (await recoveryPoints(places.dataFolder))
+      .map(({ path }) => basename(path))
+      .filter(name => name.startsWith(`${reason}-`) && name !== written);
     const copies = isCopy
       ? await Promise.all(others.map(name => isLibraryCopy(join(folder, name)).catch(() => false)))
       : [];

@@ -28,7 +28,10 @@ async function begin(): Promise<void> {
   const store = openLibrary(folder);
   store.save(library("雾港"));
   await store.freeze(frozen => createRecovery({ appRoot: folder, dataFolder: folder })("每日", frozen));
-  writeFileSync(join(folder, "recovery", "升级前-2999-01-01T08-30-00-000Z.ltbackup"), "{");
+  const now = new Date().toISOString().replace(/[:.]/g, "-");
+  writeFileSync(join(folder, "recovery", `升级前-${now}.ltbackup`), "{");
+  // From a day on which the clock was ahead.
+  writeFileSync(join(folder, "recovery", "每日-2999-01-01T08-30-00-000Z.ltbackup"), "{");
   store.save(library("潮声"));
   store.close();
 }
