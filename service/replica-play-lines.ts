@@ -58,7 +58,11 @@ export function writeLine(save: Save, page: string, { words, before, at, line }:
   const open = openTo(page, known);
   const isWhole = !page || textOf(open) === before;
   // A page that was loaded anew has another name, and its words may come from both.
-  const old = open.filter(one => isWhole || one.page === page || one.words === before || one.words === words);
+  const own = open.filter(one => isWhole || one.page === page || one.words === before || one.words === words);
+  // After a crash the save can have an earlier or a later state of the line than the browser had noted.
+  const isStray = line === "late" && own.length === 0 && words !== "";
+  if (isStray && open.some(one => `\n${one.words}`.includes(`\n${words}`))) return textOf(parts);
+  const old = isStray ? open.filter(one => words.startsWith(one.words)) : own;
   // Somebody else has taken them up.
   const isOthers = old.length === 0 && (words === before || (isLeft && parts.some(one => one.words === words)));
   if (isOthers) return replace(save, known, [], undefined, told);

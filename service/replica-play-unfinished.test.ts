@@ -77,6 +77,15 @@ test("what couldn't be stored is stored when its page tells it again, and others
   expect(save.replicaInput).toBe("敲钟\n点灯");
 });
 
+test("after a crash a line stands there once, whichever state of it the browser had noted", async () => {
+  const { save, keep } = begun();
+  const note = { page: "a", before: "点", at: 1, line: "late" };
+  save.replicaInput = "敲钟\n点灯，看";
+  expect(await keep({ ...note, draft: "点灯" })).toEqual({ draft: "敲钟\n点灯，看" });
+  save.replicaInput = "点灯";
+  expect(await keep({ ...note, draft: "点灯，看海", at: 2 })).toEqual({ draft: "点灯，看海" });
+});
+
 test("the words of a page that was killed are free after a while", async () => {
   const { keep, read } = begun();
   await keep({ page: "a", before: "", draft: "点灯" });
