@@ -264,6 +264,17 @@ test("what was typed outlives an answer that was on its way before", async () =>
   expect((await visit()).state.draft).toBe("点灯");
 });
 
+test("what somebody writes without a rest is kept too", async () => {
+  const play = await visit();
+  const requests = site.record();
+  const isKept = () => requests.some(({ path, body }) => path === "/conversations/unfinished" && body.draft);
+  for (let words = "雾"; !isKept() && words.length < 100; words += "雾") {
+    setDraft(play, words);
+    await new Promise(done => setTimeout(done, 50));
+  }
+  expect(isKept()).toBe(true);
+});
+
 test("a line that somebody else takes up while it is about to be sent is theirs alone", async () => {
   const play = await visit();
   setDraft(play, "点灯");

@@ -23,6 +23,8 @@ export interface UnsentLine {
   /** Told of words that others had left here, and of what stood in their place. */
   onWords(words: string, before: string): void;
   timer?: ReturnType<typeof setTimeout>;
+  /** When the first letter was written that the service hasn't been told. */
+  waitsSince?: number;
   /** What the browser's own storage has of it. */
   mark?: string;
   /** Settles when the service knows all of it, or can't be told. */
@@ -31,6 +33,8 @@ export interface UnsentLine {
 
 /** Typing rests. */
 const REST_MS = 400;
+/** A browser that is killed has written nothing of the last seconds to its own storage. */
+const LONGEST_WAIT_MS = 1500;
 
 export const noLine: UnsentLine = {
   conversation: "",
@@ -48,8 +52,9 @@ export function write(place: PlayPlace, line: UnsentLine, words: string): void {
   line.at = Date.now();
   line.mark = JSON.stringify([pageName(), line.kept, words, line.at]);
   remember(tabKey(draftKey(place, line.conversation)), line.mark);
+  line.waitsSince ??= line.at;
   clearTimeout(line.timer);
-  line.timer = setTimeout(() => void keep(place, line), REST_MS);
+  line.timer = setTimeout(() => void keep(place, line), Math.min(REST_MS, line.waitsSince + LONGEST_WAIT_MS - line.at));
 }
 
 /** Notes what is typed before the line has come. As if another page had written it, it joins what stands there. */
@@ -78,6 +83,7 @@ export const isLeft = ({ isOpen, isHeld, keeping, words, kept }: UnsentLine): bo
 
 function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
   clearTimeout(line.timer);
+  delete line.waitsSince;
   line.keeping ??= tellAll(place, line).finally(() => delete line.keeping);
   return line.keeping;
 }

@@ -12,7 +12,7 @@ export interface UnsavedEdits {
 export interface EditsKeeper {
   /** What an editor has left whose window or application has ended. */
   left?: UnsavedEdits;
-  /** Keeps them as they are once typing rests. Without any, there is nothing to keep. */
+  /** Keeps them as they are once typing rests, or has gone on for long. Without any, there is nothing to keep. */
   keep(edits: UnsavedEdits | null): void;
   /** The writer has saved or given up everything. */
   end(): void;
@@ -21,6 +21,7 @@ export interface EditsKeeper {
 }
 
 const REST_MS = 1000;
+const LONGEST_WAIT_MS = 2000;
 const request = browserStore("ltxy-novel", "edits");
 
 /** The browser keeps what isn't saved of a novel for the next editor. Of two at the same time the first one has that place. */
@@ -29,8 +30,10 @@ export async function keepEdits(saveId: string): Promise<EditsKeeper> {
   if (!leave) return { keep() {}, end() {}, leave() {} };
   let timer: ReturnType<typeof setTimeout> | undefined;
   let next: UnsavedEdits | null = null;
+  let waitsSince = 0;
   const write = async () => {
     clearTimeout(timer);
+    waitsSince = 0;
     const edits = next;
     if (edits) await request("readwrite", store => store.put(edits, saveId));
     else await request("readwrite", store => store.delete(saveId));
@@ -41,7 +44,8 @@ export async function keepEdits(saveId: string): Promise<EditsKeeper> {
       next = edits;
       clearTimeout(timer);
       // A long novel takes the browser some time, in which nobody could type.
-      if (edits) timer = setTimeout(write, REST_MS);
+      waitsSince ||= Date.now();
+      if (edits) timer = setTimeout(write, Math.min(REST_MS, waitsSince + LONGEST_WAIT_MS - Date.now()));
       else void write();
     },
     end() {

@@ -141,6 +141,7 @@ function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
 }
 
 const PAUSE_MS = 350;
+const LONGEST_WAIT_MS = 2000;
 const AUTOSAVE_MS = 180_000;
 
 function useNewestWork(editor: WorkEditor): void {
@@ -152,17 +153,23 @@ function useNewestWork(editor: WorkEditor): void {
   }, [host, editor]);
 }
 
-/** What isn't saved is remembered when the author pauses, and when the page goes. */
+/** What isn't saved is remembered when the author pauses or has written on for long, and when the page goes. */
 function useDraftKeeping(editor: WorkEditor): void {
   useEffect(() => holdDraft(editor.draftKey), [editor]);
   useEffect(() => {
     let pause = 0;
+    let waitsSince = 0;
+    const remember = () => {
+      waitsSince = 0;
+      void rememberDraft(editor);
+    };
     let { app, config } = editor.state;
     const listener = () => {
       if (editor.state.app === app && editor.state.config === config) return;
       ({ app, config } = editor.state);
       clearTimeout(pause);
-      pause = window.setTimeout(() => void rememberDraft(editor), PAUSE_MS);
+      waitsSince ||= Date.now();
+      pause = window.setTimeout(remember, Math.min(PAUSE_MS, waitsSince + LONGEST_WAIT_MS - Date.now()));
     };
     // The host asks before it closes a window whose page objects.
     const leave = (event: BeforeUnloadEvent) => {
