@@ -95,8 +95,10 @@ export function tryWriting(database: Database): void {
 export const readNumber = (database: Database, pragma: string): number =>
   Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get())[0]);
 
-/** The database's own result codes; their higher bits tell more than anybody here asks. */
-const codes = { busy: 5, readOnly: 8, corrupt: 11, full: 13, cannotOpen: 14, notADatabase: 26 };
+/** The database's own result codes. */
+const codes = { busy: 5, readOnly: 8, disk: 10, corrupt: 11, full: 13, cannotOpen: 14, notADatabase: 26 };
+/** Their higher bits tell whether the disk failed to read. */
+const unreadable = [1, 2, 33];
 
 /** The library file can't be read, and no later attempt will succeed. */
 export class DamagedLibrary extends Error {}
@@ -106,9 +108,12 @@ export const damaged = (path: string, cause: unknown): DamagedLibrary =>
 
 /** Turns a failure of the database into a sentence for the user. */
 export function inWords(cause: unknown, path: string): unknown {
-  const code = Number((cause as { errcode?: number }).errcode) & 0xff;
-  if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase)
+  const { errcode, sqliteExtendedCode = errcode } = cause as { errcode?: number; sqliteExtendedCode?: number };
+  const code = Number(errcode) & 0xff;
+  const isUnreadable = code === codes.disk && unreadable.includes(Number(sqliteExtendedCode) >> 8);
+  if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase || isUnreadable)
     return damaged(path, cause);
+  if (code === codes.disk) return new Error("磁盘空间不足或无法写入，资料库保持上次保存的内容。", { cause });
   if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
   if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });
   if (code === codes.cannotOpen) return new Error(`资料库文件无法打开，请检查它的权限：${path}`, { cause });
