@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, expect, test } from "vitest";
 import { openLibrary } from "../desktop/library/storage";
+import { closeDatabase, openDatabase } from "../desktop/library/storage-database";
 import type { OpenWindow } from "../desktop/platform/window";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { answerBox, type Driven, drive, until } from "./harness";
@@ -18,7 +18,7 @@ const closeWindow = () => driven.page.close({ runBeforeUnload: true });
 
 test("a window whose library can't be saved stays open, and the next time offers to leave without saving", async () => {
   driven = await drive();
-  const other = new DatabaseSync(join(driven.profile, "library.sqlite"));
+  const other = openDatabase(join(driven.profile, "library.sqlite"));
   other.exec("BEGIN IMMEDIATE");
   await driven.page.click("[data-page=office]");
   const notice = driven.page.getByText("保存失败：资料库正被其他程序占用");
@@ -46,7 +46,7 @@ test("a window whose library can't be saved stays open, and the next time offers
   });
   await leave.click();
   await driven.application.ended;
-  other.close();
+  closeDatabase(other);
 });
 
 test("while a reply is on its way, closing asks; the reply goes on when the user stays", async () => {

@@ -6,10 +6,10 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
-import { DatabaseSync } from "@photostructure/sqlite";
 import { build } from "vite";
 import { parseBackup } from "../desktop/library/backups";
 import { openLibrary } from "../desktop/library/storage";
+import { closeDatabase, openDatabase } from "../desktop/library/storage-database";
 import { numberedLibrary } from "./numbered-library";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -96,9 +96,9 @@ async function checkRemains(folder: string): Promise<void> {
   const next = openLibrary(folder);
   await next.dropForgotten();
   next.close();
-  const database = new DatabaseSync(join(folder, "library.sqlite"));
+  const database = openDatabase(join(folder, "library.sqlite"));
   const pictures = database.prepare("SELECT count(*) AS number FROM long_texts").get().number;
-  database.close();
+  closeDatabase(database);
   if (pictures !== 2) throw new Error(`${folder} holds ${pictures} pictures instead of 2.`);
 }
 

@@ -10,7 +10,7 @@ import { sha256 } from "../sha256";
 import { createRecovery, readBackup, recoveryPoints } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
-import type { Database } from "./storage-database";
+import { closeDatabase, type Database, openDatabase } from "./storage-database";
 
 let folder = "";
 let path = "";
@@ -57,7 +57,6 @@ async function start(answer: number) {
   return { asked: asked.map(box => box.message), told, titles };
 }
 
-/** Another file in its place: this process may still hold the old one. */
 const replaced = (text: string) => () => {
   for (const end of ["", "-wal", "-shm"]) rmSync(path + end, { force: true });
   writeFileSync(path, text);
@@ -175,7 +174,7 @@ test("a file that was written anew takes its place though the start was killed b
 });
 
 const sections = (database: Database) =>
-  database.prepare("SELECT rootpage FROM sqlite_master WHERE name LIKE '%autoindex_entries%'").get().rootpage;
+  database.prepare("SELECT rootpage FROM library.sqlite_master WHERE name LIKE '%autoindex_entries%'").get().rootpage;
 const needed: [what: string, pageOf: (file: Buffer, database: Database) => number][] = [
   ["the index of its sections", (_file, database) => sections(database)],
   ["the list of its free pages", file => file.readUInt32BE(32)],
@@ -185,10 +184,10 @@ test.each(needed)("a file that can be read and not written is written anew: %s",
   store.save(library("雾".repeat(50_000)));
   store.save(library("潮声"));
   store.close();
-  const database = new DatabaseSync(path);
+  const database = openDatabase(path);
   const file = readFileSync(path);
   const page = pageOf(file, database);
-  database.close();
+  closeDatabase(database);
   replaced("")();
   writeFileSync(path, file.fill(0xff, (page - 1) * 4096, page * 4096));
   expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["潮声"] });

@@ -6,7 +6,7 @@ import { DamagedLibrary } from "./storage-database";
 
 /** Opens the library. Beside recovery points a damaged file makes room for an empty one, and is kept. */
 export async function openOrSetAside(dataFolder: string): Promise<MendableLibrary & { isDamaged: boolean }> {
-  putInPlace(dataFolder);
+  await putInPlace(dataFolder);
   const sound = openUnlessDamaged(dataFolder);
   if (!sound) {
     // Without a way back it fails, and the failure says what to do.

@@ -1,26 +1,27 @@
-import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isLongText, isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
+import { moveFile } from "../atomic-write";
 import { sha256 } from "../sha256";
 import { readBackup, recoveryPoints } from "./backups";
 import { type FrozenLibrary, type LibraryStore, type NewLibrary, openLibrary } from "./storage";
-import { DISK_IS_FULL, releaseFiles } from "./storage-database";
+import { DISK_IS_FULL } from "./storage-database";
 
 const FILE = "library.sqlite";
 const LOG = `${FILE}-wal`;
 
-/** Moves the library's file out of the way. It stays in the folder, under a name that tells the time. */
-export async function setAside(dataFolder: string): Promise<void> {
-  await releaseFiles();
-  const kept = keptName();
-  renameSync(join(dataFolder, FILE), join(dataFolder, kept));
-  for (const end of ["-wal", "-shm"])
-    try {
-      renameSync(join(dataFolder, FILE + end), join(dataFolder, kept + end));
-    } catch {
-      // Only the file itself is always there.
-    }
+/** Moves the library's file out of the way. It stays in the folder, under the name that comes back, which tells the time. */
+export async function setAside(dataFolder: string): Promise<string> {
+  const kept = join(dataFolder, keptName());
+  await moveLibrary(join(dataFolder, FILE), kept);
+  return kept;
+}
+
+async function moveLibrary(from: string, to: string): Promise<void> {
+  await moveFile(from, to);
+  // Only the file itself is always there.
+  for (const end of ["-wal", "-shm"]) await moveFile(from + end, to + end).catch(() => {});
 }
 
 /** Where the file is written anew. While this is there, the file is to be mended. */
@@ -29,13 +30,13 @@ const newFolder = (dataFolder: string): string => join(dataFolder, "mending");
 const WHOLE = "whole";
 
 /** Gives the new file the place of the one that was set aside. The next start does it when this one is killed before. */
-export function putInPlace(dataFolder: string): void {
+export async function putInPlace(dataFolder: string): Promise<void> {
   const folder = newFolder(dataFolder);
   const [from, to] = [join(folder, FILE), join(dataFolder, FILE)];
   if (existsSync(to) || !existsSync(from) || !existsSync(join(folder, WHOLE))) return;
   // The old file's log would be taken for that of the new one.
   rmSync(join(dataFolder, LOG), { force: true });
-  renameSync(from, to);
+  await moveFile(from, to);
 }
 
 const keptName = (): string => `library-${new Date().toISOString().replace(/[:.]/g, "-")}.sqlite`;
@@ -68,11 +69,6 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
   ];
   const names = Object.keys(opened) as (keyof LibraryStore)[];
   const folder = newFolder(dataFolder);
-  /** In a function of its own: what a waiting one has at hand holds the file open. */
-  const close = () => {
-    current.close();
-    current = gone;
-  };
 
   async function writeAnew(fill: (fresh: LibraryStore) => Promise<void>): Promise<void> {
     try {
@@ -86,10 +82,15 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
       // What had no room outside its log would be missing.
       if (statSync(join(folder, LOG), { throwIfNoEntry: false })?.size) throw new Error(DISK_IS_FULL);
       writeFileSync(join(folder, WHOLE), "");
-      close();
+      current.close();
+      current = gone;
       try {
-        await setAside(dataFolder);
-        putInPlace(dataFolder);
+        const kept = await setAside(dataFolder);
+        await putInPlace(dataFolder).catch(async error => {
+          // Another program doesn't let the new one go.
+          await moveLibrary(kept, join(dataFolder, FILE));
+          throw error;
+        });
       } finally {
         if (existsSync(join(dataFolder, FILE))) current = openLibrary(dataFolder);
       }

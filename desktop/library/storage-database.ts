@@ -1,6 +1,3 @@
-import { setImmediate as pause } from "node:timers/promises";
-import { setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
 import { DatabaseSync } from "@photostructure/sqlite";
 
 export type Database = InstanceType<typeof DatabaseSync>;
@@ -12,37 +9,47 @@ export const DISK_IS_FULL = "磁盘空间不足，资料库保持上次保存的
 
 export function openDatabase(path: string): Database {
   // Waiting holds up every window, so another program that writes here gets half a second.
-  const database = new DatabaseSync(path, { timeout: 500 });
+  const database = connect(path, { timeout: 500 });
   return closedOnFailure(database, () => {
     database.exec(`
-    PRAGMA journal_mode = WAL;
-    PRAGMA synchronous = FULL;
-    PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
-    CREATE TABLE IF NOT EXISTS entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
-    CREATE TABLE IF NOT EXISTS parts (id INTEGER PRIMARY KEY, v TEXT NOT NULL);
-    CREATE TABLE IF NOT EXISTS long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
-    CREATE TABLE IF NOT EXISTS local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+    PRAGMA library.journal_mode = WAL;
+    PRAGMA library.synchronous = FULL;
+    PRAGMA library.journal_size_limit = ${MAX_IDLE_LOG_BYTES};
+    CREATE TABLE IF NOT EXISTS library.entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+    CREATE TABLE IF NOT EXISTS library.parts (id INTEGER PRIMARY KEY, v TEXT NOT NULL);
+    CREATE TABLE IF NOT EXISTS library.long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+    CREATE TABLE IF NOT EXISTS library.local_secrets (k TEXT PRIMARY KEY, v TEXT NOT NULL);
   `);
     return database;
   });
 }
 
-/** A file that stays open can't be moved away on every system. */
+/**
+ * A connection's own file stays open until the last of its statements has been collected, and Windows moves no open file.
+ * One that is attached to it can be let go at once.
+ */
+function connect(path: string, options: { timeout?: number; readOnly?: boolean }): Database {
+  const database = new DatabaseSync(":memory:", options);
+  database.prepare("ATTACH ? AS library").run(path);
+  return database;
+}
+
 export function closedOnFailure<Result>(database: Database, work: () => Result): Result {
   try {
     return work();
   } catch (error) {
-    database.close();
+    closeDatabase(database);
     throw error;
   }
 }
 
-/** Closing alone leaves the last writes in the log beside the file, and who copies the file would go without them. */
+/** Takes back a transaction that is open, and lets the file go. */
 export function closeDatabase(database: Database): void {
   try {
-    database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    if (database.isTransaction) database.exec("ROLLBACK");
+    database.exec("DETACH library");
   } catch (error) {
-    // The next start reads them from the log.
+    // The next start reads the last writes from the log beside the file.
     console.warn(error);
   }
   database.close();
@@ -50,24 +57,13 @@ export function closeDatabase(database: Database): void {
 
 /** A second connection, which goes on seeing the present state until it is closed. */
 export function openSnapshot(path: string): Database {
-  const database = new DatabaseSync(path, { readOnly: true });
-  database.exec("BEGIN");
-  // The state is that of the first reading.
-  readNumber(database, "user_version");
-  return database;
-}
-
-/** Closing alone leaves its hold on the log until somebody collects its statements, and the log would grow meanwhile. */
-export function closeSnapshot(reader: Database): void {
-  reader.exec("ROLLBACK");
-  reader.close();
-}
-
-/** The statements of a closed database hold its file open until they are collected. Not every system moves an open file. */
-export async function releaseFiles(): Promise<void> {
-  setFlagsFromString("--expose-gc");
-  runInNewContext("gc")();
-  await pause();
+  const database = connect(path, { readOnly: true });
+  return closedOnFailure(database, () => {
+    database.exec("BEGIN");
+    // The state is that of the first reading.
+    readNumber(database, "user_version");
+    return database;
+  });
 }
 
 export function inTransaction(database: Database, work: () => void): void {
@@ -93,7 +89,7 @@ export function tryWriting(database: Database): void {
 }
 
 export const readNumber = (database: Database, pragma: string): number =>
-  Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get())[0]);
+  Number(Object.values(database.prepare(`PRAGMA library.${pragma}`).get())[0]);
 
 /** The database's own result codes. */
 const codes = { busy: 5, readOnly: 8, disk: 10, corrupt: 11, full: 13, cannotOpen: 14, notADatabase: 26 };

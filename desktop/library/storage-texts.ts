@@ -64,7 +64,9 @@ export function readHeads(database: Database): TextHead[] {
 
 /** Reads every text the first time, and fails when one is damaged. */
 export const indexHeads = (database: Database): void =>
-  database.exec("CREATE INDEX IF NOT EXISTS long_text_types ON long_texts (k, SUBSTR(v, 1, 32), OCTET_LENGTH(v))");
+  database.exec(
+    "CREATE INDEX IF NOT EXISTS library.long_text_types ON long_texts (k, SUBSTR(v, 1, 32), OCTET_LENGTH(v))",
+  );
 
 /** Reads that whole index. It lacks the name of a row that is damaged without a sign. */
 export const countHeads = (database: Database): number =>

@@ -6,6 +6,7 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { Book, Library, Save, Settings, Turn } from "../../contract/library";
 import { openLibrary } from "./storage";
+import { closeDatabase, openDatabase } from "./storage-database";
 
 let folder = "";
 beforeEach(() => {
@@ -63,7 +64,7 @@ test("a picture that many saves carry stands on disk once and comes back everywh
   store.save(full);
   expect(store.get()).toEqual(full);
   store.close();
-  const database = new DatabaseSync(join(folder, "library.sqlite"));
+  const database = openDatabase(join(folder, "library.sqlite"));
   const count = () => database.prepare("SELECT count(*) AS number FROM long_texts").get().number;
   expect(count()).toBe(1);
   expect(database.prepare("SELECT sum(length(v)) AS size FROM entries").get().size).toBeLessThan(4000);
@@ -80,7 +81,7 @@ test("a picture that many saves carry stands on disk once and comes back everywh
   await next.dropForgotten();
   expect(count()).toBe(1);
   next.close();
-  database.close();
+  closeDatabase(database);
 });
 
 test("a restored library brings back a picture that earlier runs have left", async () => {
@@ -131,16 +132,12 @@ describe("a library of an earlier form opens unchanged, and is kept by the next 
     const illustrated = { ...book(picture("A")), title: "ltxy-text:x" };
     const old = library({ books: [illustrated], saves: [save("a", illustrated)] });
     const written = { ...book(cover), title };
-    const database = new DatabaseSync(join(folder, "library.sqlite"));
-    database.exec(`
-      PRAGMA user_version = ${version};
-      CREATE TABLE entries (k TEXT PRIMARY KEY, v TEXT NOT NULL);
-      CREATE TABLE long_texts (k TEXT PRIMARY KEY, v TEXT NOT NULL);
-    `);
+    const database = openDatabase(join(folder, "library.sqlite"));
+    database.exec(`PRAGMA library.user_version = ${version}; DROP TABLE parts`);
     if (version === 1) database.prepare("INSERT INTO long_texts VALUES (?, ?)").run(name, picture("A"));
     for (const [k, v] of Object.entries({ ...old, books: [written], saves: [save("a", written)] }))
       database.prepare("INSERT INTO entries VALUES (?, ?)").run(k, JSON.stringify(v));
-    database.close();
+    closeDatabase(database);
 
     for (const next of [old, { ...old, saves: [] }, { ...old, drafts: [] }]) {
       const store = openLibrary(folder);
@@ -163,12 +160,12 @@ test("a further turn writes itself and little else, and what has gone leaves no 
   const settings = { connections: [], archives: saves.map(one => ({ ...one, turns: long.turns })) };
   store.save(library({ saves, settings: settings as unknown as Settings }));
   const rows = () => {
-    const database = new DatabaseSync(join(folder, "library.sqlite"), { readOnly: true });
+    const database = openDatabase(join(folder, "library.sqlite"));
     const parts = database.prepare("SELECT id, length(v) AS length FROM parts").all() as {
       id: number;
       length: number;
     }[];
-    database.close();
+    closeDatabase(database);
     return new Map(parts.map(({ id, length }) => [id, length]));
   };
   const before = rows();

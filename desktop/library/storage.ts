@@ -22,7 +22,6 @@ import { copyLibrary } from "./library-copy";
 import {
   closeDatabase,
   closedOnFailure,
-  closeSnapshot,
   DamagedLibrary,
   type Database,
   damaged,
@@ -164,7 +163,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       inTransaction(database, () => {
         for (const [name, text] of added) addText(name, text);
         writeRows(database, changes);
-        database.exec(`PRAGMA user_version = ${WITH_PARTS}`);
+        database.exec(`PRAGMA library.user_version = ${WITH_PARTS}`);
       });
     } catch (cause) {
       texts.refresh();
@@ -212,7 +211,7 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     } catch (cause) {
       throw inWords(cause, path);
     } finally {
-      closeSnapshot(reader);
+      closeDatabase(reader);
     }
   }
 
@@ -371,7 +370,7 @@ export async function readCopy(path: string): Promise<NewLibrary> {
     if (!library) throw new Error(MISSING_TEXT);
     return { library, texts };
   } finally {
-    closeSnapshot(database);
+    closeDatabase(database);
   }
 }
 
