@@ -62,8 +62,10 @@ const monthOf = (date: Date): string => `${date.getFullYear()}-${date.getMonth()
 
 /** Whether a letter may come now. */
 export function due(mail: LetterSchedule | undefined, date = new Date()): boolean {
-  if (!mail?.enabled || date.getTime() < (mail.next ?? 0)) return false;
-  const { quietStart, quietEnd, period, used = 0, limit } = { ...usual, ...mail };
+  const { enabled, days, next = 0, quietStart, quietEnd, period, used = 0, limit } = { ...usual, ...mail };
+  const wait = next - date.getTime();
+  // Only a clock that went ahead has set a time beyond the interval.
+  if (!enabled || (wait > 0 && wait <= days * DAY_MS)) return false;
   const hour = date.getHours();
   const isQuiet =
     quietStart < quietEnd
