@@ -442,8 +442,7 @@ const getMessages = ({ place, state }: Play, wishes: MessageWishes = {}): Promis
   askForMessages(place, state.openId, wishes);
 
 /** Reads the messages on the page once more, and what may be played now, after something other than a turn has changed them. */
-export async function reloadMessages(play: Play): Promise<MessageRow[]> {
-  const holds = sameView(play);
+export async function reloadMessages(play: Play, holds = sameView(play)): Promise<MessageRow[]> {
   const { place, state } = play;
   const wishes = { turns: Math.max(PAGE, state.messages.length) };
   const { messages, config } = askFor(place, state.openId, wishes);
@@ -489,8 +488,17 @@ const canMeet = (play: Play): boolean =>
 
 const isBusy = ({ task, sending, state }: Play): boolean => !!task || sending.has(state.openId) || !!state.editing;
 
+/** Tells later whether nothing has been sent here since: an older answer would take it off the page. */
+function undisturbed(play: Play): () => boolean {
+  const isSame = sameView(play);
+  const { lastTask } = play;
+  return () => isSame() && !isBusy(play) && play.lastTask === lastTask;
+}
+
 interface Latest {
   answer: Promise<MessagesAnswer>;
+  /** Whether the answer may still be shown. */
+  holds(): boolean;
   /** The unsent line as the service had it for this page when it was asked. */
   kept: string;
 }
@@ -504,17 +512,17 @@ function askLatest(play: Play): Latest | null {
   const turns = Math.max(fresh, messages.filter(row => row.query).length > 1 ? 1 : 2);
   const answer = getMessages(play, { turns });
   answer.catch(() => {});
-  return { answer, kept: play.line.kept };
+  return { answer, holds: undisturbed(play), kept: play.line.kept };
 }
 
 async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
   if (!latest) return;
-  const holds = sameView(play);
+  const isSame = sameView(play);
   try {
     const answer = await latest.answer;
-    if (holds() && !isBusy(play)) await meetMessages(play, answer, latest.kept);
+    if (latest.holds()) await meetMessages(play, answer, latest.kept);
   } catch (error) {
-    if (holds() && isGone(error)) close(play, describeRequestError(error));
+    if (isSame() && isGone(error)) close(play, describeRequestError(error));
   }
 }
 
@@ -530,7 +538,7 @@ async function meetMessages(play: Play, latest: MessagesAnswer, kept: string): P
   }
   const { state } = play;
   if (latest.changed_at !== state.changedAt) {
-    await reloadMessages(play);
+    await reloadMessages(play, undisturbed(play));
     return;
   }
   const stored = new Map(latest.items.map(row => [row.id, row]));

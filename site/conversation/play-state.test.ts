@@ -431,6 +431,24 @@ test("a reply is written anew in its place", async () => {
   expect(play.state.messages.some(row => row.id === id)).toBe(false);
 });
 
+test("a look at what others have changed that is answered late takes no turn off the page", async () => {
+  const play = await visit();
+  await say(play, "敲门");
+  const other = await visit();
+  await refreshReply(other, other.state.messages.at(-1)?.id ?? "");
+
+  const requests = site.record();
+  const hurry = site.order("GET /apps/config", { delayMs: 1000 });
+  const look = meetOthers(play);
+  await vi.waitFor(() => expect(requests.some(({ path }) => path === "/apps/config")).toBe(true));
+  await say(play, "进门");
+  await look;
+  hurry();
+  expect(shown(play).slice(-2)).toEqual(["进门", "灯停了。门开了。"]);
+  await say(play, "点灯");
+  expect(play.state).toMatchObject({ draft: "", alert: "" });
+});
+
 test("what is said aloud to a character leaves alone what is being typed, and comes back when nobody answers", async () => {
   const play = await visit({ world: "night-baker", isCharacter: true });
   setDraft(play, "还没写完");

@@ -29,6 +29,8 @@ export interface Play extends Store<PlayState> {
   visit: object | null;
   /** The reply that is being written. */
   task: PlayTask | null;
+  /** The latest one, also when it has ended. */
+  lastTask: PlayTask | null;
   /** Conversations to which something is being sent, the one on the page or another. */
   readonly sending: Set<string>;
   /** What has been typed in the open conversation. */
@@ -218,6 +220,7 @@ export const createPlay = (place: PlayPlace, isGuest = false, manner = playing):
   listeners: new Set(),
   visit: null,
   task: null,
+  lastTask: null,
   sending: new Set(),
   line: { ...noLine },
   covered: "",

@@ -215,7 +215,7 @@ const isIdle = ({ state, task, sending }: Play): boolean =>
   !task && state.opening.state === "ready" && !sending.has(state.openId);
 
 function beginTask(play: Play, work: "turn" | "refresh"): PlayTask {
-  play.task = { controller: new AbortController() };
+  play.task = play.lastTask = { controller: new AbortController() };
   change(play, { work, arriving: "", unfinished: "", refreshed: null, info: "", alert: "" });
   return play.task;
 }
