@@ -9,8 +9,12 @@ export function calendarDay(time: number | Date): string {
 /** Such as 08:05. */
 export const hourOf = (moment: Date): string => [moment.getHours(), moment.getMinutes()].map(twoDigits).join(":");
 
-/** Such as 3月1日 08:05. */
-export const dayAndTime = (moment: Date): string => `${moment.getMonth() + 1}月${moment.getDate()}日 ${hourOf(moment)}`;
+/** Such as 3月1日 08:05, and 2025年3月1日 08:05 when that isn't this year's. */
+export function dayAndTime(moment: Date): string {
+  const year = moment.getFullYear();
+  const isThisYear = year === new Date().getFullYear();
+  return `${isThisYear ? "" : `${year}年`}${moment.getMonth() + 1}月${moment.getDate()}日 ${hourOf(moment)}`;
+}
 
 /** Such as 2026/3/1 08:05:30. */
 export const exactTime = (moment: Date): string =>

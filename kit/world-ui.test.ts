@@ -86,5 +86,6 @@ test("labels of versions and times", () => {
     "v2",
     "v",
   ]);
-  expect([when("never"), when("2026-03-01T08:05:00")]).toEqual(["", "3月1日 08:05"]);
+  const times = ["never", `${new Date().getFullYear()}-03-01T08:05:00`, "2024-12-31T08:05:00"];
+  expect(times.map(when)).toEqual(["", "3月1日 08:05", "2024年12月31日 08:05"]);
 });
