@@ -1,11 +1,12 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { OfficeSchedule, SchedulePeriod } from "../../contract/office";
 import { officeFixture, source, task } from "./fixtures";
 import { nextDue, type TickParts, tickSchedules } from "./office-flows";
 
 const zone = process.env.TZ;
-beforeEach(() => void (process.env.TZ = "Europe/Berlin"));
-afterEach(() => {
+// The times below are read in it too.
+process.env.TZ = "Europe/Berlin";
+afterAll(() => {
   if (zone === undefined) delete process.env.TZ;
   else process.env.TZ = zone;
 });
