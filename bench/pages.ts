@@ -1,6 +1,6 @@
 import { cloneTree } from "../contract/clone-tree";
 import type { Book, Library } from "../contract/library";
-import { smallLibrary } from "../story/fixtures";
+import { smallLibrary, smallSave } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
 import { startSave } from "../story/world-engine";
 import { type Driven, drive, profileWith } from "../tests/harness";
@@ -8,9 +8,10 @@ import { type Figure, median } from "./figure";
 
 const TURNS = 2000;
 const BOOKS = 500;
+const SAVES = 500;
 const ROUNDS = 7;
 
-/** Opening a long save and a full shelf until they are painted, beside painting the same markup without the application. */
+/** A long save, a full shelf and a list of many saves until they are painted, beside painting the same markup alone. */
 export async function benchPages(): Promise<Figure[]> {
   const driven = await drive({ profile: profileWith(fullLibrary()) });
   const leave = ".wr-readhead [data-act=shelf]";
@@ -19,16 +20,22 @@ export async function benchPages(): Promise<Figure[]> {
   const bareSave: number[] = [];
   const shelf: number[] = [];
   const bareShelf: number[] = [];
+  const list: number[] = [];
+  const bareList: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     save.push(await paintAfterClick(driven, open));
     bareSave.push(await paintMarkup(driven));
     shelf.push(await paintAfterClick(driven, leave));
     bareShelf.push(await paintMarkup(driven));
+    list.push(await paintAfterClick(driven, "[data-act=saves-tab]"));
+    bareList.push(await paintMarkup(driven));
+    await paintAfterClick(driven, "[data-act=books-tab]");
   }
   await driven.remove();
   return [
     { name: "open a save of 2,000 turns", unit: "ms", ours: median(save), bare: median(bareSave) },
     { name: "show a shelf of 500 books", unit: "ms", ours: median(shelf), bare: median(bareShelf) },
+    { name: "list 500 saves", unit: "ms", ours: median(list), bare: median(bareList) },
   ];
 }
 
@@ -78,5 +85,7 @@ function fullLibrary(): Library {
       action: "往前走。",
       text: "雾散开了一点，岸边的人还没有走。\n".repeat(12),
     });
-  return smallLibrary({ books, saves: [save] });
+  const [book] = books;
+  const earlier = Array.from({ length: SAVES }, (_, at) => smallSave(["雾"], { id: `earlier-${at}`, book }));
+  return smallLibrary({ books, saves: [save, ...earlier] });
 }
