@@ -188,16 +188,14 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const before = fields.map(field => field.value);
   holdWindow(dialog);
   dialog.addEventListener("close", () => {
-    const changed = fields.filter((field, index) => field.value !== before[index]);
-    // A choice alone is soon made again. One that was dropped would be saved with the next change of something else.
-    const isWritten = changed.some(field => !(field instanceof HTMLSelectElement));
-    for (const field of fields) {
-      const key = `${title} ${field.name}`;
-      const isDropped = changed.includes(field) && !isWritten;
-      // An emptied field holds no words that could be lost; next time it shows what is stored.
-      if (dialog.returnValue === SENT || !field.value || isDropped) entries.delete(key);
-      else if (changed.includes(field)) entries.set(key, field.value);
-    }
+    const nameOf = (field: HTMLInputElement) => `${title} ${field.name}`;
+    const own = fields.filter((field, index) => field.value !== before[index] || entries.has(nameOf(field)));
+    // An emptied field holds no words that could be lost; next time it shows what is stored. Without any, a choice is soon
+    // made again. One that was dropped would be saved with the next change of something else.
+    const isWritten = own.some(field => field.value && !(field instanceof HTMLSelectElement));
+    for (const field of own)
+      if (isWritten && field.value && dialog.returnValue !== SENT) entries.set(nameOf(field), field.value);
+      else entries.delete(nameOf(field));
   });
 }
 

@@ -249,8 +249,6 @@ test("what was emptied or chosen in a bot's dialog and not saved doesn't go out 
   await click(".of-tabs [data-id=bots]");
   await click("[data-act=edit-bot][data-id=research]");
   find<HTMLTextAreaElement>("dialog [name=example]").value = "";
-  await click("dialog [data-close]");
-  await click("[data-act=edit-bot][data-id=research]");
   find<HTMLSelectElement>("dialog [name=connection]").value = "lead";
   await click("dialog [data-close]");
   await click("[data-act=edit-bot][data-id=research]");
