@@ -73,7 +73,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
     },
   };
   // A story that greets its readers has a message before they have said anything.
-  const isGreeted = messages.length > 0 && !hasOlder && !messages.some(row => row.query);
+  const isGreeted = !isCharacter && messages.length > 0 && !hasOlder && !messages.some(row => row.query);
   return (
     <div
       className={`chat-body${isChoosing ? " choosing" : ""}`}
