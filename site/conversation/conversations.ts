@@ -501,10 +501,12 @@ interface Latest {
   holds(): boolean;
   /** The unsent line as the service had it for this page when it was asked. */
   kept: string;
+  /** Of the messages that were on the page then. */
+  changedAt: string;
 }
 
 function askLatest(play: Play): Latest | null {
-  const { openId, messages } = play.state;
+  const { openId, messages, changedAt } = play.state;
   if (!openId) return null;
   // Replies that came in here and haven't been read since: whoever goes on at once doesn't wait for that.
   const fresh = messages.filter(row => row.answer && row.generated === undefined).length;
@@ -512,7 +514,7 @@ function askLatest(play: Play): Latest | null {
   const turns = Math.max(fresh, messages.filter(row => row.query).length > 1 ? 1 : 2);
   const answer = getMessages(play, { turns });
   answer.catch(() => {});
-  return { answer, holds: undisturbed(play), kept: play.line.kept };
+  return { answer, holds: undisturbed(play), kept: play.line.kept, changedAt };
 }
 
 async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
@@ -521,6 +523,7 @@ async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
   try {
     const answer = await latest.answer;
     if (latest.holds()) await meetMessages(play, answer, latest.kept);
+    else if (isSame() && answer.changed_at !== latest.changedAt) change(play, { changedAt: "" });
   } catch (error) {
     if (isSame() && isGone(error)) close(play, describeRequestError(error));
   }
@@ -538,6 +541,7 @@ async function meetMessages(play: Play, latest: MessagesAnswer, kept: string): P
   }
   const { state } = play;
   if (latest.changed_at !== state.changedAt) {
+    change(play, { changedAt: "" });
     await reloadMessages(play, undisturbed(play));
     return;
   }

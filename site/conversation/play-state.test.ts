@@ -435,7 +435,9 @@ test("a look at what others have changed that is answered late takes no turn off
   const play = await visit();
   await say(play, "敲门");
   const other = await visit();
+  site.models.reply("没有人应。");
   await refreshReply(other, other.state.messages.at(-1)?.id ?? "");
+  site.models.reply("灯停了。门开了。");
 
   const requests = site.record();
   const hurry = site.order("GET /apps/config", { delayMs: 1000 });
@@ -445,6 +447,8 @@ test("a look at what others have changed that is answered late takes no turn off
   await look;
   hurry();
   expect(shown(play).slice(-2)).toEqual(["进门", "灯停了。门开了。"]);
+  // What the others have changed comes afterwards.
+  await until(play, () => shown(play)[1] === "没有人应。");
   await say(play, "点灯");
   expect(play.state).toMatchObject({ draft: "", alert: "" });
 });

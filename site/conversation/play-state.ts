@@ -109,7 +109,7 @@ export interface PlayState {
   statement: string;
   /** The picture behind the story, and the message that brought it. */
   backdrop: MessagesAnswer["backdrop"];
-  /** Moves when something has changed in the messages. */
+  /** Moves when something has changed in the messages. Empty while others have changed some that are still to be read anew. */
   changedAt: string;
   /** Where the messages are to stand. Each new record moves them once. */
   landing: Landing | null;

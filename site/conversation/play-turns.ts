@@ -297,23 +297,23 @@ const pendingRow = (conversationId: string, query: string, images: string[]): Me
 
 /** The stored reply takes the place of what came in. */
 function showTurn(play: Play, pending: MessageRow, end: TurnEnd): void {
-  const { messages, config } = play.state;
+  const { messages, config, changedAt } = play.state;
   const reply = { ...pending, id: end.message_id, query: "", answer: end.answer, images: [], created_at: unixNow() };
   change(play, {
     messages: commitTurn(messages, pending, reply, end),
     config: withSuggestions(config, end),
-    changedAt: end.changed_at,
+    changedAt: changedAt && end.changed_at,
     work: null,
     arriving: "",
   });
 }
 
 function showRefreshed(play: Play, end: RefreshEnd): void {
-  const { messages, config } = play.state;
+  const { messages, config, changedAt } = play.state;
   const isLatest = messages.findLast(row => !row.query)?.id === end.message_id;
   const fresh = { ...end.refresh_meta, answer: end.answer, edited: false };
   change(play, {
-    changedAt: end.changed_at,
+    changedAt: changedAt && end.changed_at,
     ...(end.refresh_status !== "authored_unchanged" && {
       messages: messages.map(row => (row.id === end.message_id ? { ...row, ...fresh } : row)),
     }),
