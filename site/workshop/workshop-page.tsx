@@ -106,7 +106,7 @@ function Workshop({ id, userId }: { id: string; userId: string }) {
   const sources = useLoaded(fetchSources, "");
   const capabilities = useLoaded(fetchCapabilities, "", {
     // Without an answer nobody knows them, which doesn't mean that there are none.
-    everyMs: ({ media_token }) => (media_token ? CAPABILITIES_MS : AGAIN_MS),
+    everyMs: known => (known === NO_CAPABILITIES ? AGAIN_MS : CAPABILITIES_MS),
     isReadOnce: true,
   });
   const [editor] = useState(() =>
@@ -236,7 +236,8 @@ const NO_CAPABILITIES = {};
 
 /** A service may say more of what it can make than yes or no. */
 async function fetchCapabilities(known: Partial<Capabilities> = NO_CAPABILITIES): Promise<Partial<Capabilities>> {
-  const answer = await siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities").catch(() => known);
+  const answer = await siteApi.get<Partial<Capabilities>>("/ip/generation/capabilities").catch(() => null);
+  if (!answer) return known;
   const can = (value: unknown) => value === true || (isRecord(value) && value.available === true);
   return { ...answer, text: can(answer.text), image: can(answer.image) };
 }
