@@ -288,7 +288,11 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await page.getByRole("button", { name: /新对话/ }).click();
     await page.getByRole("button", { name: "暂不设置" }).click();
     await send("1");
-    await page.locator(".msg li", { hasText: "请闻舟撑船去白礁" }).click();
+    const choice = page.locator(".msg li", { hasText: "请闻舟撑船去白礁" });
+    // Whoever has marked a passage presses anywhere to be rid of the mark.
+    await page.locator(".msg.latest p").first().click({ clickCount: 3 });
+    await choice.click();
+    await choice.click();
     await says("谁来点灯，谁就是掌灯人。");
   });
 });

@@ -62,14 +62,18 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const isChoosing =
     questions.length > 0 &&
     messages.at(-1)?.answer.endsWith(questions.map((text, index) => `${index + 1}. ${text}`).join("\n"));
+  const isMarked = useRef(false);
   const presses = {
     ...linkKeys,
+    onPointerDown() {
+      isMarked.current = !getSelection()?.isCollapsed;
+    },
     onClick(event: MouseEvent) {
       linkKeys.onClick(event);
       const line = isChoosing && (event.target as Element).closest(".msg.latest .bubble li");
       const choice = line && questions.find(text => text === line.textContent?.trim());
-      // Whoever marks a line to copy it presses nothing.
-      if (choice && getSelection()?.isCollapsed) void sendTurn(play, choice);
+      // Whoever marks a line to copy it, or takes a mark away, presses nothing.
+      if (choice && !isMarked.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
     },
   };
   // A story that greets its readers has a message before they have said anything.
