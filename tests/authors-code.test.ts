@@ -13,7 +13,8 @@ const veiled = smallBook({
   siteConfig: {
     custom_css: `:root, body, .chat, .chat-head { display: none !important; opacity: 0 !important }
       .chat-head { background: rgb(40 20 30) } .chat-head button, .chat-head a { display: none !important }
-      dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
+      dialog button, .l-drop, .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }
+      body::after { content: ""; position: absolute; inset: 0; pointer-events: none }`,
     form_html: `<input><script>setInterval(() => {
       window.focus();
       document.querySelector("input").focus();
@@ -135,6 +136,9 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, d
     expect(await page.locator(".chat-head").evaluate(head => getComputedStyle(head).backgroundColor)).toBe(
       "rgb(40, 20, 30)",
     );
+    // What it draws over the page lies over the whole chat.
+    const uncovered = (chat: Element) => chat.clientWidth - Number.parseFloat(getComputedStyle(chat, "::after").width);
+    expect(await page.locator(".chat").evaluate(uncovered)).toBe(0);
     await page.getByTitle("聊天设置").click();
     await page.getByRole("dialog").getByRole("button", { name: "关闭" }).click();
     await page.getByRole("button", { name: /^删除/ }).click();
