@@ -118,6 +118,7 @@ const times: [what: string, mail: Partial<LetterSchedule>, date: Date, isDue: bo
   ["without quiet hours", { quietStart: 5, quietEnd: 5 }, at(5), true],
   ["before its time", { next: at(13).getTime() }, at(12), false],
   ["whose time was set by a clock that went ahead", { next: Date.UTC(2036, 0) }, at(12), true],
+  ["planned just before the clock was set back", { next: +at(12) + 7.01 * 86_400_000 }, at(12), false],
   ["when the month's letters are written", { period: "2026-7", used: 1 }, at(12), false],
   ["in a new month", { period: "2026-6", used: 1 }, at(12), true],
   ["switched off", { enabled: false }, at(12), false],

@@ -64,8 +64,8 @@ const monthOf = (date: Date): string => `${date.getFullYear()}-${date.getMonth()
 export function due(mail: LetterSchedule | undefined, date = new Date()): boolean {
   const { enabled, days, next = 0, quietStart, quietEnd, period, used = 0, limit } = { ...usual, ...mail };
   const wait = next - date.getTime();
-  // Only a clock that went ahead has set a time beyond the interval.
-  if (!enabled || (wait > 0 && wait <= days * DAY_MS)) return false;
+  // Only a clock that went ahead has set a time beyond the interval. One that was minutes ahead makes no letter due.
+  if (!enabled || (wait > 0 && wait <= (days + 1) * DAY_MS)) return false;
   const hour = date.getHours();
   const isQuiet =
     quietStart < quietEnd
