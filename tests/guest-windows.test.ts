@@ -85,6 +85,17 @@ test("a world that is asked for while its window closes has a new one", async ()
   await close(await driven.guestPage(`/play/${book.id}`));
 });
 
+test("whoever asks again for a window that wants to know whether it may close stays there", async () => {
+  const page = await open(play, `/play/${book.id}`);
+  await page.evaluate("void (onbeforeunload = event => event.preventDefault())");
+  void page.close({ runBeforeUnload: true });
+  const question = await driven.otherPage("未保存的内容");
+  await driven.page.evaluate(input => desktop.openReplica(input), play);
+  await until(() => question.isClosed());
+  await page.evaluate("void (onbeforeunload = null)");
+  await close(page);
+});
+
 test("a reply stops with its reader", async () => {
   const page = await open(play, `/play/${book.id}`);
   const { id } = await ask<Conversation>(page, "POST", "/apps/conversations", {});

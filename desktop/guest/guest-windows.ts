@@ -62,8 +62,8 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
   const { ipc, platform, mainWindow } = parts;
   const tell = (channel: string, payload: unknown) => mainWindow()?.tell(channel, payload);
   const relay = createRelay(tell);
-  const mayLeaveWindows = createLeaveQuestion(platform);
-  const mayLeave = (leaving: GuestWindow[]) => mayLeaveWindows(leaving.map(({ window }) => window));
+  const question = createLeaveQuestion(platform);
+  const mayLeave = (leaving: GuestWindow[]) => question.mayLeave(leaving.map(({ window }) => window));
   const preferences = readerPreferences(parts.dataFolder);
   const siteParts = { ...parts, relay, preferences };
   /** By window key. A window that is still opening counts, so that nobody opens a second one meanwhile. */
@@ -98,6 +98,7 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
 
   /** False when its reader has just closed it. */
   async function bringForward(guest: GuestWindow, url: URL): Promise<boolean> {
+    question.stay([guest, ...ownedBy(guest.window)].map(({ window }) => window));
     const isGone = async () => !!(await guest.leaving) || guest.window.isClosed;
     if (await isGone()) return false;
     try {

@@ -2,12 +2,18 @@ import type { AppWindow, Platform } from "../platform/types";
 
 const STAY = 0;
 
-/** Asks before windows with unsaved work are left. Gives whether they may be. */
-export function createLeaveQuestion({ ask }: Pick<Platform, "ask">): (leaving: AppWindow[]) => Promise<boolean> {
-  let question: { unsaved: AppWindow[]; answer: Promise<boolean> } | undefined;
+interface LeaveQuestion {
+  /** Asks before windows with unsaved work are left. Gives whether they may be. */
+  mayLeave(leaving: AppWindow[]): Promise<boolean>;
+  /** Takes back a question about these windows: whoever asks for them again hasn't seen it, or has answered it. */
+  stay(windows: AppWindow[]): void;
+}
+
+export function createLeaveQuestion({ ask }: Pick<Platform, "ask">): LeaveQuestion {
+  let question: { unsaved: AppWindow[]; answer: Promise<boolean>; withdrawal: AbortController } | undefined;
 
   /** One question at a time, however often the user tries. What it isn't about is asked after it. */
-  return async function mayLeave(leaving) {
+  async function mayLeave(leaving: AppWindow[]): Promise<boolean> {
     const answers = await Promise.all(leaving.map(window => window.hasUnsavedWork()));
     const unsaved = leaving.filter((_, index) => answers[index]);
     if (unsaved.length === 0) return true;
@@ -15,16 +21,16 @@ export function createLeaveQuestion({ ask }: Pick<Platform, "ask">): (leaving: A
       await question.answer;
       return mayLeave(leaving);
     }
-    question ??= {
-      unsaved,
-      answer: askToLeave(unsaved).finally(() => {
-        question = undefined;
-      }),
-    };
-    return question.answer;
-  };
+    if (question) return question.answer;
+    const withdrawal = new AbortController();
+    const answer = askToLeave(unsaved, withdrawal.signal).finally(() => {
+      question = undefined;
+    });
+    question = { unsaved, answer, withdrawal };
+    return answer;
+  }
 
-  async function askToLeave(unsaved: AppWindow[]): Promise<boolean> {
+  async function askToLeave(unsaved: AppWindow[], signal: AbortSignal): Promise<boolean> {
     const [first] = unsaved;
     await first?.show();
     const answer = await ask({
@@ -33,7 +39,15 @@ export function createLeaveQuestion({ ask }: Pick<Platform, "ask">): (leaving: A
       buttons: ["留下", "离开"],
       cancel: STAY,
       over: first,
+      signal,
     });
     return answer !== STAY;
   }
+
+  return {
+    mayLeave,
+    stay(windows) {
+      if (question?.unsaved.some(window => windows.includes(window))) question.withdrawal.abort();
+    },
+  };
 }
