@@ -36,10 +36,14 @@ export async function atomicMake(filename: string, make: (temporary: string) => 
 /** How long others may look at a file before moving it is given up. */
 const HELD_MS = 5000;
 
-/** Windows moves and replaces no file that is open, and virus scanners and cloud folders open each new one for a moment. */
-export async function moveFile(from: string, to: string): Promise<void> {
+/**
+ * Windows moves and replaces no file that is open, and virus scanners and cloud folders open each new one for a moment.
+ * Whoever else had it open may have written in it: `check` runs before each try, and refuses by failing.
+ */
+export async function moveFile(from: string, to: string, check?: () => Promise<unknown>): Promise<void> {
   const end = Date.now() + (process.platform === "win32" ? HELD_MS : 0);
-  for (;;)
+  for (;;) {
+    await check?.();
     try {
       return await rename(from, to);
     } catch (error) {
@@ -47,6 +51,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
       if (!isHeld || Date.now() >= end) throw error;
       await pause(50);
     }
+  }
 }
 
 /** A file that is still being written has changed a moment ago. */

@@ -37,8 +37,7 @@ export async function replaceFile(
       if (mode !== undefined) await file.chmod(mode);
       await file.writeFile(bytes);
     });
-    await check?.();
-    await moveFile(temporary, target);
+    await moveFile(temporary, target, check);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
