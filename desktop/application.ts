@@ -117,15 +117,15 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
 
   const window = await main.open();
   setWindow(window);
+  const end = async () => {
+    // A backup that is being written is finished first.
+    await updated.catch(() => {});
+    await library.idle();
+    library.close();
+  };
   const ended = new Promise<void>(done => {
-    const end = async () => {
-      // A backup that is being written is finished first.
-      await updated.catch(() => {});
-      await library.idle();
-      library.close();
-      done();
-    };
-    window.once("closed", () => void end());
+    // Without a window nobody could end a process that goes on.
+    window.once("closed", () => void end().catch(console.error).finally(done));
   });
   try {
     await window.load(HOME);
