@@ -199,8 +199,6 @@ export interface DeliveryCheck {
 /** A deliverable written into a file of the workspace. */
 export interface WriteBack extends WrittenRevision {
   time: number;
-  /** Of the file's material; absent in older records. */
-  token?: string;
   /** Id of the version written. */
   version: string;
   restored?: boolean;
@@ -370,7 +368,7 @@ export interface OfficeActions {
    * The caller names the revision, and so knows the way back before the file changes. The hash is that of the text with which
    * the new one has been compared; absent, that of the material.
    */
-  applyRevision(data: InWorkspace & { id: string; token: string; text: string; hash?: string }): WrittenRevision | null;
+  applyRevision(data: InWorkspace & { id: string; token: string; text: string }): WrittenRevision | null;
   restoreRevision(data: InWorkspace & { revisionId: string }): WrittenRevision | null;
   gitInfo(data: InWorkspace): GitInformation;
   searchProject(data: InWorkspace & { query: string }): ProjectSearch;

@@ -151,6 +151,14 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
   await act("apply").click();
   await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });
   await app.screenshot("office-write-back");
+  // Somebody has written in it meanwhile.
+  writeFileSync(path("巡查日志.md"), "K3+120 新增裂缝。\r\n护脚已补。\r\n");
+  await submit();
+  await dialog().getByText("磁盘上的文件已经变更").waitFor();
+  await page.keyboard.press("Escape");
+  await act("apply").click();
+  await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });
+  expect(await dialog().locator(".of-diff .old").innerText()).toContain("护脚已补。");
   await submit();
   await agree("将审阅过的全部正文写回此文件？", "应用修订");
   await page.getByText("文件修订已应用").waitFor();
@@ -172,7 +180,7 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
       .nth(count - 1)
       .waitFor();
   }
-  expect(readFileSync(path("巡查日志.md"), "utf8")).toBe("K3+120 新增裂缝。\r\n护脚完好。\r\n");
+  expect(readFileSync(path("巡查日志.md"), "utf8")).toBe("K3+120 新增裂缝。\r\n护脚已补。\r\n");
 });
 
 test("work that was taught is tried on other materials and then done each Monday", async () => {

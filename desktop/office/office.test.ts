@@ -158,8 +158,8 @@ test("a file is written back in its own form, and taken back", async () => {
   await expect(act("applyRevision", { id: randomUUID(), workspaceId, token, text: "e" })).rejects.toThrow(
     "磁盘上的文件已经变更",
   );
-  const next = { id: randomUUID(), workspaceId, token, text: "e", hash: written.hash };
-  const again = await act("applyRevision", next);
+  const [now] = await act("refreshSources", { workspaceId, tokens: [token] });
+  const again = await act("applyRevision", { id: randomUUID(), workspaceId, token: now.token, text: "e" });
   await act("restoreRevision", { workspaceId, revisionId: again.id });
   const restored = await act("restoreRevision", { workspaceId, revisionId: written.id });
   expect(readFileSync(path)).toEqual(old);

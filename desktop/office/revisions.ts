@@ -91,12 +91,12 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
   }
 
   return {
-    apply: ({ workspaceId, id, token, text, hash }: Fields) =>
+    apply: ({ workspaceId, id, token, text }: Fields) =>
       alone(async () =>
         write({
           id: readId(id),
           workspaceId,
-          entry: knownAs((await permissions.read()).selections.get(String(token)), hash),
+          entry: (await permissions.read()).selections.get(String(token)),
           question: { message: "将审阅过的全部正文写回此文件？", action: "应用修订" },
           revise: async (old, path) => inFormOf(old, readRevision(text, path)),
         }),
@@ -121,10 +121,6 @@ function readId(id: unknown): string {
   if (typeof id !== "string" || !/^[0-9a-f-]{36}$/.test(id)) throw new Error("无效修订记录");
   return id;
 }
-
-/** Whoever has written into a file since it was chosen knows it by what was written. */
-const knownAs = (entry: KnownFile | undefined, hash: unknown): KnownFile | undefined =>
-  entry && typeof hash === "string" ? { ...entry, hash } : entry;
 
 function readRevision(text: unknown, path: string): string {
   if (typeof text !== "string" || !text.trim() || text.length > LONGEST_REVISION) throw new Error("修订正文为空或过大");

@@ -517,28 +517,31 @@ function compareIn(box: HTMLDialogElement, compare: () => Markup): void {
   draw();
 }
 
-function writeBack(
+async function writeBack(
   { ctx, popup, ask, change }: OfficePage,
   task: OfficeTask,
   { id: version, text }: OfficeVersion,
-): void {
-  const files = writableSources(task);
+): Promise<void> {
+  const { workspaceId } = task;
+  // As they are on disk now: others write in them too.
+  const reads = await Promise.allSettled(
+    writableSources(task).map(file => ask("refreshSources", { workspaceId, tokens: tokensOf([file]) })),
+  );
+  const files = reads.flatMap(read => (read.status === "fulfilled" ? read.value : []));
+  for (const read of reads) if (files.length === 0 && read.status === "rejected") throw read.reason;
   const body = html`<div class="of-form">
     ${selectField("file", "工作区原文件", html`${files.map(({ path }, at) => option(at, path, at === 0, "no"))}`)}
     <p class="s-note">本次修改用当前交付稿替换所选文件的全部正文。保留原文以供还原。</p>
     <div class="of-compare"></div>
   </div>`;
   const box = popup("比较并写回材料", body, "确认差异并继续", async form => {
-    const file = files[Number(entry(form, "file"))];
-    const { token = "", name = "" } = file ?? {};
-    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version, token };
-    const { workspaceId } = task;
-    const request = { workspaceId, id: noted.id, token, text, hash: file && nowIn(task, file).hash };
+    const { token = "", name = "" } = files[Number(entry(form, "file"))] ?? {};
+    const noted: WriteBack = { id: crypto.randomUUID(), name, hash: "", time: Date.now(), version };
     // Before the file changes: whatever ends the application then, there is a way back.
     await change(task, { applies: [noted, ...(task.applies ?? [])] });
     let written: WrittenRevision | null = null;
     try {
-      written = await ask("applyRevision", request);
+      written = await ask("applyRevision", { workspaceId, id: noted.id, token, text });
     } finally {
       if (written) await change(noted, written);
       else await change(task, { applies: task.applies?.filter(one => one !== noted) });
@@ -548,15 +551,8 @@ function writeBack(
   compareIn(box, () => {
     const file = files[Number(chosenIn(box, "file"))];
     // The host keeps the file's own line ends, so they are no difference.
-    return showDiff(linesOf(file ? nowIn(task, file).text : "").join("\n"), text);
+    return showDiff(linesOf(file?.text ?? "").join("\n"), text);
   });
-}
-
-/** What the task knows a file to hold: what it has written there itself, or the material as it was read. */
-function nowIn({ applies = [], versions }: OfficeTask, file: TaskSource): Pick<TaskSource, "text" | "hash"> {
-  const written = applies.find(({ token, restored, hash }) => token === file.token && !restored && hash);
-  const text = versions.find(({ id }) => id === written?.version)?.text;
-  return written && text !== undefined ? { text, hash: written.hash } : file;
 }
 
 const mediaWords = {
