@@ -1,23 +1,11 @@
-import { useEffect, useLayoutEffect } from "react";
+import { useLayoutEffect } from "react";
+import type { SiteStats } from "../../contract/administration";
 import { PageTitleRow } from "../controls/page-title";
 import { useKept } from "../controls/reader";
 import { usePart } from "../controls/store";
-import { useUnsaved } from "../controls/unsaved";
-import { useHost } from "../requests/host";
-import { followOthers } from "../requests/news";
 import { useSession } from "../requests/session";
-import {
-  AdminContext,
-  type AdminState,
-  attempt,
-  createAdminData,
-  loadUiWorkbench,
-  loadWeeklyPicks,
-  lookAgain,
-  reloadAdminData,
-  useAdmin,
-  useCard,
-} from "./admin-data";
+import { siteApi } from "../requests/site-api";
+import { AdminContext, createAdminData, useAdmin, useCard } from "./admin-data";
 import { Announcements } from "./announcements";
 import { Feedback } from "./feedback";
 import { ForcedWords } from "./forced-words";
@@ -50,13 +38,6 @@ export function AdminConsolePage() {
 
 function Console() {
   const admin = useKept("console", createAdminData);
-  const host = useHost();
-  useEffect(() => {
-    void reloadAdminData(admin);
-    void attempt(admin, () => loadUiWorkbench(admin));
-    void loadWeeklyPicks(admin, admin.state.weekly.record?.week).catch(() => {});
-    return followOthers(host, () => lookAgain(admin));
-  }, [admin, host]);
   // Whoever comes back finds the cards as they were, and stands at the same one.
   useLayoutEffect(() => {
     scrollTo({ top: admin.place, behavior: "instant" });
@@ -66,7 +47,6 @@ function Console() {
     addEventListener("scroll", keep, { passive: true });
     return () => removeEventListener("scroll", keep);
   }, [admin]);
-  useUnsaved(usePart(admin, hasUnsaved));
 
   return (
     <AdminContext value={admin}>
@@ -90,14 +70,9 @@ function Console() {
   );
 }
 
-const hasUnsaved = ({ weekly, models, look, forcedWords, announcement }: AdminState): boolean =>
-  [weekly.edits, models.edits, look.edits].some(edits => Object.keys(edits).length > 0) ||
-  forcedWords.edited !== undefined ||
-  !!(announcement.title || announcement.content);
-
 /** At the foot of the window, so that an answer is seen at whichever card it was asked for. */
 function StatusLine() {
-  const { info, error } = useCard("status");
+  const { info, error } = usePart(useAdmin(), state => state);
   return (
     <div className="ad-notices">
       <p role="status">{info}</p>
@@ -109,16 +84,15 @@ function StatusLine() {
 }
 
 function Statistics() {
-  useAdmin();
-  const { record } = useCard("stats");
-  if (!record) return null;
+  const { value } = useCard("stats", () => siteApi.get<SiteStats>("/admin/stats"));
+  if (!value) return null;
   return (
     <dl className="ad-figures ad-stats">
-      <Figure label="用户" value={record.users} />
-      <Figure label="作品总数" value={record.apps} />
-      <Figure label="已发布" value={record.published} />
-      <Figure label="待审核" value={record.pending} isDue />
-      <Figure label="消息总数" value={record.messages} />
+      <Figure label="用户" value={value.users} />
+      <Figure label="作品总数" value={value.apps} />
+      <Figure label="已发布" value={value.published} />
+      <Figure label="待审核" value={value.pending} isDue />
+      <Figure label="消息总数" value={value.messages} />
     </dl>
   );
 }

@@ -1,12 +1,22 @@
 import { ask } from "../controls/ask";
+import { useUnsaved } from "../controls/unsaved";
+import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, put, useAdmin, useCard } from "./admin-data";
 import { Deed } from "./console-pieces";
 
 /** What everybody is told when they come to the site. */
 export function Announcements() {
-  const admin = useAdmin();
-  const { title, content } = useCard("announcement");
+  const { fields, changed, edit, drop } = useEdits(empty, "edits of announcement");
+  useUnsaved(Object.keys(changed).length > 0);
+
+  /** Nobody can take it back, so it isn't sent without a title. */
+  async function publishAnnouncement(): Promise<string> {
+    if (!fields.title.trim()) throw new Error("请填写公告标题。");
+    await siteApi.post("/admin/announcements", { ...fields, is_important: true });
+    drop(fields);
+    return "公告已发布";
+  }
+
   return (
     <section className="ad-card" id="notice">
       <header>
@@ -15,23 +25,19 @@ export function Announcements() {
       <div className="ad-form">
         <label className="ui-field">
           标题
-          <input
-            value={title}
-            translate="no"
-            onChange={({ target }) => put(admin, "announcement", { title: target.value })}
-          />
+          <input value={fields.title} translate="no" onChange={({ target }) => edit({ title: target.value })} />
         </label>
         <label className="ui-field">
           内容
           <textarea
             rows={3}
-            value={content}
+            value={fields.content}
             translate="no"
-            onChange={({ target }) => put(admin, "announcement", { content: target.value })}
+            onChange={({ target }) => edit({ content: target.value })}
           />
         </label>
         <div className="ui-actions">
-          <Deed className="small" act={() => publishAnnouncement(admin)}>
+          <Deed className="small" act={publishAnnouncement}>
             发布
           </Deed>
           <Deed act={resetGiftLimits}>礼包限购全量刷新</Deed>
@@ -41,16 +47,7 @@ export function Announcements() {
   );
 }
 
-/** Nobody can take it back, so it isn't sent without a title. */
-async function publishAnnouncement(admin: AdminData): Promise<string> {
-  const { title, content } = admin.state.announcement;
-  if (!title.trim()) throw new Error("请填写公告标题。");
-  await siteApi.post("/admin/announcements", { title, content, is_important: true });
-  // What has been written since is another one.
-  const since = admin.state.announcement;
-  if (since.title === title && since.content === content) put(admin, "announcement", { title: "", content: "" });
-  return "公告已发布";
-}
+const empty = { title: "", content: "" };
 
 async function resetGiftLimits(): Promise<string | undefined> {
   if (!(await ask("确认刷新所有用户的礼包限购（活动期重置 CD）？", "刷新"))) return undefined;

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { useAction } from "../controls/use-action";
-import { attempt, pagesOf, perform, useAdmin } from "./admin-data";
+import { pagesOf, perform, useAdmin } from "./admin-data";
 
 interface DeedParts {
   act(): Promise<unknown>;
@@ -34,25 +34,23 @@ interface PagerParts {
   size: number;
   /** Stands behind the total. */
   unit: string;
-  load(page: number): Promise<unknown>;
+  turnTo(page: number): void;
 }
 
 /** Only where there is more than one page. */
-export function Pager({ page, total, size, unit, load }: PagerParts) {
-  const admin = useAdmin();
+export function Pager({ page, total, size, unit, turnTo }: PagerParts) {
   const pages = pagesOf(total, size);
   if (pages < 2) return null;
-  const turn = (by: number) => void attempt(admin, () => load(Math.min(Math.max(page + by, 1), pages)));
   return (
     <div className="ui-pager ad-pager">
-      <button type="button" className="wr-btn text" disabled={page <= 1} onClick={() => turn(-1)}>
+      <button type="button" className="wr-btn text" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
         ‹ 上一页
       </button>
       <span>
         第 {page} / {pages} 页 · 共 {total}
         {unit}
       </span>
-      <button type="button" className="wr-btn text" disabled={page >= pages} onClick={() => turn(1)}>
+      <button type="button" className="wr-btn text" disabled={page >= pages} onClick={() => turnTo(page + 1)}>
         下一页 ›
       </button>
     </div>
@@ -60,39 +58,33 @@ export function Pager({ page, total, size, unit, load }: PagerParts) {
 }
 
 interface SearchParts {
+  /** What has been searched for. */
   words: string;
   placeholder: string;
-  onWords(words: string): void;
-  search(): Promise<unknown>;
-  /** Also when the card has just been drawn. */
-  begins?: boolean;
+  search(words: string): void;
 }
 
 const PAUSE_MS = 300;
 
 /** Searches when the typing pauses, and not in the middle of a word that is being composed. */
-export function SearchField({ words, placeholder, onWords, search, begins = false }: SearchParts) {
-  const admin = useAdmin();
-  const [searched, setSearched] = useState(begins ? undefined : words);
+export function SearchField({ words, placeholder, search }: SearchParts) {
+  const [text, setText] = useState(words);
   const [isComposing, setComposing] = useState(false);
-  const begin = useEffectEvent(() => {
-    setSearched(words);
-    void attempt(admin, search);
-  });
-  const isDue = words !== searched && !isComposing;
+  const begin = useEffectEvent(search);
+  const isDue = text !== words && !isComposing;
   useEffect(() => {
     if (!isDue) return;
-    const timer = setTimeout(begin, PAUSE_MS, words);
+    const timer = setTimeout(begin, PAUSE_MS, text);
     return () => clearTimeout(timer);
-  }, [words, isDue]);
+  }, [text, isDue]);
   return (
     <input
       type="search"
-      value={words}
+      value={text}
       placeholder={placeholder}
       aria-label={placeholder}
       translate="no"
-      onChange={({ target }) => onWords(target.value)}
+      onChange={({ target }) => setText(target.value)}
       onCompositionStart={() => setComposing(true)}
       onCompositionEnd={() => setComposing(false)}
     />

@@ -1,6 +1,7 @@
 import type { KeptTicket } from "../../contract/administration";
+import { change, usePart } from "../controls/store";
 import { RequestFailure, siteApi } from "../requests/site-api";
-import { type AdminData, attempt, loadUiWorkbench, put, useAdmin, useCard } from "./admin-data";
+import { type AdminData, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";
 
 const filters = [
@@ -12,23 +13,21 @@ const filters = [
 
 /** What readers write to those who look after the site. */
 export function Feedback() {
-  const admin = useAdmin();
-  const { items, status } = useCard("feedback");
+  const chosen = useCardState("feedback", { status: "" });
+  const { status } = usePart(chosen, state => state);
+  const { value } = useCard(
+    "feedback",
+    () => siteApi.get<{ items: KeptTicket[] }>("/admin/feedback", { status: chosen.state.status }),
+    { part: status },
+  );
   // What is on its way may hold others still.
-  const shown = items?.filter(ticket => !status || ticket.status === status);
+  const shown = value?.items.filter(ticket => !status || ticket.status === status);
   return (
     <section className="ad-card" id="feedback">
       <header>
         <h2>📝 投诉反馈（{shown?.filter(one => one.status === "pending").length ?? 0} 待处理）</h2>
         <div className="ad-tools">
-          <select
-            aria-label="状态"
-            value={status}
-            onChange={({ target }) => {
-              put(admin, "feedback", { status: target.value });
-              void attempt(admin, () => loadUiWorkbench(admin));
-            }}
-          >
+          <select aria-label="状态" value={status} onChange={({ target }) => change(chosen, { status: target.value })}>
             {filters.map(([value, label]) => (
               <option key={value} value={value}>
                 {label}
@@ -86,7 +85,7 @@ function Ticket({ ticket }: { ticket: KeptTicket }) {
 
 function replyFeedback(admin: AdminData, { id, reply: before }: KeptTicket): void {
   let seen: string | undefined = before;
-  put(admin, "question", {
+  change(admin, {
     asked: {
       title: "回复内容（留空则仅改状态）：",
       name: `feedback ${id}`,
@@ -96,7 +95,7 @@ function replyFeedback(admin: AdminData, { id, reply: before }: KeptTicket): voi
           if (error instanceof RequestFailure && error.code === 409) seen = undefined;
           throw error;
         });
-        await loadUiWorkbench(admin).catch(() => {});
+        await reloadQuietly(admin);
         return "已回复";
       },
     },
@@ -105,6 +104,6 @@ function replyFeedback(admin: AdminData, { id, reply: before }: KeptTicket): voi
 
 async function closeFeedback(admin: AdminData, { id }: KeptTicket): Promise<string> {
   await siteApi.post("/admin/feedback", { id, status: "closed" });
-  await loadUiWorkbench(admin).catch(() => {});
+  await reloadQuietly(admin);
   return "已关闭";
 }

@@ -1,24 +1,42 @@
 import { ask } from "../controls/ask";
+import { useUnsaved } from "../controls/unsaved";
+import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, loadForcedWords, put, useAdmin, useCard } from "./admin-data";
+import { useCard } from "./admin-data";
 import { Deed } from "./console-pieces";
 import { mergedWords, wordsOf } from "./edits";
 
 /** What nobody may send, wherever on the site. */
 export function ForcedWords() {
-  const admin = useAdmin();
-  const { stored, edited } = useCard("forcedWords");
+  const { value: stored, change } = useCard("forced words", loadForcedWords);
+  // `before` is the list on which the written text rests.
+  const { fields, changed, edit, drop } = useEdits(
+    { text: stored ?? "", before: stored ?? "" },
+    "edits of forced words",
+  );
+  const isEdited = changed.text !== undefined;
+  useUnsaved(isEdited);
+
+  async function saveForcedViolationWords(): Promise<string | undefined> {
+    if (!(await ask("确认保存强制违规提示词？玩家输入包含任一词条将被直接拦截。", "保存"))) return undefined;
+    const written = wordsOf(fields.text);
+    const newest = wordsOf(await loadForcedWords());
+    const items = isEdited ? mergedWords(newest, wordsOf(fields.before), written) : newest;
+    const { saved } = await siteApi.post<{ saved: number }>("/admin/force-words", { items });
+    const after = items === written ? fields.text : items.join("\n");
+    change(() => after);
+    drop(fields);
+    // What has been written since rests on it.
+    edit({ before: after });
+    return `已保存 ${saved} 条强制违规提示词`;
+  }
+
   return (
     <section className="ad-card" id="words">
       <header>
         <h2>🚨 强制违规提示词</h2>
         <div className="ad-tools">
-          <Deed
-            className="small"
-            busy="保存中…"
-            disabled={stored === undefined}
-            act={() => saveForcedViolationWords(admin)}
-          >
+          <Deed className="small" busy="保存中…" disabled={stored === undefined} act={saveForcedViolationWords}>
             💾 保存
           </Deed>
         </div>
@@ -33,33 +51,14 @@ export function ForcedWords() {
         translate="no"
         placeholder={"例如：\n恐怖袭击\n炸弹制作\n雇凶杀人\n战争武器"}
         disabled={stored === undefined}
-        value={edited ?? stored ?? ""}
-        onChange={({ target }) => editWords(admin, target.value)}
+        value={fields.text}
+        onChange={({ target }) => edit({ text: target.value, before: isEdited ? fields.before : (stored ?? "") })}
       />
     </section>
   );
 }
 
-function editWords(admin: AdminData, text: string): void {
-  const { stored = "", edited, before } = admin.state.forcedWords;
-  put(admin, "forcedWords", {
-    edited: text === stored ? undefined : text,
-    before: edited === undefined ? wordsOf(stored) : before,
-  });
-}
-
-async function saveForcedViolationWords(admin: AdminData): Promise<string | undefined> {
-  if (!(await ask("确认保存强制违规提示词？玩家输入包含任一词条将被直接拦截。", "保存"))) return undefined;
-  const { edited, before } = admin.state.forcedWords;
-  await loadForcedWords(admin);
-  const { stored = "" } = admin.state.forcedWords;
-  const written = wordsOf(edited ?? stored);
-  const items = edited === undefined ? written : mergedWords(wordsOf(stored), before, written);
-  const { saved } = await siteApi.post<{ saved: number }>("/admin/force-words", { items });
-  const isUnchanged = admin.state.forcedWords.edited === edited;
-  put(admin, "forcedWords", {
-    stored: items === written ? (edited ?? stored) : items.join("\n"),
-    ...(isUnchanged ? { edited: undefined } : { before: items }),
-  });
-  return `已保存 ${saved} 条强制违规提示词`;
-}
+const loadForcedWords = async (): Promise<string> => {
+  const { items } = await siteApi.get<{ items: string[] }>("/admin/force-words");
+  return items.join("\n");
+};

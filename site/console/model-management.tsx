@@ -1,14 +1,16 @@
 import type { FoundModel, KeptModel } from "../../contract/administration";
 import { ask } from "../controls/ask";
+import { change, type Store, usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
+import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, loadModels, put, reloadQuietly, useAdmin, useCard } from "./admin-data";
+import { type AdminData, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed } from "./console-pieces";
-import { type Edits, laidOver, remaining } from "./edits";
 
 /** The models that readers can choose from, and what they pay. */
 export function ModelManagement() {
   const admin = useAdmin();
-  const { items, edits } = useCard("models");
+  const { value } = useCard("models", loadModels);
   return (
     <section className="ad-card" id="models">
       <header>
@@ -39,8 +41,8 @@ export function ModelManagement() {
           </tr>
         </thead>
         <tbody>
-          {items?.map(model => (
-            <ModelRow key={model.id} model={model} edit={edits[model.id] as ModelEdit | undefined} />
+          {value?.map(model => (
+            <ModelRow key={model.id} model={model} />
           ))}
         </tbody>
       </table>
@@ -52,10 +54,9 @@ export function ModelManagement() {
   );
 }
 
-/** What is being changed of a model. The price is as it is typed. */
-interface ModelEdit {
-  price?: string;
-  is_recommend?: boolean;
+async function loadModels(): Promise<KeptModel[]> {
+  const { models = [] } = await siteApi.get<{ models?: KeptModel[] }>("/admin/models");
+  return models;
 }
 
 const units = {
@@ -69,13 +70,43 @@ const unitOf = ({ unit, provider }: KeptModel): keyof typeof units =>
 
 const isEnabled = ({ is_enabled }: KeptModel): boolean => is_enabled ?? true;
 
-function ModelRow({ model, edit }: { model: KeptModel; edit?: ModelEdit }) {
+function ModelRow({ model }: { model: KeptModel }) {
   const admin = useAdmin();
-  const { price = String(model.price), is_recommend = model.is_recommend } = edit ?? {};
+  // The price is as it is typed.
+  const stored = { price: String(model.price), is_recommend: model.is_recommend };
+  const { fields, changed, edit, drop } = useEdits(stored, `edits of model ${model.id}`);
+  const isChanged = Object.keys(changed).length > 0;
+  useUnsaved(isChanged);
   const { type, unit } = units[unitOf(model)];
   const isOn = isEnabled(model);
+
+  /** What somebody else has changed of the model since stays. */
+  async function sendModel(is_enabled?: boolean): Promise<void> {
+    const newest = (await loadModels()).find(({ id }) => id === model.id);
+    if (!newest) throw new Error("这个模型已经被删除。");
+    await siteApi.put("/admin/models", {
+      id: model.id,
+      price: readPrice(changed.price ?? String(newest.price)),
+      is_stable: newest.is_stable,
+      is_recommend: changed.is_recommend ?? newest.is_recommend,
+      is_enabled: (is_enabled ?? isEnabled(newest)) ? 1 : 0,
+    });
+    await reloadQuietly(admin);
+    drop(changed);
+  }
+
+  async function saveModel(): Promise<string> {
+    await sendModel();
+    return "模型已更新";
+  }
+
+  async function toggleModelEnabled(): Promise<string> {
+    await sendModel(!isOn);
+    return isOn ? `已关闭「${model.label}」——不再出现在游玩选择中` : `已开启「${model.label}」——将出现在游玩选择中`;
+  }
+
   return (
-    <tr className={edit && "changed"}>
+    <tr className={isChanged ? "changed" : undefined}>
       <td translate="no">
         <b>{model.label}</b>
         <small>{model.model}</small>
@@ -88,73 +119,35 @@ function ModelRow({ model, edit }: { model: KeptModel; edit?: ModelEdit }) {
           step="0.01"
           min="0"
           aria-label={`${model.label} 单价`}
-          value={price}
-          onChange={({ target }) => editModel(admin, model, { price: target.value })}
+          value={fields.price}
+          onChange={({ target }) => edit({ price: target.value })}
         />
       </td>
       <td>
         <input
           type="checkbox"
           aria-label={`推荐 ${model.label}`}
-          checked={is_recommend}
-          onChange={({ target }) => editModel(admin, model, { is_recommend: target.checked })}
+          checked={fields.is_recommend}
+          onChange={({ target }) => edit({ is_recommend: target.checked })}
         />
       </td>
       <td>
-        <Deed className={`text ${isOn ? "good" : "bad"}`} act={() => toggleModelEnabled(admin, model)}>
+        <Deed className={`text ${isOn ? "good" : "bad"}`} act={toggleModelEnabled}>
           {isOn ? "✅ 开启" : "⭕ 关闭"}
         </Deed>
       </td>
       <td>
-        <Deed act={() => saveModel(admin, model)}>保存</Deed>
+        <Deed act={saveModel}>保存</Deed>
         <Deed act={() => deleteModel(admin, model)}>删除</Deed>
       </td>
     </tr>
   );
 }
 
-const storedForm = ({ price, is_recommend }: KeptModel) => ({ price: String(price), is_recommend });
-
-function editModel(admin: AdminData, model: KeptModel, fields: ModelEdit): void {
-  const { edits } = admin.state.models;
-  const changed = { ...edits, [model.id]: { ...(edits[model.id] as ModelEdit), ...fields } };
-  put(admin, "models", { edits: remaining({ [model.id]: storedForm(model) }, changed) });
-}
-
-/** What somebody else has changed of the model since stays. */
-async function sendModel(admin: AdminData, { id }: KeptModel, is_enabled?: boolean): Promise<void> {
-  await loadModels(admin);
-  const { items = [], edits } = admin.state.models;
-  const newest = items.find(one => one.id === id);
-  if (!newest) throw new Error("这个模型已经被删除。");
-  const edit: Edits = { [id]: edits[id] ?? {} };
-  const { price, is_recommend } = laidOver({ [id]: storedForm(newest) }, edit)[id] as ReturnType<typeof storedForm>;
-  await siteApi.put("/admin/models", {
-    id,
-    price: readPrice(price),
-    is_stable: newest.is_stable,
-    is_recommend,
-    is_enabled: (is_enabled ?? isEnabled(newest)) ? 1 : 0,
-  });
-  put(admin, "models", { edits: remaining(edit, admin.state.models.edits) });
-  await reloadQuietly(admin);
-}
-
 function readPrice(text: string): number {
   const price = text.trim() === "" ? Number.NaN : Number(text);
   if (!(price >= 0)) throw new Error("请填写单价，不能为空或小于 0。");
   return price;
-}
-
-async function saveModel(admin: AdminData, model: KeptModel): Promise<string> {
-  await sendModel(admin, model);
-  return "模型已更新";
-}
-
-async function toggleModelEnabled(admin: AdminData, model: KeptModel): Promise<string> {
-  const isOn = !isEnabled(model);
-  await sendModel(admin, model, isOn);
-  return isOn ? `已开启「${model.label}」——将出现在游玩选择中` : `已关闭「${model.label}」——不再出现在游玩选择中`;
 }
 
 async function deleteModel(admin: AdminData, { id, label }: KeptModel): Promise<string | undefined> {
@@ -166,7 +159,7 @@ async function deleteModel(admin: AdminData, { id, label }: KeptModel): Promise<
 
 function addModel(admin: AdminData): void {
   const askName = () =>
-    put(admin, "question", {
+    change(admin, {
       asked: {
         title: "模型名称（如 deepseek-v3.3）",
         name: "model name",
@@ -177,7 +170,7 @@ function addModel(admin: AdminData): void {
       },
     });
   const askPrice = (model: string) =>
-    put(admin, "question", {
+    change(admin, {
       asked: {
         title: "单价（积分/1k tokens）",
         name: "model price",
@@ -195,10 +188,23 @@ function addModel(admin: AdminData): void {
 
 // what another service offers
 
+interface Scan {
+  address: string;
+  key: string;
+  /** As it is typed. */
+  price: string;
+  service: string;
+  found: FoundModel[];
+  chosen: string[];
+}
+
+const nothing: Scan = { address: "", key: "", price: "0.05", service: "", found: [], chosen: [] };
+
 function ModelScan() {
   const admin = useAdmin();
-  const { address, key, price, service, found, chosen } = useCard("scan");
-  const write = (fields: Partial<typeof admin.state.scan>) => put(admin, "scan", fields);
+  const scan = useCardState("scan", nothing);
+  const { address, key, price, service, found, chosen } = usePart(scan, state => state);
+  const write = (fields: Partial<Scan>) => change(scan, fields);
   return (
     <div className="ad-scan" id="scan">
       <h3>
@@ -232,7 +238,7 @@ function ModelScan() {
           title="单价（积分/1k tokens）"
           onChange={({ target }) => write({ price: target.value })}
         />
-        <Deed className="small" busy="扫描中…" act={() => scanModelApi(admin)}>
+        <Deed className="small" busy="扫描中…" act={() => scanModelApi(scan)}>
           🔍 扫描
         </Deed>
       </div>
@@ -257,7 +263,7 @@ function ModelScan() {
                 {label}
               </label>
             ))}
-            <Deed className="small" disabled={chosen.length === 0} act={() => addScannedModels(admin)}>
+            <Deed className="small" disabled={chosen.length === 0} act={() => addScannedModels(admin, scan)}>
               ＋ 添加选中（{chosen.length}）
             </Deed>
             <button type="button" className="wr-btn text" onClick={() => write({ found: [], chosen: [] })}>
@@ -270,22 +276,22 @@ function ModelScan() {
   );
 }
 
-async function scanModelApi(admin: AdminData): Promise<string> {
-  const { address, key } = admin.state.scan;
+async function scanModelApi(scan: Store<Scan>): Promise<string> {
+  const { address, key } = scan.state;
   const [base_url, api_key] = [address.trim(), key.trim()];
   if (!base_url || !api_key) throw new Error("请填写接口地址与 API Key");
-  put(admin, "scan", { found: [], chosen: [], service: "" });
+  change(scan, { found: [], chosen: [], service: "" });
   const answer = await siteApi.post<{ items?: FoundModel[]; service?: string; total?: number }>("/admin/models/scan", {
     base_url,
     api_key,
   });
   const { items = [], service = "", total = 0 } = answer;
-  put(admin, "scan", { found: items, service });
+  change(scan, { found: items, service });
   return `扫描到 ${total} 个可用模型，勾选后点「添加选中」`;
 }
 
-async function addScannedModels(admin: AdminData): Promise<string> {
-  const { found, chosen, price } = admin.state.scan;
+async function addScannedModels(admin: AdminData, scan: Store<Scan>): Promise<string> {
+  const { found, chosen, price } = scan.state;
   const models = found.filter(({ model }) => chosen.includes(model));
   if (models.length === 0) throw new Error("请先勾选要添加的模型");
   const { added } = await siteApi.post<{ added: number }>("/admin/models/batch", {
@@ -294,7 +300,7 @@ async function addScannedModels(admin: AdminData): Promise<string> {
     provider: "custom",
     context: 32_000,
   });
-  put(admin, "scan", { found: [], chosen: [], service: "", address: "", key: "" });
+  change(scan, { ...nothing, price });
   await reloadQuietly(admin);
   return added > 0 ? `已添加 ${added} 个语言模型` : "这些模型都已存在，未重复添加";
 }

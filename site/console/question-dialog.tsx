@@ -1,12 +1,13 @@
 import { useState } from "react";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
+import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
-import { followRefusal, put, type Question, useAdmin, useCard } from "./admin-data";
+import { followRefusal, type Question, useAdmin } from "./admin-data";
 
 /** The question that is being asked, in front of all cards: none of them can take away what is being written. */
 export function QuestionDialog() {
-  const { asked } = useCard("question");
+  const asked = usePart(useAdmin(), state => state.asked);
   return asked && <Asked key={`${asked.name} ${asked.title}`} question={asked} />;
 }
 
@@ -15,13 +16,13 @@ function Asked({ question }: { question: Question }) {
   const { title, name, type } = question;
   const [text, setText] = useState(admin.unsent.get(name) ?? question.text ?? "");
   const close = () => {
-    if (admin.state.question.asked === question) put(admin, "question", { asked: undefined });
+    if (admin.state.asked === question) change(admin, { asked: undefined });
   };
   const sending = useAction(async () => {
-    put(admin, "status", { info: "", error: "" });
+    change(admin, { info: "", error: "" });
     try {
       const told = await question.send(text);
-      if (typeof told === "string") put(admin, "status", { info: told });
+      if (typeof told === "string") change(admin, { info: told });
     } catch (error) {
       followRefusal(admin, error);
       throw error;

@@ -6,7 +6,8 @@ import { Deed, Tag } from "./console-pieces";
 /** Who readers say they are. */
 export function RealNames() {
   const admin = useAdmin();
-  const { items } = useCard("realNames");
+  const { value } = useCard("real names", () => siteApi.get<{ items: RealNameCase[] }>("/admin/realname"));
+  const items = value?.items;
   return (
     <section className="ad-card" id="realname">
       <header>

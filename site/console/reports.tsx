@@ -1,10 +1,12 @@
-import { Fragment } from "react";
+import { Fragment, type ReactNode, useState } from "react";
 import type { ReportAction, ReportEntry, ReportedArchive, ReportTab } from "../../contract/administration";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
-import { describeRequestError, siteApi } from "../requests/site-api";
-import { type AdminData, attempt, loadReports, pageSizes, put, reloadQuietly, useAdmin, useCard } from "./admin-data";
+import { change, usePart } from "../controls/store";
+import { useLoaded } from "../controls/use-loaded";
+import { siteApi } from "../requests/site-api";
+import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
 import { reportTargetKinds } from "./console-labels";
 import { Deed, dateTime, Pager, shortId, Tag } from "./console-pieces";
 import { groupReports } from "./report-groups";
@@ -14,13 +16,29 @@ const tabs: { tab: ReportTab; label: string; empty: string }[] = [
   { tab: "processed", label: "已处理", empty: "暂无已处理举报" },
 ];
 
+const PAGE_SIZE = 20;
+
+interface Place {
+  tab: ReportTab;
+  page: number;
+  /** The keys of groups. */
+  opened: string[];
+}
+
 /** What readers report, by the reported thing. */
 export function Reports() {
-  const admin = useAdmin();
-  const { archive, ...reports } = useCard("reports");
-  const shown = reports[reports.tab];
-  const { empty = "" } = tabs.find(one => one.tab === reports.tab) ?? {};
-  const List = reports.tab === "pending" ? PendingReportList : ProcessedReportList;
+  const state = useCardState<Place>("reports", { tab: "pending", page: 1, opened: [] });
+  const { tab: wanted, page, opened } = usePart(state, state => state);
+  const { value, refresh } = useCard("reports", () => loadReports(state.state), { part: `${wanted} ${page}` });
+  const [viewed, setViewed] = useState<ReportEntry>();
+  const row = (report: ReportEntry) =>
+    value?.tab === "pending" ? (
+      <PendingReport report={report} view={() => setViewed(report)} />
+    ) : (
+      <ProcessedReport report={report} />
+    );
+  const flip = (key: string) =>
+    change(state, { opened: opened.includes(key) ? opened.filter(one => one !== key) : [...opened, key] });
   return (
     <section className="ad-card" id="reports">
       <header>
@@ -31,70 +49,58 @@ export function Reports() {
               <button
                 key={tab}
                 type="button"
-                aria-pressed={tab === reports.tab}
-                onClick={() => void attempt(admin, () => loadReports(admin, tab, 1))}
+                aria-pressed={tab === (value?.tab ?? wanted)}
+                onClick={() => change(state, { tab, page: 1 })}
               >
-                {label}（{reports[tab].total}）
+                {label}（{value?.totals[tab] ?? 0}）
               </button>
             ))}
           </div>
-          <Deed act={() => loadReports(admin)}>刷新</Deed>
+          <Deed act={refresh}>刷新</Deed>
         </div>
       </header>
-      {shown.items && shown.items.length > 0 && <List reports={shown.items} />}
-      {shown.items?.length === 0 && <p className="ad-line">{empty}</p>}
-      <Pager
-        page={shown.page}
-        total={shown.total}
-        size={pageSizes.reports}
-        unit=" 条"
-        load={page => loadReports(admin, reports.tab, page)}
-      />
-      {archive && (archive.view || archive.failure) && <ArchiveDialog />}
+      {value && (
+        <>
+          <Groups reports={value.items} tone={value.tab === "pending" ? "due" : "ok"} {...{ opened, flip, row }} />
+          {value.items.length === 0 && <p className="ad-line">{tabs.find(({ tab }) => tab === value.tab)?.empty}</p>}
+          <Pager
+            page={value.page}
+            total={value.total}
+            size={PAGE_SIZE}
+            unit=" 条"
+            turnTo={page => change(state, { page })}
+          />
+        </>
+      )}
+      {viewed && <ArchiveDialog report={viewed} pending={value?.items ?? []} onClose={() => setViewed(undefined)} />}
     </section>
   );
 }
 
-const PendingReportList = ({ reports }: { reports: ReportEntry[] }) => (
-  <Groups reports={reports} tone="due" row={report => <PendingReport report={report} />} />
-);
-
-const ProcessedReportList = ({ reports }: { reports: ReportEntry[] }) => (
-  <Groups
-    reports={reports}
-    tone="ok"
-    row={report => (
-      <li>
-        <Said report={report} />
-        {report.status !== "pending" && <Tag tone="ok">{report.status === "confirmed" ? "已确认违规" : "已处理"}</Tag>}
-      </li>
-    )}
-  />
-);
+/** The tab that is asked for is open as soon as its list has come. */
+async function loadReports({ tab, page }: Place) {
+  const list = await askPage(page, PAGE_SIZE, page =>
+    siteApi.get<Listed<ReportEntry> & { totals: Record<ReportTab, number> }>("/admin/reports", { status: tab, page }),
+  );
+  return { ...list, tab };
+}
 
 interface GroupsParts {
   reports: ReportEntry[];
   tone: "ok" | "due";
-  row(report: ReportEntry): React.ReactNode;
+  opened: string[];
+  flip(key: string): void;
+  row(report: ReportEntry): ReactNode;
 }
 
-function Groups({ reports, tone, row }: GroupsParts) {
-  const admin = useAdmin();
-  const { opened } = useCard("reports");
+function Groups({ reports, tone, opened, flip, row }: GroupsParts) {
   return (
     <ul className="ad-groups">
       {groupReports(reports).map(({ key, kind, targetId, reports, author_name, archive_title }) => {
         const isOpen = opened.includes(key);
         return (
           <li key={key}>
-            <button
-              type="button"
-              className="ad-group"
-              aria-expanded={isOpen}
-              onClick={() =>
-                put(admin, "reports", { opened: isOpen ? opened.filter(one => one !== key) : [...opened, key] })
-              }
-            >
+            <button type="button" className="ad-group" aria-expanded={isOpen} onClick={() => flip(key)}>
               <i>{isOpen ? "▼" : "▶"}</i>
               <span>
                 <b>{reportTargetKinds.get(kind) ?? kind}</b> 被举报{" "}
@@ -149,7 +155,14 @@ function Said({ report }: { report: ReportEntry }) {
   );
 }
 
-function PendingReport({ report }: { report: ReportEntry }) {
+const ProcessedReport = ({ report }: { report: ReportEntry }) => (
+  <li>
+    <Said report={report} />
+    {report.status !== "pending" && <Tag tone="ok">{report.status === "confirmed" ? "已确认违规" : "已处理"}</Tag>}
+  </li>
+);
+
+function PendingReport({ report, view }: { report: ReportEntry; view(): void }) {
   const admin = useAdmin();
   const isArchive = report.target_type === "archive";
   return (
@@ -157,7 +170,16 @@ function PendingReport({ report }: { report: ReportEntry }) {
       <Said report={report} />
       {isArchive && (
         <>
-          <Deed act={() => openArchiveView(admin, report)}>👁 查看当前存档</Deed>
+          <button
+            type="button"
+            className="wr-btn text"
+            onClick={() => {
+              change(admin, { info: "", error: "" });
+              view();
+            }}
+          >
+            👁 查看当前存档
+          </button>
           <Deed act={() => deleteReportedArchive(admin, report)}>🗑 删除当前存档</Deed>
           <Deed act={() => passReportedArchive(admin, report)}>✅ 通过存档</Deed>
           <Deed act={() => confirmArchiveViolation(admin, report)}>确认违规·封存</Deed>
@@ -202,7 +224,6 @@ async function banReportedAuthor(admin: AdminData, report: ReportEntry): Promise
 async function passReportedArchive(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
   if (!(await ask("确认通过该存档（解除封禁，不记违规）？", "通过"))) return undefined;
   await decide(admin, report, "pass_archive");
-  closeArchive(admin);
   return "已通过该存档";
 }
 
@@ -210,40 +231,38 @@ async function deleteReportedArchive(admin: AdminData, report: ReportEntry): Pro
   const question = "确认删除该举报对应的存档？将删除存档记录与其对话内容，并计入作者违规一次。";
   if (!(await ask(question, "删除"))) return undefined;
   const isDeleted = await decide(admin, report, "delete_archive");
-  closeArchive(admin);
   return isDeleted ? "存档已删除" : "已处理";
 }
 
-// looking into an archive
-
-const closeArchive = (admin: AdminData): void => put(admin, "reports", { archive: undefined });
-
-async function openArchiveView(admin: AdminData, report: ReportEntry): Promise<void> {
-  const archive = { report };
-  put(admin, "reports", { archive });
-  const opened = await siteApi.get<ReportedArchive>("/admin/reports/archive", { report_id: report.id }).then(
-    view => ({ report, view }),
-    (error: unknown) => ({ report, failure: describeRequestError(error) }),
-  );
-  // Another one may have been asked for since.
-  if (admin.state.reports.archive === archive) put(admin, "reports", { archive: opened });
+interface ArchiveParts {
+  report: ReportEntry;
+  pending: ReportEntry[];
+  onClose(): void;
 }
 
-function ArchiveDialog() {
+function ArchiveDialog({ report, pending, onClose }: ArchiveParts) {
   const admin = useAdmin();
-  const { archive: opened, pending } = useCard("reports");
-  const { error } = useCard("status");
-  if (!opened) return null;
-  const { view, failure, report } = opened;
+  const error = usePart(admin, state => state.error);
+  const { value: view, failure } = useLoaded(
+    () => siteApi.get<ReportedArchive>("/admin/reports/archive", { report_id: report.id }),
+    report.id,
+    { isReadOnce: true },
+  );
+  if (!view && !failure) return null;
   const title = view ? view.archive.title || shortId(view.archive.id) : report.archive_title;
   // Whoever decides may have handled the first report of it meanwhile.
-  const due = pending.items?.find(one => one.target_id === view?.archive.id) ?? report;
+  const due = pending.find(one => one.target_id === view?.archive.id) ?? report;
+  const decideWith = (decide: typeof passReportedArchive) => async () => {
+    const told = await decide(admin, due);
+    if (told) onClose();
+    return told;
+  };
   return (
     <Dialog
       title={`👁 存档内容 · ${title}`}
       className="ad-archive"
       closeLabel="✕"
-      onClose={() => closeArchive(admin)}
+      onClose={onClose}
       tools={
         view && (
           <small>
@@ -277,10 +296,10 @@ function ArchiveDialog() {
       </div>
       {view && (
         <footer>
-          <Deed className="" act={() => passReportedArchive(admin, due)}>
+          <Deed className="" act={decideWith(passReportedArchive)}>
             ✅ 通过存档
           </Deed>
-          <Deed className="danger" act={() => deleteReportedArchive(admin, due)}>
+          <Deed className="danger" act={decideWith(deleteReportedArchive)}>
             🗑 删除存档
           </Deed>
         </footer>

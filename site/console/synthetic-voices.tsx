@@ -1,18 +1,21 @@
 import { useRef } from "react";
-import { attempt, loadUiWorkbench, useAdmin, useCard } from "./admin-data";
+import type { KeptVoice } from "../../contract/administration";
+import { siteApi } from "../requests/site-api";
+import { perform, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, Tag } from "./console-pieces";
 
 /** The voices that readers have had made. */
 export function SyntheticVoices() {
   const admin = useAdmin();
-  const { items } = useCard("voices");
+  const { value, refresh } = useCard("voices", () => siteApi.get<{ items: KeptVoice[] }>("/admin/voices"));
+  const items = value?.items;
   const player = useRef<HTMLAudioElement>(null);
 
   async function listen(address: string): Promise<void> {
     const audio = player.current;
     if (!audio) return;
     audio.src = address;
-    await attempt(admin, () =>
+    await perform(admin, () =>
       audio.play().catch((error: unknown) => {
         // Another voice has taken its place.
         if (!(error instanceof DOMException && error.name === "AbortError")) throw new Error("这段试听无法播放。");
@@ -25,7 +28,7 @@ export function SyntheticVoices() {
       <header>
         <h2>🎙 合成音色管理（全部用户 · 共 {items?.length ?? 0} 个）</h2>
         <div className="ad-tools">
-          <Deed act={() => loadUiWorkbench(admin)}>刷新</Deed>
+          <Deed act={refresh}>刷新</Deed>
         </div>
       </header>
       <table className="ad-table">

@@ -1,45 +1,101 @@
-import { type ReactNode, useRef } from "react";
+import { createContext, type ReactNode, use, useRef } from "react";
 import type { KeptLook } from "../../contract/administration";
-import type { ThemeColours } from "../../contract/online";
+import type { SiteContact, ThemeColours } from "../../contract/online";
 import { FileButton } from "../controls/file-button";
+import { change, usePart } from "../controls/store";
 import { Tick } from "../controls/tick";
+import { useUnsaved } from "../controls/unsaved";
 import { useAction } from "../controls/use-action";
 import { describeRequestError, siteApi } from "../requests/site-api";
-import { applySiteUi, defaultSiteUi, renewSiteUi } from "../requests/site-ui";
-import { uploadFile } from "../requests/uploads";
 import {
-  type AdminData,
-  loadLook,
-  loadUiWorkbench,
-  perform,
-  put,
-  useAdmin,
-  useCard,
-  type Workbench,
-  workbenchOf,
-} from "./admin-data";
+  applySiteUi,
+  defaultContact,
+  defaultSiteUi,
+  renewSiteUi,
+  type WholeSiteUi,
+  wholeSiteUi,
+} from "../requests/site-ui";
+import { uploadFile } from "../requests/uploads";
+import { perform, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed } from "./console-pieces";
 import { type Edits, laidOver, remaining, wordsOf } from "./edits";
 
+/** The site's look as it is edited, with what else stands on that card. */
+type Workbench = Omit<WholeSiteUi, "icp" | "police" | "licenses"> & {
+  contact: Required<SiteContact>;
+  /** One a line. */
+  peers: string;
+};
+
+/** A path of two names sets a member of a member, such as "theme.gold". */
+type SetField = (path: string, value: unknown) => void;
+
+const FieldContext = createContext<SetField>(() => {});
+const useField = (): SetField => use(FieldContext);
+
 /** How the site looks and what it calls itself. Nothing reaches a reader before it is saved. */
 export function UiWorkbench() {
-  const admin = useAdmin();
-  const { stored, edits } = useCard("look");
+  const { value: stored, reload, change: show } = useCard("look", loadLook);
+  const state = useCardState<{ edits: Edits }>("look", { edits: {} });
+  const edits = usePart(state, ({ edits }) => edits);
+  useUnsaved(Object.keys(edits).length > 0);
+
+  const set: SetField = (path, value) => {
+    if (!stored) return;
+    const { edits } = state.state;
+    const [outer = "", inner] = path.split(".");
+    const changed = inner === undefined ? value : { ...(edits[outer] as Edits | undefined), [inner]: value };
+    change(state, { edits: remaining(stored, { ...edits, [outer]: changed }) });
+  };
+
+  /** Only this takes away what hasn't been saved. */
+  async function loadAnew(): Promise<void> {
+    const newest = await loadLook();
+    if (stored) show(() => newest);
+    else await reload();
+    change(state, { edits: {} });
+  }
+
+  /** What somebody else has saved since stays, as far as it isn't changed here too. */
+  async function saveUiAndSync(): Promise<string> {
+    const { contact, peers, mascots: _, ...ui } = laidOver(await loadLook(), edits);
+    const list = wordsOf(peers);
+    const answer = await siteApi.post<Pick<KeptLook, "ui">>("/admin/ui", { ui, contact, peers: list });
+    show(() => ({ ...workbenchOf({ ui: answer.ui, contact, peers: list }), peers }));
+    change(state, { edits: remaining(edits, state.state.edits) });
+    applySiteUi(answer.ui);
+    renewSiteUi();
+    // The service sends it to none of them.
+    return "已保存并同步到 0 台服务器，全站已生效";
+  }
+
   return (
     <section className="ad-card" id="bench">
       <header>
         <h2>🎨 UI 工作台</h2>
         <div className="ad-tools">
-          <Deed act={() => reload(admin)}>↻ 重新加载</Deed>
-          <Deed className="small" busy="保存中…" disabled={!stored} act={() => saveUiAndSync(admin)}>
+          <Deed act={loadAnew}>↻ 重新加载</Deed>
+          <Deed className="small" busy="保存中…" disabled={!stored} act={saveUiAndSync}>
             💾 保存并同步
           </Deed>
         </div>
       </header>
       <p className="ad-line">主题色 · 背景 · 看板娘 · 品牌文案与开关 · 图标 · 客服 · 双服务器同步（保存后全站生效）</p>
-      {stored ? <Bench bench={laidOver(stored, edits)} /> : <p className="loading">加载中…</p>}
+      {stored ? (
+        <FieldContext value={set}>
+          <Bench bench={laidOver(stored, edits)} />
+        </FieldContext>
+      ) : (
+        <p className="loading">加载中…</p>
+      )}
     </section>
   );
+}
+
+const loadLook = async (): Promise<Workbench> => workbenchOf(await siteApi.get<KeptLook>("/admin/ui"));
+
+function workbenchOf({ ui, contact, peers = [] }: KeptLook): Workbench {
+  return { ...wholeSiteUi(ui), contact: { ...defaultContact, ...contact }, peers: peers.join("\n") };
 }
 
 const chips = ["① 主题色", "② 全站背景", "③ 看板娘", "④ 品牌", "⑤ 文案与开关", "⑥ 图标", "⑦ 客服", "⑧ 同步"];
@@ -121,8 +177,11 @@ function Colours({ bench: { theme } }: BenchParts) {
 }
 
 function Background({ bench: { background } }: BenchParts) {
-  const admin = useAdmin();
   const set = useField();
+  async function uploadBackground(file: File): Promise<void> {
+    const url = await uploadFile(file);
+    set("background", { type: isFilm(file) ? "video" : "image", url });
+  }
   return (
     <Part legend="② 全站背景">
       <Choice
@@ -135,7 +194,7 @@ function Background({ bench: { background } }: BenchParts) {
           ["video", "视频背景"],
         ]}
       />
-      <Upload accept={media} failure="背景上传失败：" done="背景" take={file => uploadBackground(admin, file)}>
+      <Upload accept={media} failure="背景上传失败：" done="背景" take={uploadBackground}>
         上传背景图/视频（≤30MB）
       </Upload>
       {background.url && (
@@ -149,8 +208,12 @@ function Background({ bench: { background } }: BenchParts) {
 }
 
 function Mascot({ bench: { mascot, mascots } }: BenchParts) {
-  const admin = useAdmin();
   const set = useField();
+  async function uploadMascot(file: File): Promise<void> {
+    const url = await uploadFile(file);
+    set("mascot.type", isFilm(file) ? "video" : "image");
+    set("mascot.url", url);
+  }
   return (
     <Part legend="③ 看板娘（右下角浮窗）">
       <Choice
@@ -163,7 +226,7 @@ function Mascot({ bench: { mascot, mascots } }: BenchParts) {
           ["video", "视频看板娘"],
         ]}
       />
-      <Upload accept={media} failure="看板娘上传失败：" done="看板娘素材" take={file => uploadMascot(admin, file)}>
+      <Upload accept={media} failure="看板娘上传失败：" done="看板娘素材" take={uploadMascot}>
         上传看板娘图/视频（≤30MB）
       </Upload>
       {mascot.url && (
@@ -194,8 +257,10 @@ function Mascot({ bench: { mascot, mascots } }: BenchParts) {
 }
 
 function Brand({ bench: { title, logo, favicon } }: BenchParts) {
-  const admin = useAdmin();
   const set = useField();
+  async function uploadLogo(file: File): Promise<void> {
+    set("logo", { type: "image", front: "", back: "", url: await uploadFile(file) });
+  }
   return (
     <Part legend="④ 品牌">
       <Text label="站点标题（浏览器标签页显示）" path="title" value={title} />
@@ -214,7 +279,7 @@ function Brand({ bench: { title, logo, favicon } }: BenchParts) {
         <option value="text">文字 Logo</option>
         <option value="image">图片 Logo</option>
       </select>
-      <Upload accept={signs} failure="Logo 上传失败：" done="Logo 图片" take={file => uploadLogo(admin, file)}>
+      <Upload accept={signs} failure="Logo 上传失败：" done="Logo 图片" take={uploadLogo}>
         上传 Logo 图片
       </Upload>
       {logo.type !== "image" && (
@@ -225,7 +290,12 @@ function Brand({ bench: { title, logo, favicon } }: BenchParts) {
       )}
       <span className="ad-favicon">
         Favicon
-        <Upload accept={signs} failure="Favicon 上传失败：" done="Favicon" take={file => uploadFavicon(admin, file)}>
+        <Upload
+          accept={signs}
+          failure="Favicon 上传失败："
+          done="Favicon"
+          take={file => setUploaded(set, "favicon", file)}
+        >
           上传
         </Upload>
         {favicon && (
@@ -282,12 +352,6 @@ function Peers({ bench: { peers } }: BenchParts) {
       <small>同步密钥由服务器配置统一提供（BM_SYNC_SECRET，两台服务器需一致），无需在此填写。</small>
     </Part>
   );
-}
-
-/** Sets a member by its path, such as "theme.gold". */
-function useField(): (path: string, value: unknown) => void {
-  const admin = useAdmin();
-  return (path, value) => setWorkbenchField(admin, path, value);
 }
 
 interface FieldParts {
@@ -391,6 +455,7 @@ const iconGroups: { group: Group; images: "iconImgs" | "toolImgs"; label: string
 /** One for each place of the navigation, with a picture of its own or the sign that it has anyway. */
 function Icons({ bench }: { bench: Workbench }) {
   const admin = useAdmin();
+  const set = useField();
   const field = useRef<HTMLInputElement>(null);
   const target = useRef("");
   return (
@@ -412,11 +477,7 @@ function Icons({ bench }: { bench: Workbench }) {
                 <small>{key}</small>
               </button>
               {picture && (
-                <button
-                  type="button"
-                  className="wr-btn text"
-                  onClick={() => setWorkbenchField(admin, `${images}.${key}`, "")}
-                >
+                <button type="button" className="wr-btn text" onClick={() => set(`${images}.${key}`, "")}>
                   ×恢复
                 </button>
               )}
@@ -432,76 +493,16 @@ function Icons({ bench }: { bench: Workbench }) {
         onChange={({ target: input }) => {
           const [file] = input.files ?? [];
           input.value = "";
-          if (file) void uploadIconImage(admin, target.current, file);
+          if (file) void perform(admin, () => told(setUploaded(set, target.current, file), "图标", "图标上传失败："));
         }}
       />
     </div>
   );
 }
 
-// editing
-
-/** A path of two names sets a member of a member, such as "theme.gold". */
-function setWorkbenchField(admin: AdminData, path: string, value: unknown): void {
-  const { stored, edits } = admin.state.look;
-  if (!stored) return;
-  const [outer = "", inner] = path.split(".");
-  const changed = inner === undefined ? value : { ...(edits[outer] as Edits | undefined), [inner]: value };
-  put(admin, "look", { edits: remaining(stored, { ...edits, [outer]: changed }) });
-}
-
 /** A browser may not know a film by its type. */
 const isFilm = ({ name, type }: File): boolean => /\.(?:mp4|webm)$/i.test(name) || type.startsWith("video/");
 
-async function uploadBackground(admin: AdminData, file: File): Promise<void> {
-  const url = await uploadFile(file);
-  setWorkbenchField(admin, "background", { type: isFilm(file) ? "video" : "image", url });
-}
-
-async function uploadMascot(admin: AdminData, file: File): Promise<void> {
-  const url = await uploadFile(file);
-  setWorkbenchField(admin, "mascot.type", isFilm(file) ? "video" : "image");
-  setWorkbenchField(admin, "mascot.url", url);
-}
-
-async function uploadLogo(admin: AdminData, file: File): Promise<void> {
-  setWorkbenchField(admin, "logo", { type: "image", front: "", back: "", url: await uploadFile(file) });
-}
-
-async function uploadFavicon(admin: AdminData, file: File): Promise<void> {
-  setWorkbenchField(admin, "favicon", await uploadFile(file));
-}
-
-const uploadIconImage = (admin: AdminData, path: string, file: File): Promise<void> =>
-  perform(admin, () =>
-    told(
-      uploadFile(file).then(url => setWorkbenchField(admin, path, url)),
-      "图标",
-      "图标上传失败：",
-    ),
-  );
-
-/** Only this takes away what hasn't been saved. */
-async function reload(admin: AdminData): Promise<void> {
-  await loadUiWorkbench(admin);
-  put(admin, "look", { edits: {} });
-}
-
-/** What somebody else has saved since stays, as far as it isn't changed here too. */
-async function saveUiAndSync(admin: AdminData): Promise<string> {
-  const { edits } = admin.state.look;
-  await loadLook(admin);
-  const { stored } = admin.state.look;
-  if (!stored) throw new Error("请等待外观加载完成。");
-  const { contact, peers, mascots: _, ...ui } = laidOver(stored, edits);
-  const list = wordsOf(peers);
-  const answer = await siteApi.post<Pick<KeptLook, "ui">>("/admin/ui", { ui, contact, peers: list });
-  put(admin, "look", {
-    stored: { ...workbenchOf({ ui: answer.ui, contact, peers: list }), peers },
-    edits: remaining(edits, admin.state.look.edits),
-  });
-  applySiteUi(answer.ui);
-  renewSiteUi();
-  // The service sends it to none of them.
-  return "已保存并同步到 0 台服务器，全站已生效";
+async function setUploaded(set: SetField, path: string, file: File): Promise<void> {
+  set(path, await uploadFile(file));
 }

@@ -1,26 +1,20 @@
-import { useEffect } from "react";
 import type { ModelUse } from "../../contract/administration";
-import { loadUsage, pageSizes, put, reloadAdminData, useAdmin, useCard } from "./admin-data";
+import { change, usePart } from "../controls/store";
+import { siteApi } from "../requests/site-api";
+import { askPage, reloadAdminData, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, Pager, shortId, timeOfDay } from "./console-pieces";
 
 const EVERY_MS = 5000;
+const PAGE_SIZE = 20;
 
 /** What the site's models were asked, brought up to date while somebody looks. */
 export function UsageBoard() {
   const admin = useAdmin();
-  const { record, page } = useCard("usage");
-  useEffect(() => {
-    // Whoever looks again sees the newest soon enough, and a lost answer is made up for by the next one.
-    const timer = setInterval(() => document.hidden || loadUsage(admin).catch(() => {}), EVERY_MS);
-    return () => clearInterval(timer);
-  }, [admin]);
-  if (!record) return null;
-  const { today, all, hourly, byModel, byType, byApp, recent, recentTotal = 0 } = record;
-
-  function loadUsagePage(page: number): Promise<void> {
-    put(admin, "usage", { page });
-    return loadUsage(admin);
-  }
+  const state = useCardState("usage", { page: 1 });
+  const wanted = usePart(state, ({ page }) => page);
+  const { value } = useCard("usage", () => loadUsage(state.state.page), { part: `${wanted}`, everyMs: EVERY_MS });
+  if (!value) return null;
+  const { today, all, hourly, byModel, byType, byApp, recent, total, page } = value;
 
   return (
     <section className="ad-card" id="usage">
@@ -137,10 +131,17 @@ export function UsageBoard() {
           )}
         </tbody>
       </table>
-      <Pager page={page} total={recentTotal} size={pageSizes.usage} unit=" 条" load={loadUsagePage} />
+      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 条" turnTo={page => change(state, { page })} />
     </section>
   );
 }
+
+/** The calls of a day grow fewer by night. */
+const loadUsage = (page: number) =>
+  askPage(page, PAGE_SIZE, async page => {
+    const record = await siteApi.get<ModelUse>("/admin/api-stats", { page });
+    return { ...record, total: record.recentTotal ?? 0 };
+  });
 
 const kinds = new Map([
   ["tts", "🎙 语音"],

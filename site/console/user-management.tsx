@@ -1,19 +1,45 @@
-import { type BanDays, banDays } from "../../contract/administration";
+import { useState } from "react";
+import { type BanDays, banDays, type KeptUser } from "../../contract/administration";
 import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
+import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, followRefusal, loadUsers, pageSizes, put, useAdmin, useCard } from "./admin-data";
+import {
+  type AdminData,
+  askPage,
+  followRefusal,
+  type Listed,
+  reloadQuietly,
+  useAdmin,
+  useCard,
+  useCardState,
+} from "./admin-data";
 import { Deed, dateOf, Pager, SearchField, Tag } from "./console-pieces";
+
+const PAGE_SIZE = 10;
+
+interface Chosen {
+  words: string;
+  page: number;
+  /** Points, as they are typed. */
+  amount: string;
+  /** Ids, on whatever page they stand. */
+  chosen: string[];
+}
 
 /** Everybody with an account: points for many at once, and a ban for one. */
 export function UserManagement() {
   const admin = useAdmin();
-  const { items, total, page, words, amount, chosen, banned } = useCard("users");
+  const state = useCardState<Chosen>("users", { words: "", page: 1, amount: "1000", chosen: [] });
+  const { words, page: wanted, amount, chosen } = usePart(state, state => state);
+  const { value } = useCard("users", () => loadUsers(state.state), { part: `${wanted} ${words}` });
+  const { items, total, page } = value ?? { total: 0, page: 1 };
+  const [banned, setBanned] = useState<KeptUser>();
   const ids = (items ?? []).map(({ id }) => id);
   const areAllChosen = ids.length > 0 && ids.every(id => chosen.includes(id));
-  const choose = (chosen: string[]) => put(admin, "users", { chosen });
+  const choose = (chosen: string[]) => change(state, { chosen });
 
   return (
     <section className="ad-card" id="users">
@@ -23,17 +49,15 @@ export function UserManagement() {
           <SearchField
             words={words}
             placeholder="搜索用户名 / 邮箱"
-            begins
-            onWords={words => put(admin, "users", { words })}
-            search={() => loadUsers(admin, 1)}
+            search={words => change(state, { words, page: 1 })}
           />
           <input
             type="number"
             value={amount}
             title="积分数量（负数表示扣除）"
-            onChange={({ target }) => put(admin, "users", { amount: target.value })}
+            onChange={({ target }) => change(state, { amount: target.value })}
           />
-          <Deed className="small" act={() => grantPoints(admin)}>
+          <Deed className="small" act={() => grantPoints(admin, state)}>
             🎁 发放积分（{chosen.length}）
           </Deed>
         </div>
@@ -86,7 +110,7 @@ export function UserManagement() {
                   {user.is_banned ? (
                     <Tag tone="bad">已封禁</Tag>
                   ) : (
-                    <button type="button" className="wr-btn text" onClick={() => put(admin, "users", { banned: user })}>
+                    <button type="button" className="wr-btn text" onClick={() => setBanned(user)}>
                       🚫 封号
                     </button>
                   )}
@@ -101,15 +125,21 @@ export function UserManagement() {
           )}
         </tbody>
       </table>
-      <Pager page={page} total={total} size={pageSizes.users} unit=" 人" load={page => loadUsers(admin, page)} />
-      {banned && <BanDialog user={banned} />}
+      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 人" turnTo={page => change(state, { page })} />
+      {banned && <BanDialog user={banned} close={() => setBanned(undefined)} />}
     </section>
   );
 }
 
-/** Everybody who is chosen gets them, on whatever page they stand. */
-async function grantPoints(admin: AdminData): Promise<string | undefined> {
-  const { amount, chosen } = admin.state.users;
+const loadUsers = ({ words: keywords, page }: Chosen): Promise<Listed<KeptUser>> =>
+  askPage(page, PAGE_SIZE, async page => {
+    const params = { keywords, page, limit: PAGE_SIZE };
+    const { items = [], total = 0 } = await siteApi.get<Partial<Listed<KeptUser>>>("/admin/users", params);
+    return { items, total };
+  });
+
+async function grantPoints(admin: AdminData, state: Store<Chosen>): Promise<string | undefined> {
+  const { amount, chosen } = state.state;
   const points = Number(amount);
   if (!Number.isInteger(points) || points === 0) throw new Error("请输入非 0 的整数积分");
   if (chosen.length === 0) throw new Error("请先勾选要发放的用户");
@@ -117,8 +147,8 @@ async function grantPoints(admin: AdminData): Promise<string | undefined> {
   if (!(await ask(`确认向 ${chosen.length} 名用户发放 ${signed} 积分？`, "发放"))) return undefined;
   const { granted } = await siteApi.post<{ granted: number }>("/admin/users/points", { user_ids: chosen, points });
   // Who was ticked meanwhile has got nothing yet.
-  put(admin, "users", { chosen: admin.state.users.chosen.filter(id => !chosen.includes(id)) });
-  await loadUsers(admin).catch(() => {});
+  change(state, { chosen: state.state.chosen.filter(id => !chosen.includes(id)) });
+  await reloadQuietly(admin);
   return `已向 ${granted} 名用户发放 ${signed} 积分`;
 }
 
@@ -131,20 +161,19 @@ const banLabels: Record<BanDays, string> = {
   0: "永久封禁",
 };
 
-function BanDialog({ user: { id, name } }: { user: { id: string; name: string } }) {
+function BanDialog({ user: { id, name }, close }: { user: KeptUser; close(): void }) {
   const admin = useAdmin();
-  const close = () => put(admin, "users", { banned: undefined });
   const banUser = useAction(async (days: BanDays) => {
-    put(admin, "status", { info: "", error: "" });
+    change(admin, { info: "", error: "" });
     const { label } = await siteApi
       .post<{ label: string }>("/admin/ban-user", { user_id: id, days })
       .catch((error: unknown) => {
         followRefusal(admin, error);
         throw error;
       });
-    put(admin, "status", { info: `已对「${name}」${label}` });
+    change(admin, { info: `已对「${name}」${label}` });
     close();
-    await loadUsers(admin).catch(() => {});
+    await reloadQuietly(admin);
   });
   return (
     <Dialog title={`🚫 封禁「${name}」`} className="l-small" closeLabel="✕" onClose={close}>

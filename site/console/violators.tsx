@@ -1,13 +1,14 @@
 import type { Violator } from "../../contract/administration";
 import { ask } from "../controls/ask";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, loadUsers, reloadQuietly, useAdmin, useCard } from "./admin-data";
+import { type AdminData, reloadQuietly, useAdmin, useCard } from "./admin-data";
 import { Deed, dateTime, shortId } from "./console-pieces";
 
 /** Who has done wrong so often that they may be banned. */
 export function Violators() {
   const admin = useAdmin();
-  const { items } = useCard("violators");
+  const { value } = useCard("violators", () => siteApi.get<{ items: Violator[] }>("/admin/violations"));
+  const items = value?.items;
   return (
     <section className="ad-card" id="violators">
       <header>
@@ -33,6 +34,6 @@ async function banViolator(admin: AdminData, { user_id, user_name, c }: Violator
   const question = `确认对「${user_name}」封号？该账号 7 日内已确认违规 ${c} 次。封号后其将无法登录与操作。`;
   if (!(await ask(question, "封号"))) return undefined;
   await siteApi.post("/admin/ban-user", { user_id });
-  await Promise.all([reloadQuietly(admin), loadUsers(admin).catch(() => {})]);
+  await reloadQuietly(admin);
   return `已封禁账号「${user_name}」`;
 }

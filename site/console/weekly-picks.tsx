@@ -2,27 +2,87 @@ import { useEffect, useRef, useState } from "react";
 import { MOST_PICKS, type PickedWorld, type WeeklyRecord } from "../../contract/administration";
 import type { WorldSummary } from "../../contract/online";
 import { ask } from "../controls/ask";
+import { change, usePart } from "../controls/store";
+import { useUnsaved } from "../controls/unsaved";
+import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
 import { isVideoUrl } from "../requests/uploads";
 import { WorldCover } from "../worlds/world-cover";
 import { worldStyleVars } from "../worlds/world-palette";
-import { type AdminData, attempt, loadWeeklyPicks, put, searchPickCandidates, useAdmin, useCard } from "./admin-data";
+import { useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, dateTime, SearchField } from "./console-pieces";
-import { type Edits, laidOver, remaining } from "./edits";
+
+type Picks = Pick<WeeklyRecord, "week" | "apps" | "note" | "updated_at">;
+
+const none: WeeklyRecord = { week: "", currentWeek: "", app_ids: [], apps: [], note: "" };
 
 /** The worlds of a week: up to six, in the order in which readers find them. */
 export function WeeklyPicks() {
   const admin = useAdmin();
-  const { record, edits, wanted } = useCard("weekly");
-  const { apps: candidates, words } = useCard("candidates");
-  const shown = record && laidOver(record, edits);
-  const apps = shown?.apps ?? [];
+  const state = useCardState("weekly", { week: "", words: "" });
+  const { week: wanted, words } = usePart(state, state => state);
+  const card = useCard("weekly", () => loadWeeklyPicks(state.state.week), { part: wanted });
+  const candidates = useCard("candidates", () => searchPickCandidates(state.state.words), { part: words }).value;
+  const record = card.value ?? none;
+  // `updated_at` is when the picks were saved on which the changes rest.
+  const { fields, changed, edit, drop } = useEdits<Picks>(record, "edits of weekly");
+  // What has been chosen for one week isn't taken along to another.
+  const isOfWeek = changed.week === undefined;
+  const { week, apps, note, updated_at } = isOfWeek ? fields : record;
+  const isChanged = isOfWeek && (changed.apps !== undefined || changed.note !== undefined);
+  useUnsaved(isChanged);
   // What is chosen while another week is on its way would be lost.
-  const isReady = shown !== undefined && wanted === undefined;
+  const isReady = !!card.value && (card.value.wanted === wanted || !!card.failure);
   const isFull = apps.length >= MOST_PICKS;
 
+  const write = (picks: Partial<Picks>) => {
+    const { week, apps, note, updated_at } = record;
+    edit({ ...(isChanged ? {} : { week, apps, note, updated_at }), ...picks });
+  };
+
+  function addWeeklyPick({ id, name, cover }: WorldSummary): void {
+    if (isFull) change(admin, { error: "每周推荐最多 6 部，请先移除一个" });
+    else write({ apps: [...apps, { id, name, cover, missing: false }] });
+  }
+
+  const removeWeeklyPick = (id: string): void => write({ apps: apps.filter(one => one.id !== id) });
+
+  function moveWeeklyPick(place: number, step: -1 | 1): void {
+    const moved = [...apps];
+    moved.splice(place + step, 0, ...moved.splice(place, 1));
+    write({ apps: moved });
+  }
+
+  async function openWeek(week: string): Promise<void> {
+    if (isChanged && !(await ask("本期推荐还没有保存，切换后这些改动会丢失。仍要切换吗？", "切换"))) return;
+    // It may not have come the last time.
+    if (week === wanted) await card.reload();
+    else change(state, { week });
+  }
+
+  async function saveWeeklyPicks(): Promise<string> {
+    const app_ids = apps.flatMap(({ id, missing }) => (missing ? [] : id));
+    const saved = await siteApi
+      .post<Pick<WeeklyRecord, "week" | "app_ids">>("/admin/weekly", {
+        week,
+        app_ids,
+        note,
+        updated_at: updated_at ?? 0,
+      })
+      .catch(async (error: unknown) => {
+        // Whoever saves once more has been told that they replace something.
+        const newest = await loadWeeklyPicks(week).catch(() => undefined);
+        if (newest) edit({ updated_at: newest.updated_at });
+        throw error;
+      });
+    card.change(record => ({ ...record, apps, note }));
+    await card.reload();
+    drop({ week, apps, note, updated_at });
+    return `每周推荐已保存：本期 ${saved.week}，共 ${saved.app_ids.length} 部（探索首页已生效）`;
+  }
+
   return (
-    <section className="ad-card" id="weekly" aria-busy={wanted !== undefined}>
+    <section className="ad-card" id="weekly" aria-busy={!isReady}>
       <header>
         <h2>🗓 每周推荐</h2>
         <small>　每周一挑选 6 部优秀作品，展示在探索首页</small>
@@ -30,29 +90,36 @@ export function WeeklyPicks() {
           <input
             type="date"
             title="选择要编辑的周（周一日期）"
-            value={wanted ?? shown?.week ?? ""}
-            onChange={({ target }) => target.value && void openWeek(admin, target.value)}
+            value={isReady ? week : wanted}
+            onChange={({ target }) => target.value && void openWeek(target.value)}
           />
-          <button type="button" className="wr-btn text" onClick={() => void openWeek(admin, shown?.currentWeek)}>
+          <button type="button" className="wr-btn text" onClick={() => void openWeek(record.currentWeek)}>
             回到本周
           </button>
           <input
-            value={shown?.note ?? ""}
+            value={note}
             placeholder="推荐语（可选，如：本周精选）"
             aria-label="推荐语"
             translate="no"
             disabled={!isReady}
-            onChange={({ target }) => edit(admin, { note: target.value })}
+            onChange={({ target }) => write({ note: target.value })}
           />
-          <Deed className="small" busy="保存中…" disabled={!isReady} act={() => saveWeeklyPicks(admin)}>
+          <Deed className="small" busy="保存中…" disabled={!isReady} act={saveWeeklyPicks}>
             💾 保存本周推荐
           </Deed>
         </div>
       </header>
-      {shown && <StatusLine record={shown} />}
+      {card.value && <StatusLine record={{ ...record, apps }} />}
       <ol className="ad-slots" inert={!isReady}>
         {apps.map((app, place) => (
-          <Slot key={app.id} app={app} place={place} isLast={place === apps.length - 1} />
+          <Slot
+            key={app.id}
+            app={app}
+            place={place}
+            isLast={place === apps.length - 1}
+            move={step => moveWeeklyPick(place, step)}
+            remove={() => removeWeeklyPick(app.id)}
+          />
         ))}
         {slots.slice(apps.length).map(slot => (
           <li key={slot} className="none">
@@ -62,13 +129,7 @@ export function WeeklyPicks() {
       </ol>
       <div className="ad-find">
         <h3>➕ 挑选作品</h3>
-        <SearchField
-          words={words}
-          placeholder="搜索作品名称 / 简介"
-          begins
-          onWords={words => put(admin, "candidates", { words })}
-          search={() => searchPickCandidates(admin)}
-        />
+        <SearchField words={words} placeholder="搜索作品名称 / 简介" search={words => change(state, { words })} />
         <small>点击下方作品加入本期推荐（按播放量排序，最多 6 部）</small>
       </div>
       {candidates?.length === 0 ? (
@@ -86,7 +147,7 @@ export function WeeklyPicks() {
                 type="button"
                 title={title}
                 disabled={!isReady || isChosen || isFull}
-                onClick={() => addWeeklyPick(admin, app)}
+                onClick={() => addWeeklyPick(app)}
               >
                 <Cover app={app} />
                 <b translate="no">{app.name}</b>
@@ -117,8 +178,15 @@ function StatusLine({ record: { week, currentWeek, apps, updated_at, updated_by 
   );
 }
 
-function Slot({ app, place, isLast }: { app: PickedWorld; place: number; isLast: boolean }) {
-  const admin = useAdmin();
+interface SlotParts {
+  app: PickedWorld;
+  place: number;
+  isLast: boolean;
+  move(step: -1 | 1): void;
+  remove(): void;
+}
+
+function Slot({ app, place, isLast, move, remove }: SlotParts) {
   const name = `${place + 1}. ${app.name}`;
   return (
     <li>
@@ -132,7 +200,7 @@ function Slot({ app, place, isLast }: { app: PickedWorld; place: number; isLast:
           className="wr-btn text"
           aria-label={`${name} 前移`}
           disabled={place === 0}
-          onClick={() => moveWeeklyPick(admin, place, -1)}
+          onClick={() => move(-1)}
         >
           ↑
         </button>
@@ -141,17 +209,11 @@ function Slot({ app, place, isLast }: { app: PickedWorld; place: number; isLast:
           className="wr-btn text"
           aria-label={`${name} 后移`}
           disabled={isLast}
-          onClick={() => moveWeeklyPick(admin, place, 1)}
+          onClick={() => move(1)}
         >
           ↓
         </button>
-        <button
-          type="button"
-          className="wr-btn text"
-          title="移除"
-          aria-label={`${name} 移除`}
-          onClick={() => removeWeeklyPick(admin, app.id)}
-        >
+        <button type="button" className="wr-btn text" title="移除" aria-label={`${name} 移除`} onClick={remove}>
           ✕
         </button>
       </div>
@@ -177,66 +239,15 @@ function Cover({ app }: { app: Pick<WorldSummary, "id" | "name" | "cover"> }) {
   );
 }
 
-// choosing
-
-const picksOf = ({ state: { weekly } }: AdminData): PickedWorld[] =>
-  weekly.record ? laidOver(weekly.record, weekly.edits).apps : [];
-
-const edit = (admin: AdminData, fields: Partial<Pick<WeeklyRecord, "apps" | "note">>): void => {
-  const { record, edits, basis } = admin.state.weekly;
-  if (!record) return;
-  put(admin, "weekly", {
-    edits: remaining(record, { ...edits, ...fields }),
-    basis: isUntouched(edits) ? (record.updated_at ?? 0) : basis,
-  });
-};
-
-const isUntouched = (edits: Edits): boolean => Object.keys(edits).length === 0;
-
-function addWeeklyPick(admin: AdminData, { id, name, cover }: WorldSummary): void {
-  const apps = picksOf(admin);
-  if (apps.some(one => one.id === id)) return;
-  if (apps.length >= MOST_PICKS) put(admin, "status", { error: "每周推荐最多 6 部，请先移除一个" });
-  else edit(admin, { apps: [...apps, { id, name, cover, missing: false }] });
+/** Without a week, this one's. */
+async function loadWeeklyPicks(wanted: string) {
+  const record = await siteApi.get<WeeklyRecord>("/admin/weekly", wanted ? { week: wanted } : undefined);
+  return { ...record, wanted };
 }
 
-const removeWeeklyPick = (admin: AdminData, id: string): void =>
-  edit(admin, { apps: picksOf(admin).filter(one => one.id !== id) });
-
-function moveWeeklyPick(admin: AdminData, place: number, step: -1 | 1): void {
-  const apps = [...picksOf(admin)];
-  const [moved] = apps.splice(place, 1);
-  if (moved) apps.splice(place + step, 0, moved);
-  edit(admin, { apps });
-}
-
-/** What has been chosen for one week isn't taken along to another. */
-async function openWeek(admin: AdminData, week?: string): Promise<void> {
-  const { edits } = admin.state.weekly;
-  if (!isUntouched(edits) && !(await ask("本期推荐还没有保存，切换后这些改动会丢失。仍要切换吗？", "切换"))) return;
-  put(admin, "weekly", { wanted: week ?? "" });
-  await attempt(admin, async () => {
-    await loadWeeklyPicks(admin, week);
-    put(admin, "weekly", { edits: {} });
-  });
-  put(admin, "weekly", { wanted: undefined });
-}
-
-async function saveWeeklyPicks(admin: AdminData): Promise<string> {
-  const { record, edits, basis } = admin.state.weekly;
-  if (!record) throw new Error("请等待推荐加载完成。");
-  const { week, note, apps } = laidOver(record, edits);
-  const updated_at = isUntouched(edits) ? (record.updated_at ?? 0) : basis;
-  const app_ids = apps.flatMap(({ id, missing }) => (missing ? [] : id));
-  const saved = await siteApi
-    .post<Pick<WeeklyRecord, "week" | "app_ids">>("/admin/weekly", { week, app_ids, note, updated_at })
-    .catch(async (error: unknown) => {
-      // Whoever saves once more has been told that they replace something.
-      await loadWeeklyPicks(admin, week).catch(() => {});
-      put(admin, "weekly", { basis: admin.state.weekly.record?.updated_at ?? 0 });
-      throw error;
-    });
-  put(admin, "weekly", { edits: remaining(edits, admin.state.weekly.edits) });
-  await loadWeeklyPicks(admin, saved.week).catch(() => {});
-  return `每周推荐已保存：本期 ${saved.week}，共 ${saved.app_ids.length} 部（探索首页已生效）`;
+/** Without an answer there is nothing to choose from. */
+async function searchPickCandidates(keywords: string): Promise<WorldSummary[]> {
+  const params = { ranking: "overall", keywords, page: 1, limit: 50 };
+  const answer = await siteApi.get<{ apps?: WorldSummary[] }>("/explore/search", params).catch(() => undefined);
+  return answer?.apps ?? [];
 }

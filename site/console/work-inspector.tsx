@@ -1,27 +1,17 @@
-import type { InspectedWork, ReviewEntry } from "../../contract/administration";
+import type { InspectedWork } from "../../contract/administration";
 import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
-import { describeRequestError, siteApi } from "../requests/site-api";
-import { type AdminData, type Inspected, put, useAdmin, useCard } from "./admin-data";
 import { Tag } from "./console-pieces";
 
-export async function openWorkInspector(admin: AdminData, { id, review_revision_id }: ReviewEntry): Promise<void> {
-  const waiting: Inspected = {};
-  put(admin, "queue", { inspected: waiting });
-  const inspected: Inspected = await siteApi.get<InspectedWork>("/admin/review/app", { id }).then(
-    work => ({ work }),
-    (error: unknown) => ({ failure: describeRequestError(error) }),
-  );
-  // Another one may have been asked for since.
-  if (admin.state.queue.inspected !== waiting) return;
-  put(admin, "queue", { inspected });
-  if (inspected.work) admin.inspected.set(id, review_revision_id);
+interface InspectorParts {
+  /** Absent until it has come. */
+  work?: InspectedWork;
+  failure: string;
+  onClose(): void;
 }
 
 /** Everything that an author has written, to be read beside the queue. */
-export function WorkInspector() {
-  const admin = useAdmin();
-  const { inspected: { work, failure = "" } = {} } = useCard("queue");
+export function WorkInspector({ work, failure, onClose }: InspectorParts) {
   if (!work && !failure) return null;
   return (
     <Dialog
@@ -29,7 +19,7 @@ export function WorkInspector() {
       tools={work && <Tag tone={work.app.status === "pending" ? "due" : "ok"}>{work.app.status}</Tag>}
       className="ad-inspector"
       closeLabel="✕"
-      onClose={() => put(admin, "queue", { inspected: undefined })}
+      onClose={onClose}
     >
       <div className="dlg-body">
         {failure && <Failure text={failure} />}

@@ -1,22 +1,28 @@
-import type { ReviewEntry } from "../../contract/administration";
+import { useState } from "react";
+import type { InspectedWork, ReviewEntry } from "../../contract/administration";
+import { useKept } from "../controls/reader";
+import { change, usePart } from "../controls/store";
+import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import {
-  type AdminData,
-  loadReviewQueue,
-  pageSizes,
-  put,
-  reloadAdminData,
-  reloadQuietly,
-  useAdmin,
-  useCard,
-} from "./admin-data";
+import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, Pager, SearchField, Tag } from "./console-pieces";
-import { openWorkInspector, WorkInspector } from "./work-inspector";
+import { WorkInspector } from "./work-inspector";
+
+const PAGE_SIZE = 10;
+
+/** The edition of a work that was looked into last, by the work's id. */
+type Inspected = Map<string, string>;
 
 /** Worlds that wait for a decision, and those that readers have. */
 export function WorkReview() {
   const admin = useAdmin();
-  const { items, total, page, words } = useCard("queue");
+  const state = useCardState("queue", { words: "", page: 1 });
+  const { words, page: wanted } = usePart(state, state => state);
+  const { value } = useCard("queue", () => loadReviewQueue(state.state), { part: `${wanted} ${words}` });
+  const { items, total, page } = value ?? { total: 0, page: 1 };
+  const inspected = useKept<Inspected>("console inspected", () => new Map());
+  const [opened, setOpened] = useState<ReviewEntry>();
+  const work = useLoaded(() => inspectWork(inspected, opened as ReviewEntry), opened?.id ?? null, { isReadOnce: true });
   return (
     <section className="ad-card" id="review">
       <header>
@@ -25,43 +31,48 @@ export function WorkReview() {
           <SearchField
             words={words}
             placeholder="搜索作品名 / 简介 / 作者"
-            onWords={words => put(admin, "queue", { words })}
-            search={() => reloadAdminData(admin, 1)}
+            search={words => {
+              change(state, { words, page: 1 });
+              void reloadQuietly(admin);
+            }}
           />
         </div>
       </header>
       <ul className="ad-rows ad-queue">
-        {items?.map(work => (
-          <li key={work.id}>
+        {items?.map(entry => (
+          <li key={entry.id}>
             <div>
-              <b translate="no" title={work.name}>
-                {work.name}
+              <b translate="no" title={entry.name}>
+                {entry.name}
               </b>
-              <Tag tone={tones.get(work.status)}>{work.status}</Tag>
-              <small translate="no" title={work.summary}>
-                作者：<bdi>{work.author_name}</bdi> · <bdi>{work.summary || "暂无简介"}</bdi>
+              <Tag tone={tones.get(entry.status)}>{entry.status}</Tag>
+              <small translate="no" title={entry.summary}>
+                作者：<bdi>{entry.author_name}</bdi> · <bdi>{entry.summary || "暂无简介"}</bdi>
               </small>
             </div>
-            <Deed act={() => openWorkInspector(admin, work)}>👁 查看</Deed>
-            {work.status === "pending" && (
+            <button
+              type="button"
+              className="wr-btn text"
+              aria-busy={work.isLoading && opened?.id === entry.id}
+              onClick={() => setOpened(entry)}
+            >
+              👁 查看
+            </button>
+            {entry.status === "pending" && (
               <>
-                <Deed act={() => approveWork(admin, work)}>通过</Deed>
-                <Deed act={async () => rejectWork(admin, work, "驳回")}>驳回</Deed>
+                <Deed act={() => approveWork(admin, inspected, entry)}>通过</Deed>
+                <Deed act={async () => rejectWork(admin, inspected, entry, "驳回")}>驳回</Deed>
               </>
             )}
-            {work.status === "published" && <Deed act={async () => rejectWork(admin, work, "下架")}>下架</Deed>}
+            {entry.status === "published" && (
+              <Deed act={async () => rejectWork(admin, inspected, entry, "下架")}>下架</Deed>
+            )}
           </li>
         ))}
       </ul>
       {items?.length === 0 && <p className="ad-line">暂无作品</p>}
-      <Pager
-        page={page}
-        total={total}
-        size={pageSizes.queue}
-        unit=" 个作品"
-        load={page => loadReviewQueue(admin, page)}
-      />
-      <WorkInspector />
+      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 个作品" turnTo={page => change(state, { page })} />
+      <WorkInspector work={work.value} failure={work.failure} onClose={() => setOpened(undefined)} />
     </section>
   );
 }
@@ -72,16 +83,32 @@ const tones = new Map([
   ["rejected", "bad" as const],
 ]);
 
+const loadReviewQueue = ({ words: keywords, page }: { words: string; page: number }): Promise<Listed<ReviewEntry>> =>
+  askPage(page, PAGE_SIZE, async page => {
+    const params = { keywords, page };
+    const { apps = [], total = 0 } = await siteApi.get<{ apps?: ReviewEntry[]; total?: number }>(
+      "/admin/review",
+      params,
+    );
+    return { items: apps, total };
+  });
+
+async function inspectWork(inspected: Inspected, { id, review_revision_id }: ReviewEntry): Promise<InspectedWork> {
+  const work = await siteApi.get<InspectedWork>("/admin/review/app", { id });
+  inspected.set(id, review_revision_id);
+  return work;
+}
+
 /** Whoever has looked into a work decides on the edition that they have seen, though the list may show the next one by now. */
-function revisionOf({ inspected }: AdminData, { id, review_revision_id }: ReviewEntry): string {
+function revisionOf(inspected: Inspected, { id, review_revision_id }: ReviewEntry): string {
   if (!review_revision_id) throw new Error("请刷新审核队列并查看待审核版本后再操作");
   if (inspected.has(id) && inspected.get(id) !== review_revision_id)
     throw new Error("作品已有新版本，请重新查看后再操作。");
   return review_revision_id;
 }
 
-async function approveWork(admin: AdminData, work: ReviewEntry): Promise<string> {
-  const revision_id = revisionOf(admin, work);
+async function approveWork(admin: AdminData, inspected: Inspected, work: ReviewEntry): Promise<string> {
+  const revision_id = revisionOf(inspected, work);
   const decision = { app_id: work.id, revision_id, action: "approve", status: work.status };
   const { status } = await siteApi.post<{ status: string }>("/admin/review", decision);
   await reloadQuietly(admin);
@@ -90,9 +117,9 @@ async function approveWork(admin: AdminData, work: ReviewEntry): Promise<string>
 
 const MOST_NOTE_LETTERS = 500;
 
-function rejectWork(admin: AdminData, work: ReviewEntry, verb: "驳回" | "下架"): void {
-  const revision_id = revisionOf(admin, work);
-  put(admin, "question", {
+function rejectWork(admin: AdminData, inspected: Inspected, work: ReviewEntry, verb: "驳回" | "下架"): void {
+  const revision_id = revisionOf(inspected, work);
+  change(admin, {
     asked: {
       title: `请输入${verb}理由：`,
       name: `review ${work.id}`,

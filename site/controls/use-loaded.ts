@@ -18,6 +18,8 @@ export interface Loaded<Value> {
    * service has done doesn't become a failure when the page then can't read it.
    */
   reload(): Promise<void>;
+  /** Does the same for whoever has asked for it, and fails with the reason when no answer comes. */
+  refresh(): Promise<void>;
   /** Shows at once what is known without asking. */
   change(next: (value: Value) => Value): void;
 }
@@ -92,6 +94,7 @@ export function useLoaded<Value>(
     failure,
     isLoading,
     reload: loader.reload,
+    refresh: loader.refresh,
     change: next => loader.state.key === key && loader.change(next),
   };
 }
@@ -105,7 +108,7 @@ interface State<Value> {
 
 const nothing = { value: undefined, failure: "", isLoading: false };
 
-interface Loader<Value> extends Store<State<Value>>, Pick<Loaded<Value>, "reload" | "change"> {
+interface Loader<Value> extends Store<State<Value>>, Pick<Loaded<Value>, "reload" | "refresh" | "change"> {
   load(before: Value | undefined): Promise<Value>;
   describe(error: unknown): string;
   shows?(told: Told): boolean;
@@ -121,20 +124,31 @@ function createLoader<Value>(): Loader<Value> {
   let wanted: string | number;
   let shown: string | number | undefined;
 
-  async function ask(): Promise<void> {
+  /** Gives why no answer came. */
+  async function ask(): Promise<unknown> {
     const number = ++newest;
     loader.isAsking = true;
     let answer: Partial<State<Value>>;
+    let reason: unknown;
     try {
       answer = { value: await loader.load(loader.state.value), failure: "" };
     } catch (error) {
+      reason = error;
       // What nobody waits for may stay as it is.
       answer = loader.state.isLoading ? { failure: loader.describe(error) } : {};
     }
-    if (number !== newest) return;
+    if (number !== newest) return undefined;
     loader.isAsking = false;
     if ("value" in answer) shown = wanted;
     change(loader, { ...answer, isLoading: false });
+    return reason;
+  }
+
+  async function askAgain(): Promise<unknown> {
+    if (!isHere) return undefined;
+    // Whoever has read that it failed waits for it again.
+    if (loader.state.value === undefined || loader.state.failure) change(loader, { failure: "", isLoading: true });
+    return ask();
   }
 
   const loader: Loader<Value> = {
@@ -155,10 +169,11 @@ function createLoader<Value>(): Loader<Value> {
       };
     },
     async reload() {
-      if (!isHere) return;
-      // Whoever has read that it failed waits for it again.
-      if (loader.state.value === undefined || loader.state.failure) change(loader, { failure: "", isLoading: true });
-      await ask();
+      await askAgain();
+    },
+    async refresh() {
+      const reason = await askAgain();
+      if (reason) throw reason;
     },
     change(next) {
       const { value } = loader.state;
