@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -14,8 +14,10 @@ vi.mock("node:fs", async original => ({
 
 vi.mock("./storage-database", async original => {
   const database = await original<typeof import("./storage-database")>();
-  const closeDatabase: typeof database.closeDatabase = one =>
-    free.isOnlyForLogs ? one.close() : database.closeDatabase(one);
+  const closeDatabase: typeof database.closeDatabase = one => {
+    database.closeDatabase(one);
+    if (free.isOnlyForLogs) writeFileSync(join(folder, "mending", "library.sqlite-wal"), "unwritten");
+  };
   return { ...database, closeDatabase };
 });
 
