@@ -17,6 +17,8 @@ const QUIET_FEATURES = [
   "NetworkTimeServiceQuerying",
   "WebRtcHideLocalIpsWithMdns",
 ];
+/** On Windows one leaves connections to our listener without a port now and then, and Edge may insist on signing in. */
+const TROUBLESOME_FEATURES = ["TcpPortRandomizationWin", "msForceBrowserSignIn"];
 
 /** The browser's own folder inside the data folder. */
 export const WEB_FOLDER = "web";
@@ -164,7 +166,7 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--disable-domain-reliability",
     "--disable-breakpad",
     "--no-pings",
-    `--disable-features=${QUIET_FEATURES.join()}`,
+    `--disable-features=${[...QUIET_FEATURES, ...TROUBLESOME_FEATURES].join()}`,
     // The browser itself asks for no keyring.
     "--password-store=basic",
     "--use-mock-keychain",
