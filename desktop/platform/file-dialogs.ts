@@ -2,7 +2,7 @@ import { type SpawnOptions, spawn } from "node:child_process";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { runTool, type ToolAnswer } from "./system-tool";
+import { EXPLORER, runPowerShell, runTool, type ToolAnswer } from "./system-tool";
 import type { Desktop, FileQuestion, Platform } from "./types";
 
 const OPENING_TIME_MS = 3000;
@@ -11,14 +11,45 @@ type FilePicker = Platform["pickFile"];
 
 /** The system's own dialogs and file manager. Values reach a tool as arguments or environment, never inside a script's text. */
 export function systemDesktop(pickFile?: FilePicker): Desktop {
-  if (process.platform === "win32") return windowsDesktop;
-  if (process.platform === "darwin") return macDesktop;
-  return linuxDesktop(pickFile);
+  const { choose, problem, ...fileManager } =
+    process.platform === "win32" ? windowsDesktop : process.platform === "darwin" ? macDesktop : linuxDesktop;
+
+  async function ask(question: DialogQuestion): Promise<string[]> {
+    const paths = await choose(question);
+    if (paths) return paths;
+    const isOpening = question.kind === "open" || question.kind === "several";
+    if (!isOpening || !pickFile) throw new Error(problem);
+    const path = await pickFile(question.extensions ?? []);
+    return path === null ? [] : [path];
+  }
+
+  return {
+    ...fileManager,
+    askForPath: async question => (await ask(question))[0] ?? null,
+    askForPaths: question => ask({ ...question, kind: "several" }),
+  };
 }
 
-/** Windows doesn't show the first window of a program that was started hidden, so the dialog must be the second. */
-const WINDOWS_DIALOG = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+/** "several" opens more than one file. */
+type DialogQuestion = Omit<FileQuestion, "kind"> & { kind: FileQuestion["kind"] | "several" };
+
+interface System extends Pick<Desktop, "openFolder" | "revealFile"> {
+  /** The chosen paths, none when the dialog was cancelled; null when the system can't show one. */
+  choose(question: DialogQuestion): Promise<string[] | null>;
+  /** Says what to do where there is no dialog. */
+  problem: string;
+}
+
+/**
+ * Windows doesn't show the first window of a program that was started hidden, so the dialog must be the second. It lets
+ * only the program of the last input take the keyboard, here a mouse that moves by nothing.
+ */
+const WINDOWS_DIALOG = `[Console]::OutputEncoding = New-Object Text.UTF8Encoding
 Add-Type -AssemblyName System.Windows.Forms
+Add-Type -Namespace Native -Name Screen -MemberDefinition '
+[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
+[DllImport("user32.dll")] public static extern void mouse_event(int flags, int x, int y, int data, IntPtr extra);'
+[void][Native.Screen]::SetProcessDPIAware()
 $box = switch ($env:ASK_KIND) {
   'folder' { New-Object Windows.Forms.FolderBrowserDialog }
   'save' { New-Object Windows.Forms.SaveFileDialog }
@@ -32,38 +63,25 @@ else {
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
 $owner.StartPosition = 'CenterScreen'
 $owner.Show()
+[Native.Screen]::mouse_event(1, 0, 0, 0, [IntPtr]::Zero)
 $owner.Activate()
 if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileNames } }`;
 
-/** "several" opens more than one file. */
-type DialogQuestion = Omit<FileQuestion, "kind"> & { kind: FileQuestion["kind"] | "several" };
-
-/** The two ways to ask, over a dialog that gives the chosen paths. */
-const questionsFor = (
-  choose: (question: DialogQuestion) => Promise<string[]>,
-): Pick<Desktop, "askForPath" | "askForPaths"> => ({
-  askForPath: async question => (await choose(question))[0] ?? null,
-  askForPaths: question => choose({ ...question, kind: "several" }),
-});
-
-const windowsDesktop: Desktop = {
-  ...questionsFor(async question => {
+const windowsDesktop: System = {
+  async choose(question) {
     const { kind, title = "", name = "", folder = "" } = question;
-    const filter = `${typeName(question)}|${patterns(question).join(";") || "*.*"}`;
-    const script = Buffer.from(WINDOWS_DIALOG, "utf16le").toString("base64");
-    return readPaths(
-      await runTool("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", script], {
-        ASK_KIND: kind,
-        ASK_TITLE: title,
-        ASK_NAME: name,
-        ASK_FILTER: filter,
-        ASK_FOLDER: folder,
-      }),
-    );
-  }),
-  openFolder: path => open("explorer.exe", [path]),
-  revealFile: path =>
-    showFolderOf(path, open("explorer.exe", [`/select,"${path}"`], { windowsVerbatimArguments: true })),
+    const answer = await runPowerShell(WINDOWS_DIALOG, {
+      ASK_KIND: kind,
+      ASK_TITLE: title,
+      ASK_NAME: name,
+      ASK_FILTER: `${typeName(question)}|${patterns(question).join(";") || "*.*"}`,
+      ASK_FOLDER: folder,
+    });
+    return pathsOf(answer);
+  },
+  problem: "系统的文件对话框无法打开，请检查安全软件是否拦截了 PowerShell。",
+  openFolder: path => open(EXPLORER, [`"${path}"`], { windowsVerbatimArguments: true }),
+  revealFile: path => showFolderOf(path, open(EXPLORER, [`/select,"${path}"`], { windowsVerbatimArguments: true })),
 };
 
 const MAC_DIALOG = `function run([kind, withPrompt, defaultName, folder, ...ofType]) {
@@ -80,12 +98,12 @@ const MAC_DIALOG = `function run([kind, withPrompt, defaultName, folder, ...ofTy
   } catch { return ""; }
 }`;
 
-const macDesktop: Desktop = {
-  ...questionsFor(async ({ kind, title = "", name = "", folder = "", extensions = [] }) =>
-    readPaths(
+const macDesktop: System = {
+  choose: async ({ kind, title = "", name = "", folder = "", extensions = [] }) =>
+    pathsOf(
       await runTool("osascript", ["-l", "JavaScript", "-e", MAC_DIALOG, kind, title, name, folder, ...extensions]),
     ),
-  ),
+  problem: "系统的文件对话框无法打开。",
   openFolder: path => open("open", [path]),
   revealFile: path => showFolderOf(path, open("open", ["-R", path])),
 };
@@ -99,24 +117,24 @@ const LINUX_DIALOGS = [
 /** Other systems' dialogs have titles of their own; zenity would show its name. */
 const LINUX_TITLES = { open: "打开", several: "打开", save: "另存为", folder: "选择文件夹" };
 
-const linuxDesktop = (pickFile?: FilePicker): Desktop => ({
-  ...questionsFor(async question => {
+const linuxDesktop: System = {
+  async choose(question) {
     for (const { command, argumentsFor } of LINUX_DIALOGS) {
       const answer = await runTool(command, argumentsFor(question));
-      if (answer) return readPaths(answer);
+      // zenity ends with the code of a cancelled dialog when it has no display.
+      if (/cannot open display/i.test(answer?.problem ?? "")) throw new Error("没有可用的显示器，文件对话框无法打开。");
+      if (answer) return answer.code === 0 ? linesOf(answer.output) : [];
     }
-    const isOpening = question.kind === "open" || question.kind === "several";
-    if (!isOpening || !pickFile) throw new Error("系统没有文件对话框，请安装 zenity 或 kdialog 后重试。");
-    const path = await pickFile(question.extensions ?? []);
-    return path === null ? [] : [path];
-  }),
+    return null;
+  },
+  problem: "系统没有文件对话框，请安装 zenity 或 kdialog 后重试。",
   openFolder: path => open("xdg-open", [path]),
   async revealFile(path) {
     const items = `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`;
     const shown = await runTool("dbus-send", [...SHOW_ITEMS, items, "string:"]);
     if (shown?.code !== 0) await showFolderOf(path, open("xdg-open", [dirname(path)]));
   },
-});
+};
 
 const SHOW_ITEMS = [
   "--session",
@@ -152,13 +170,10 @@ const patterns = ({ extensions = [] }: DialogQuestion) =>
   extensions.flatMap(extension => [`*.${extension}`, `*.${extension.toUpperCase()}`]);
 const typeName = (question: DialogQuestion) => question.typeName ?? "文件";
 
-/** The paths that a dialog has printed, a line each; none when it was cancelled. */
-function readPaths(answer: ToolAnswer | null): string[] {
-  if (!answer) throw new Error("系统的文件对话框无法打开。");
-  // zenity ends with the code of a cancelled dialog when it has no display.
-  if (/cannot open display/i.test(answer.problem)) throw new Error("没有可用的显示器，文件对话框无法打开。");
-  return answer.code === 0 ? answer.output.split(/\r?\n/).filter(Boolean) : [];
-}
+/** What a dialog has printed that fails only when it can't be shown. */
+const pathsOf = (answer: ToolAnswer | null) => (answer?.code === 0 ? linesOf(answer.output) : null);
+
+const linesOf = (output: string) => output.split(/\r?\n/).filter(Boolean);
 
 /** Gives the failure text, empty on success. A program that stays open has succeeded. */
 function open(command: string, args: string[], options: SpawnOptions = {}): Promise<string> {

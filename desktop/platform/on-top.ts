@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { runTool } from "./system-tool";
+import { runPowerShell, runTool } from "./system-tool";
 
 const WINDOWS_SCRIPT = `Add-Type -Namespace Native -Name Windows -MemberDefinition '
 public delegate bool Visit(IntPtr window, IntPtr unused);
@@ -24,8 +24,7 @@ public static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y
  */
 export async function keepOnTop(title: string): Promise<void> {
   if (process.platform === "win32") {
-    const script = Buffer.from(WINDOWS_SCRIPT, "utf16le").toString("base64");
-    await runTool("powershell.exe", ["-NoProfile", "-EncodedCommand", script], { WINDOW_TITLE: title });
+    await runPowerShell(WINDOWS_SCRIPT, { WINDOW_TITLE: title });
   } else if (process.platform === "linux" && process.env.DISPLAY) {
     // The window manager may not know the window yet.
     for (let tries = 0; tries < 20; tries++) {
