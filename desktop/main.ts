@@ -62,7 +62,8 @@ async function run(): Promise<void> {
     throw error;
   }
   for (const [moreArgs, folder] of [[args, process.cwd()] as const, ...early]) application.incoming(moreArgs, folder);
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void platform.stop());
+  // The last one comes when the terminal is closed, also on Windows.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void platform.stop());
   await Promise.race([application.ended, browserEnded]);
   await platform.stop();
   // The browser goes with its last window, while a backup may still be written.

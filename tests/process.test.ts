@@ -58,8 +58,8 @@ test("every thread of the built host has its file", () => {
   expect(files.filter(file => !existsSync(file))).toEqual([]);
 });
 
-test("a second start hands its world books to the running window and ends", async () => {
-  start();
+test("a second start hands its world books to the running window, which goes with its terminal", async () => {
+  const first = start();
   const browser = await chromium.connectOverCDP(await debuggingAddress(profile));
   const page = browser.contexts()[0]?.pages()[0] ?? (await browser.contexts()[0]?.waitForEvent("page"));
   page?.on("dialog", () => {});
@@ -81,6 +81,9 @@ test("a second start hands its world books to the running window and ends", asyn
       ?.innerText("body");
   await expect.poll(box).toContain(join(folder, "没有.ltworld"));
   await browser.close();
-  running[0]?.kill();
+  first.child.kill("SIGHUP");
+  const { code } = await first.ended;
+  // There a signal from another process is always the end.
+  if (process.platform !== "win32") expect(code).toBe(0);
   await removeProfile(profile);
 });
