@@ -34,18 +34,20 @@ export function createPlacement(browser: Session, windowId: number): Placement {
       for (let tries = 0; tries < 20; tries++) {
         await set(bounds);
         const now = await read();
-        if (now.width === bounds.width && now.height === bounds.height && isNear(now, bounds)) return;
+        if (isNear(now, bounds)) return;
         await pause(25);
       }
     },
   };
 }
 
-/** The desktop may count from the window's frame. */
-const FRAME_PX = 64;
+/** In pixels: the desktop may count from the window's frame, and a scaled screen rounds its size. */
+const TOLERANCE = { left: 64, top: 64, width: 4, height: 4 };
 
 const isNear = (one: Bounds, other: Bounds): boolean =>
-  (["left", "top"] as const).every(side => Math.abs((one[side] ?? 0) - (other[side] ?? one[side] ?? 0)) <= FRAME_PX);
+  (["left", "top", "width", "height"] as const).every(
+    side => Math.abs((one[side] ?? 0) - (other[side] ?? one[side] ?? 0)) <= TOLERANCE[side],
+  );
 
 /** Where the desktop draws a title bar, it comes above the bounds. */
 const TITLE_PX = 40;
