@@ -1,4 +1,4 @@
-import type { MedalWall, PointsEntry, Prop } from "../../contract/online";
+import type { MedalWall, PointsEntry } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { Outcome } from "../controls/outcome";
 import { useOwnNotices } from "../controls/own-notices";
@@ -52,31 +52,24 @@ export function LogsTab({ user }: TabParts) {
   );
 }
 
-export function PropsTab({ user, onPropCount }: TabParts) {
-  const bag = useLoaded(async () => {
-    const { items } = await siteApi.get<{ items: Prop[] }>("/user/props");
-    onPropCount(items.reduce((sum, { quantity }) => sum + quantity, 0));
-    return items;
-  }, user.id);
-  return (
-    <Arriving of={bag}>
-      {items =>
-        items.length === 0 ? (
-          <p className="empty">背包空空如也</p>
-        ) : (
-          <ul className="l-bag">
-            {items.map(({ prop_key, quantity }) => (
-              <li key={prop_key}>
-                <b>{propLabels.get(prop_key) ?? prop_key}</b>
-                <span>×{quantity}</span>
-              </li>
-            ))}
-          </ul>
-        )
-      }
-    </Arriving>
-  );
-}
+export const PropsTab = ({ bag }: TabParts) => (
+  <Arriving of={bag}>
+    {items =>
+      items.length === 0 ? (
+        <p className="empty">背包空空如也</p>
+      ) : (
+        <ul className="l-bag">
+          {items.map(({ prop_key, quantity }) => (
+            <li key={prop_key}>
+              <b>{propLabels.get(prop_key) ?? prop_key}</b>
+              <span>×{quantity}</span>
+            </li>
+          ))}
+        </ul>
+      )
+    }
+  </Arriving>
+);
 
 export function MedalsTab({ user }: TabParts) {
   const wall = useLoaded(() => siteApi.get<MedalWall>("/user/medals"), user.id);

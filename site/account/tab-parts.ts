@@ -1,12 +1,12 @@
-import type { Profile, SiteUser } from "../../contract/online";
+import type { Profile, Prop, SiteUser } from "../../contract/online";
 import type { Loaded } from "../controls/use-loaded";
 import type { ProfileForm } from "./profile-form";
 
 /** What each tab of the user centre gets. */
 export interface TabParts {
   user: SiteUser;
-  /** How many things lie in the reader's bag, for the figures at the top. */
-  onPropCount(count: number): void;
+  /** What they have besides points. The figures at the top count it. */
+  bag: Loaded<Prop[]>;
 }
 
 /** What each page of the settings dialog gets. */

@@ -1,9 +1,11 @@
 import { Activity, type ComponentType, useState } from "react";
 import { useLocation } from "react-router";
-import type { SiteUser } from "../../contract/online";
+import type { Prop, SiteUser } from "../../contract/online";
 import { SignInLink } from "../controls/outcome";
 import { PageTitleRow } from "../controls/page-title";
+import { useLoaded } from "../controls/use-loaded";
 import { useSession } from "../requests/session";
+import { siteApi } from "../requests/site-api";
 import { userCentreTabs } from "./account-labels";
 import { AccountTab } from "./account-tab";
 import { GrowthTab } from "./growth-tab";
@@ -44,7 +46,8 @@ export function UserCentrePage() {
 }
 
 function UserCentre({ user }: { user: SiteUser }) {
-  const [propCount, setPropCount] = useState(0);
+  const bag = useLoaded(async () => (await siteApi.get<{ items: Prop[] }>("/user/props")).items, user.id);
+  const propCount = bag.value?.reduce((sum, { quantity }) => sum + quantity, 0);
   const [current, choose] = useTab();
   const [opened, setOpened] = useState<Tab[]>([]);
   if (!opened.includes(current)) setOpened([...opened, current]);
@@ -76,7 +79,7 @@ function UserCentre({ user }: { user: SiteUser }) {
         const Content = tabs[key];
         return (
           <Activity key={key} mode={key === current ? "visible" : "hidden"}>
-            <Content user={user} onPropCount={setPropCount} />
+            <Content user={user} bag={bag} />
           </Activity>
         );
       })}

@@ -1,5 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useRef } from "react";
 import type { RoomMessage } from "../../contract/online";
+import { dayAndTime, hourOf } from "../../kit/dates";
 import { Arriving } from "../controls/arriving";
 import { Time } from "../controls/time";
 import { useLoaded } from "../controls/use-loaded";
@@ -145,7 +146,7 @@ const Message = memo(function Message({ message, isOwn }: { message: RoomMessage
 
 /** The day stands there when it isn't today. */
 const shownTime = (time: Date): string =>
-  time.toDateString() === new Date().toDateString() ? time.toLocaleTimeString() : time.toLocaleString();
+  time.toDateString() === new Date().toDateString() ? hourOf(time) : dayAndTime(time);
 
 const Words = ({ content, images }: RoomWords) => (
   <>
