@@ -9,6 +9,7 @@ import type { PageContext, Writes } from "../kit/page-context";
 import { commitBook } from "../library/publishing";
 import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
+import { oversized } from "../story/author-rules";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
 import { latestBooks, openingOf } from "../story/world-engine";
 import { replicaDraft } from "./replica-studio-drafts";
@@ -65,11 +66,16 @@ function makeJob(draft: Draft, version: number, at: number): StudioJob {
   return { id: uid("edition"), version, book, at };
 }
 
-/** One book on the shelf whose choices lead nowhere would keep the whole library from being saved. */
+/**
+ * One book on the shelf whose choices lead nowhere would keep the whole library from being saved. What a file can't hold
+ * would be refused when its author shares it.
+ */
 function checkFinished(book: Book): void {
-  if (validBook(book)) return;
-  const reasons = validateWorld(book).errors.slice(0, 3);
-  throw new Error(["剧情还没有接好，补全后就能发布。", ...reasons].join("\n"));
+  const { errors } = validateWorld(book, false);
+  const isWired = validBook(book);
+  if (isWired && errors.length === 0) return;
+  const deed = isWired ? "以下内容修改后就能发布。" : "剧情还没有接好，补全后就能发布。";
+  throw new Error([deed, ...errors.slice(0, 3), ...oversized(book).slice(0, 5)].join("\n"));
 }
 
 /** Puts a job's book onto the shelf. It stands there at once, before it is stored. */

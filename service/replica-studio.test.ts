@@ -207,6 +207,25 @@ test("a half-wired story is neither published nor booked, and keeps nobody else 
   expect(service.db.books).toEqual([]);
 });
 
+test("what nobody could read in a work's file is named before the work is published", async () => {
+  const service = testService();
+  const { id } = await newWork(service, {
+    pre_chat_form: [
+      { key: "trade", label: "行当", options: ["邮差", "水".repeat(501)] },
+      { key: "name", label: "姓名", default: "阿汐" },
+    ],
+    suggested_questions: Array.from({ length: 101 }, (_, at) => `第${at}扇门`),
+  });
+  const publish = () => service.ask(`POST /my/apps/${id}/publish`).catch((error: Error) => error.message);
+  const refusal = await publish();
+  expect(refusal).toMatch(/「行当」.*每个选项最多 500 字/);
+  expect(refusal).toContain("建议最多 100 条，现在有 101 条。");
+  expect(refusal).not.toContain("姓名");
+  await service.ask(`PUT /my/apps/${id}`, { config: { pre_chat_form: [], suggested_questions: ["敲门"] } });
+  await publish();
+  await service.ask(`GET /my/apps/${id}/world-package`);
+});
+
 test("booked works come onto the shelf at their time, and one that can't is tried less and less often", async () => {
   const service = testService();
   const works = [await newWork(service), await newWork(service)];

@@ -11,6 +11,7 @@ import {
   pick,
 } from "../contract/loose-values";
 import { keywordSearch } from "./keyword-search";
+import { startOf } from "./plain-text";
 import { publicSiteConfig, siteConfigErrors } from "./site-config-schema";
 
 /** What a prompt or a page needs of a world entry. */
@@ -129,6 +130,17 @@ export function checkRules(value: object): string[] {
   return [...errors];
 }
 
+/** Which parts of a form and of the suggestions are meant, where the rules say only that something is wrong. */
+export function oversized({ identityFields = [], suggestedActions = [] }: Book): string[] {
+  const names = identityFields.filter(field => !isIdentityField({ ...field })).map(({ label }) => startOf(label, 20));
+  const room = `的名称最多 ${LONGEST_LABEL} 字，每个选项最多 ${LONGEST_WORD} 字，默认内容最多 ${LONGEST_DEFAULT} 字。`;
+  const { length } = suggestedActions;
+  return [
+    ...names.map(name => `「${name}」${room}`),
+    ...(length > MOST_ACTIONS ? [`建议最多 ${MOST_ACTIONS} 条，现在有 ${length} 条。`] : []),
+  ];
+}
+
 /** The world entries that a text and the current flags call up, most important first. */
 export function matchedEntries(
   book: Pick<Book, "worldEntries">,
@@ -165,7 +177,8 @@ const isOneOf =
 
 const LONG = 40_000;
 const isLongText = (value: unknown): boolean => isText(value, LONG);
-const isWordList = (value: unknown): boolean => Array.isArray(value) && value.every(word => isText(word, 500));
+const LONGEST_WORD = 500;
+const isWordList = (value: unknown): boolean => Array.isArray(value) && value.every(word => isText(word, LONGEST_WORD));
 
 const isFlagCondition = (value: unknown): boolean =>
   isRecord(value) && Object.entries(value).every(([key, wanted]) => isKey(key) && isFlagValue(wanted));
@@ -173,8 +186,9 @@ const isFlagCondition = (value: unknown): boolean =>
 const areFlagLabels = (value: unknown): boolean =>
   isRecord(value) && Object.entries(value).every(([key, label]) => isKey(key) && isText(label, 250));
 
+const MOST_ACTIONS = 100;
 const areSuggestedActions = (value: unknown): boolean =>
-  Array.isArray(value) && value.length <= 100 && value.every(action => isFilledText(action, 12_000));
+  Array.isArray(value) && value.length <= MOST_ACTIONS && value.every(action => isFilledText(action, 12_000));
 
 const hasAsset = (assets: unknown, id: unknown, kind: string): boolean =>
   typeof id === "string" &&
@@ -186,13 +200,15 @@ const hasAsset = (assets: unknown, id: unknown, kind: string): boolean =>
 const isMod = (mod: Fields): boolean =>
   isKey(mod.id) && isFilledText(mod.name, 50) && isText(mod.content, 20_000) && isText(mod.css, 20_000);
 
+const LONGEST_LABEL = 250;
+const LONGEST_DEFAULT = 4000;
 const isIdentityField = ({ id, label, options, required, sourceKey, defaultValue }: Fields): boolean =>
   isKey(id) &&
-  isFilledText(label) &&
+  isFilledText(label, LONGEST_LABEL) &&
   isAbsentOr(isWordList)(options) &&
   (required === undefined || typeof required === "boolean") &&
   isAbsentOr(isKey)(sourceKey) &&
-  (defaultValue === undefined || isText(defaultValue, 4000));
+  (defaultValue === undefined || isText(defaultValue, LONGEST_DEFAULT));
 
 const isPanel = ({ title, items }: Fields): boolean =>
   isFilledText(title) &&

@@ -66,7 +66,8 @@ export function draftOfConfig(source: unknown): Draft {
   else if (!book.motionCover && typeof source.cover === "string" && source.cover.length <= 4000)
     config.source_cover = source.cover;
 
-  book.suggestedActions = Array.isArray(config.suggested_questions) ? [...config.suggested_questions] : [];
+  const actions = Array.isArray(config.suggested_questions) ? config.suggested_questions : [];
+  book.suggestedActions = actions.filter(action => action.trim());
   const opening = openingOf(book);
   if (opening) opening.text = openingText(config, book);
   syncSiteIdentity(book);
