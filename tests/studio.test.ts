@@ -44,7 +44,8 @@ inEachHome({ books: [book] }, home => {
     await page.locator(".st-cover input[type=file]").setInputFiles(file);
     await page.getByText("封面已上传").waitFor();
     await page.fill("#summary", "海图会吃岛");
-    await save();
+    await page.keyboard.press("Control+s");
+    await page.getByText("已保存 ✓").waitFor();
     // The library holds it now, and only its path crosses.
     expect(await page.locator(".st-cover img").getAttribute("src")).toMatch(/^\/assets\/stored\//);
 
@@ -67,6 +68,7 @@ inEachHome({ books: [book] }, home => {
 
   test("the draft preview plays what was written last, apart from the published work", async () => {
     await page.fill("#summary", "再改一笔");
+    await page.getByRole("textbox", { name: "AI 辅助创作" }).fill("多一座会走的岛。");
     await page.locator(".st-head").getByRole("button", { name: "草稿预览" }).click();
     await page.waitForURL(/\/play\/.*preview=draft/);
     await page.locator("#l-draft:enabled").waitFor();
@@ -75,6 +77,7 @@ inEachHome({ books: [book] }, home => {
     await page.goBack();
     await page.waitForSelector("#summary");
     expect(await page.inputValue("#summary")).toBe("再改一笔");
+    await page.getByText("多一座会走的岛。").waitFor();
   });
 
   test("a window that closes keeps what wasn't saved", async () => {

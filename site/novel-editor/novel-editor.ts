@@ -1,5 +1,6 @@
 import type { NovelRequest, OpenedNovel } from "../../contract/novel";
 import { element, html } from "../../kit/markup";
+import { onSaveKey } from "../../kit/save-key";
 import {
   changeText,
   clearDesk,
@@ -92,11 +93,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
     const act = (event.target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
     void acts.get(act)?.(desk);
   });
-  dialog.addEventListener("keydown", event => {
-    if (event.key.toLowerCase() !== "s" || !(event.ctrlKey || event.metaKey)) return;
-    event.preventDefault();
-    void write(desk, "save");
-  });
+  onSaveKey(dialog, () => void write(desk, "save"));
   titleField.addEventListener("input", () => renameNovel(desk));
   chapterField.addEventListener("input", () => renameChapter(desk));
   textField.addEventListener("input", () => changeText(desk));

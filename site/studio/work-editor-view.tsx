@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import type { TagGroup } from "../../contract/studio";
+import { onSaveKey } from "../../kit/save-key";
 import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
 import { change, usePart } from "../controls/store";
@@ -52,6 +53,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const navigate = useNavigate();
   useDraftKeeping(editor);
   useNewestWork(editor);
+  useEffect(() => onSaveKey(window, () => void saveWork(editor)), [editor]);
   const host = useHost();
   const { eff: ownModel } = useByokSelection();
   useEffect(() => {

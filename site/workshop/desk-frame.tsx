@@ -1,5 +1,6 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { GenerationJob } from "../../contract/works";
+import { onSaveKey } from "../../kit/save-key";
 import { useFreeFocus } from "../controls/keep-focus";
 import { RedirectTo } from "../controls/redirect-to";
 import { workshopText } from "../languages/site-texts";
@@ -28,16 +29,10 @@ function ProductionDesk(props: DeskProps) {
     chosenModels: {},
   });
   useWholeWindow();
-  const save = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (!isSaving(event)) return;
-    event.preventDefault();
+  const save = useEffectEvent(() => {
     if (props.dirty) props.onSave();
   });
-  useEffect(() => {
-    const listen = (event: globalThis.KeyboardEvent) => save(event);
-    addEventListener("keydown", listen);
-    return () => removeEventListener("keydown", listen);
-  }, []);
+  useEffect(() => onSaveKey(window, () => save()), []);
   return (
     <DeskOfWork
       key={props.work.id}
@@ -47,10 +42,6 @@ function ProductionDesk(props: DeskProps) {
     />
   );
 }
-
-/** On a keyboard without Latin letters the key is known by its place. */
-const isSaving = ({ ctrlKey, metaKey, altKey, key, code }: globalThis.KeyboardEvent): boolean =>
-  (ctrlKey || metaKey) && !altKey && (/^[a-z]$/i.test(key) ? key.toLowerCase() === "s" : code === "KeyS");
 
 /** The page behind the desk rests. */
 function useWholeWindow(): void {
