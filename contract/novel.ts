@@ -44,6 +44,8 @@ export interface OpenedNovel extends Novel {
   model: boolean;
   /** Points that it asks for 1,000 tokens, where it is paid with points. */
   price?: number;
+  /** A site keeps it, and not its writer's own machine. */
+  isOnSite?: boolean;
 }
 
 export type NovelFormat = "html" | "txt";

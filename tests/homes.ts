@@ -40,6 +40,8 @@ export interface Home {
   shelf: string;
   /** Gives readers what was published: on the site somebody looks at it before. */
   approve(): Promise<void>;
+  /** What a writer reads who has saved a manuscript. */
+  manuscriptSaved: string;
   /** The ways to the manuscript of a save. */
   manuscripts: ((world: string, save: string) => Promise<Page>)[];
   /** Presses what gives a file, and keeps it. */
@@ -123,6 +125,7 @@ async function openApplication({ books = [], saves = [] }: Furniture): Promise<H
     published: "已发布至汐屿轮回 ✓",
     shelf: "汐屿轮回",
     async approve() {},
+    manuscriptSaved: "书稿已保存到本机。",
     manuscripts: [
       async (_world, save) => {
         const { page } = driven;
@@ -218,6 +221,7 @@ async function openSite({ books = [], saves = [] }: Furniture): Promise<Home> {
   return {
     models,
     play,
+    manuscriptSaved: "书稿已保存。",
     manuscripts: [fromStory(play)],
     write: async work => open(await (writing ??= beginWriting()), work ? `/studio/${work}` : "/studio"),
     async stored() {

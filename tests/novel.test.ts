@@ -90,7 +90,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await page.getByText("共 3 章 · 本章 1 幅插图").waitFor();
       await page.getByLabel("书名").fill("雾港来信");
       await page.keyboard.press("Control+s");
-      await page.getByText("书稿已保存到本机。").waitFor();
+      await page.getByText(home.manuscriptSaved).waitFor();
       expect((await home.stored()).settings.novelManuscripts).toHaveLength(at + 1);
 
       const exportBook = () => home.takeFile(page, () => button(page, "导出小说").click());
@@ -147,7 +147,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await page.getByText("有未保存的修改").waitFor();
       expect(await text(page)).toBe("雾起。我写下第一句。ab");
       await page.keyboard.press("Control+s");
-      await page.getByText("书稿已保存到本机。").waitFor();
+      await page.getByText(home.manuscriptSaved).waitFor();
       await page.keyboard.press("Escape");
       await page.getByText("共 1 章").waitFor({ state: "hidden" });
     }
@@ -170,7 +170,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       );
     const save = async () => {
       await page.keyboard.press("Control+s");
-      await page.getByText("书稿已保存到本机。").waitFor();
+      await page.getByText(home.manuscriptSaved).waitFor();
     };
     const nth = (at: number) => page.getByLabel("选择章节").getByRole("option").nth(at).click();
     await page.getByLabel("章节正文").fill("雾起。我写下第一句。");

@@ -1,6 +1,7 @@
 import type { MediaWish } from "../../contract/bridge";
 import type { StreamEvent } from "../../contract/guest";
 import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import type { OpenedNovel } from "../../contract/novel";
 import type { SiteWorldAnswer } from "../../contract/online";
 import type { MessagesAnswer, PlayConfig } from "../../contract/play";
 import { speechUnits } from "../../contract/speech";
@@ -72,7 +73,12 @@ export const play: Table<Records> = {
     "POST /conversations/unfinished": pass,
     "POST /conversations/novel": async (call, fields) => {
       const answer = await write(call, fields);
-      return fields.action === "open" ? { ...(answer as object), price: mediaPrices(call.site).text } : answer;
+      if (fields.action !== "open") return answer;
+      return {
+        ...(answer as object),
+        price: mediaPrices(call.site).text,
+        isOnSite: true,
+      } satisfies Partial<OpenedNovel>;
     },
     "GET /conversations/invite": refuseInvitation,
     "POST /conversations/invite": refuseInvitation,

@@ -276,7 +276,7 @@ export async function write(desk: NovelDesk, action: "save" | "export"): Promise
       novel.revision = (answer as { revision: number }).revision;
       desk.savedEdits = edits;
       noteUnsaved(desk);
-      tell(desk, desk.edits === edits ? "书稿已保存到本机。" : UNSAVED);
+      tell(desk, desk.edits === edits ? (novel.isOnSite ? "书稿已保存。" : "书稿已保存到本机。") : UNSAVED);
     } catch (error) {
       tellFailure(desk, error);
       if (desk.dialog.open) showMissingTitle(desk);
