@@ -7,7 +7,7 @@ import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist, isWrittenOn, takeBack } from "./work-editor";
+import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, takeBack, writeBrief } from "./work-editor";
 
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
@@ -16,6 +16,7 @@ export function AiAssistCard() {
   const { application } = useHost();
   const { eff: ownModel } = useByokSelection();
   const canAsk = !isBusy && !!brief.trim();
+  const isNext = useWork(lacksPrompt);
   return (
     <section className="st-assist" aria-labelledby="assist-title">
       <div className="st-label">
@@ -47,10 +48,16 @@ export function AiAssistCard() {
         }
         translate="no"
         value={brief}
-        onChange={event => changeAssist(editor, { brief: event.target.value })}
+        onChange={event => writeBrief(editor, event.target.value)}
       />
+      {isBusy && <div className="ui-tide" />}
       <div className="st-row">
-        <button type="button" className="wr-btn small" disabled={!canAsk} onClick={() => void aiFillAll(editor)}>
+        <button
+          type="button"
+          className={`wr-btn small ${isNext ? "primary" : ""}`}
+          disabled={!canAsk}
+          onClick={() => void aiFillAll(editor)}
+        >
           {isBusy ? "AI 创作中…" : "✨ AI 自动填充全部"}
         </button>
         <button

@@ -16,7 +16,7 @@ import {
   scopes,
 } from "./catalogue-works";
 import { FirstEncounter } from "./first-encounter";
-import { usePlaceNames } from "./place-names";
+import { useHomeWords } from "./home-words";
 import { workStatusBadges } from "./studio-choices";
 
 interface LibraryParts {
@@ -126,7 +126,7 @@ interface CardParts extends Pick<LibraryParts, "userId" | "onDelete" | "isDeleti
 /** A draft lies there in loose leaves; a published work is bound. */
 const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: CardParts) {
   const { id, name, shelf_title, summary, char_card, mode, status, creator_id, created_at, play_count } = work;
-  const here = usePlaceNames();
+  const here = useHomeWords();
   const desk = `/studio/${id}`;
   const isBound = status !== "draft";
   return (

@@ -17,7 +17,7 @@ import { WorldIcon } from "../worlds/world-icon";
 import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
-import { usePlaceNames } from "./place-names";
+import { useHomeWords } from "./home-words";
 import "../../kit/writing-desk.css";
 import "./catalogue.css";
 
@@ -33,7 +33,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
   const { user } = useSession();
   const navigate = useNavigate();
   const { application } = useHost();
-  const here = usePlaceNames();
+  const here = useHomeWords();
   const page = useRef<HTMLElement>(null);
   const failure = usePart(catalogue, state => state.failure);
   useFreshWorks(catalogue, user?.id);
@@ -194,7 +194,7 @@ interface ImportParts {
 
 /** Takes over what was exported from another work. */
 function ConfigImport({ isBusy, onImport }: ImportParts) {
-  const here = usePlaceNames();
+  const here = useHomeWords();
   const [isOpen, setOpen] = useState(false);
   const [text, setText] = useState("");
   return (

@@ -7,7 +7,7 @@ import { type Application, useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { useEditor, useWork } from "./editor-context";
 import { Guide, Share } from "./publishing";
-import { hasChanges, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";
+import { hasChanges, lacksPrompt, saveWork, setAppField, tellFailure, type WorkEditor } from "./work-editor";
 import { exportWorkConfig, importWorkConfigFile } from "./work-files";
 
 interface HeadParts {
@@ -21,6 +21,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   const editor = useEditor();
   const name = useWork(({ app }) => app.name);
   const status = useWork(({ app }) => app.status);
+  const isReady = !useWork(lacksPrompt);
   const hasNodes = useWork(({ app }) => app.has_story_nodes);
   const isSaving = useWork(state => state.isSaving);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
@@ -55,11 +56,11 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
         <button type="button" className="wr-btn" disabled={isSaving} onClick={() => void saveWork(editor)}>
           {isSaving ? "保存中…" : "保存"}
         </button>
-        <button type="button" className="wr-btn primary" onClick={onPublish}>
-          发布
-        </button>
         <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
           草稿预览
+        </button>
+        <button type="button" className={`wr-btn ${isReady ? "primary" : ""}`} onClick={onPublish}>
+          发布
         </button>
       </div>
     </header>

@@ -42,6 +42,8 @@ export function FieldTalk({ field }: { field: TalkField }) {
       className="st-talk"
       title={`🤖 帮填 · ${label}`}
       tools={<AiModelSelect />}
+      staysOpen={!!text.trim()}
+      isUnsaved={!!text.trim()}
       onClose={() => changeAssist(editor, { field: null })}
     >
       <div className="dlg-body">

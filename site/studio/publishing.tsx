@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
-import { SHORTEST_PROMPT, type WorldPackage } from "../../contract/studio";
+import type { WorldPackage } from "../../contract/studio";
 import { Dialog } from "../controls/dialog";
 import { download } from "../controls/download";
 import { useAction } from "../controls/use-action";
@@ -8,14 +8,14 @@ import { useHost } from "../requests/host";
 import { siteApi } from "../requests/site-api";
 import { WorldIcon } from "../worlds/world-icon";
 import { useEditor, useWork } from "./editor-context";
-import { usePlaceNames } from "./place-names";
-import { publishWork } from "./work-editor";
+import { useHomeWords } from "./home-words";
+import { lacksPrompt, publishWork } from "./work-editor";
 
 /** Where readers will find the work. */
 export function PublishDestinationNote() {
   const isCard = useWork(({ app }) => !!app.char_card);
   const { application } = useHost();
-  const here = usePlaceNames();
+  const here = useHomeWords();
   const shelf = isCard ? "角色卡将保存在本机vozi的角色卡书架。" : "发布后，可在本机汐屿轮回书架中打开这部作品。";
   return (
     <aside className="st-bound" aria-label="发布去向">
@@ -43,9 +43,9 @@ export function SentBack() {
 function Review() {
   const app = useWork(state => state.app);
   const config = useWork(state => state.config);
-  const here = usePlaceNames();
+  const here = useHomeWords();
   const prompt = (config.pre_prompt ?? "").trim();
-  const isShort = app.requires_prompt && prompt.length < SHORTEST_PROMPT;
+  const isShort = useWork(lacksPrompt);
   const actions = config.suggested_questions.filter(Boolean).length;
   const opening = config.opening_statement || config.ai_opening_statements || "";
   const hasForm = !!config.form_html || config.pre_chat_form.length > 0;
@@ -136,7 +136,7 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
 /** How to write a world that answers. */
 export function Guide({ onClose, onPreview }: { onClose(): void; onPreview(): void }) {
   const isCard = useWork(({ app }) => !!app.char_card);
-  const here = usePlaceNames();
+  const here = useHomeWords();
   const preview = () => {
     onClose();
     onPreview();

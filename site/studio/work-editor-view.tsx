@@ -26,6 +26,7 @@ import { pathOf } from "../requests/return-path";
 import {
   type EditorState,
   hasChanges,
+  lacksPrompt,
   meetOthers,
   rememberDraft,
   restoreDraft,
@@ -47,6 +48,8 @@ const tabs: [tab: Tab, name: string][] = [
 /** The desk: the work in one column, who helps and what the world answers beside it. */
 export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const [tab, setTab] = useState<Tab>("basic");
+  // Until it is opened again, nothing moves under the hand.
+  const [isBlank] = useState(() => lacksPrompt(editor.state));
   const above = useRef<HTMLDivElement>(null);
   const [isPublishOpen, setPublishOpen] = useState(false);
   const field = usePart(editor, ({ assist }) => assist.field);
@@ -94,7 +97,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const parts = { onPublish: () => setPublishOpen(true), onPreview: () => void openDraftPreview() };
   return (
     <EditorContext value={editor}>
-      <main id="l-main" className="l-studio-editor" lang="zh-Hans" dir="ltr">
+      <main id="l-main" className="l-studio-editor" data-blank={isBlank || undefined} lang="zh-Hans" dir="ltr">
         <div ref={above}>
           <PublishDestinationNote />
           <SentBack />

@@ -2,17 +2,18 @@ import { isSameTree } from "../../contract/clone-tree";
 import type { ApiConfiguration, SiteModel } from "../../contract/online";
 import type { ModelOffer } from "../../contract/play";
 import { type CgImage, type FormField, readSiteConfig } from "../../contract/site-config";
-import type {
-  DraftView,
-  PublishAnswer,
-  PublishRequest,
-  StudioApp,
-  StudioConfig,
-  TagGroup,
-  WorkChange,
+import {
+  type DraftView,
+  type PublishAnswer,
+  type PublishRequest,
+  SHORTEST_PROMPT,
+  type StudioApp,
+  type StudioConfig,
+  type TagGroup,
+  type WorkChange,
 } from "../../contract/studio";
 import { change, type Store } from "../controls/store";
-import { recall } from "../requests/page-memory";
+import { readSessionValue, recall, writeSessionValue } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import { dropDraft, dropLeftDraft, type KeptDraft, keepDraft, newDraftKey, type Words } from "./kept-drafts";
@@ -26,6 +27,8 @@ export interface WorkEditor extends Store<EditorState> {
   readonly id: string;
   /** Where the storage keeps what isn't saved. */
   readonly draftKey: string;
+  /** Where this window keeps the brief for a model. */
+  readonly briefKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
   exchange: Promise<unknown>;
   /** The save that is under way. */
@@ -107,13 +110,21 @@ interface Assist {
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
+/** It is there again for whoever comes back from a trial of what became of it. */
+export function writeBrief(editor: WorkEditor, brief: string): void {
+  changeAssist(editor, { brief });
+  writeSessionValue(editor.briefKey, brief);
+}
+
 export function createEditor(userId: string, { app, config }: DraftView, kept: KeptDraft | undefined): WorkEditor {
   const saved = { app, config };
   const isNews = !!kept && !isNothing(wordsIn(withWords(saved, kept.words), saved));
   if (kept && !isNews) void dropDraft(kept.key);
+  const briefKey = `ltxy-studio-brief:${userId}:${app.id}`;
   return {
     id: app.id,
     draftKey: newDraftKey(userId, app.id),
+    briefKey,
     exchange: Promise.resolve(),
     listeners: new Set(),
     state: {
@@ -123,7 +134,7 @@ export function createEditor(userId: string, { app, config }: DraftView, kept: K
       isPublishing: false,
       assist: {
         mode: "all",
-        brief: "",
+        brief: readSessionValue(briefKey) ?? "",
         model: recall(ASSIST_MODEL) ?? "",
         field: null,
         isBusy: false,
@@ -253,6 +264,10 @@ export async function restoreDraft(editor: WorkEditor): Promise<void> {
   await rememberDraft(editor);
   await dropLeftDraft(offer);
 }
+
+/** Whether the model would be told too little of the world for others to play it. */
+export const lacksPrompt = ({ app, config }: DraftView): boolean =>
+  app.requires_prompt && (config.pre_prompt ?? "").trim().length < SHORTEST_PROMPT;
 
 // what others have saved
 
