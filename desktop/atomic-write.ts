@@ -41,14 +41,14 @@ const HELD_MS = 5000;
  * Whoever else had it open may have written in it: `check` runs before each try, and refuses by failing.
  */
 export async function moveFile(from: string, to: string, check?: () => Promise<unknown>): Promise<void> {
-  const end = Date.now() + (process.platform === "win32" ? HELD_MS : 0);
+  const end = performance.now() + (process.platform === "win32" ? HELD_MS : 0);
   for (;;) {
     await check?.();
     try {
       return await rename(from, to);
     } catch (error) {
       const isHeld = /EACCES|EBUSY|EPERM/.test((error as NodeJS.ErrnoException).code ?? "");
-      if (!isHeld || Date.now() >= end) throw error;
+      if (!isHeld || performance.now() >= end) throw error;
       await pause(50);
     }
   }

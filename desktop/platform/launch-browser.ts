@@ -114,7 +114,7 @@ export const blankPage = (name: string, title = ""): string =>
 async function startBrowser(options: PlatformOptions, flags: string[]): Promise<Devtools> {
   const { browser, headless, dataFolder } = options;
   const locks = LOCK_FILES.map(name => join(dataFolder, WEB_FOLDER, name));
-  const end = Date.now() + RELEASE_TIME_MS;
+  const end = performance.now() + RELEASE_TIME_MS;
   for (let tries = 1; ; tries++) {
     const devtools = startDevtools(browser, flags);
     const timer = setTimeout(devtools.kill, START_TIME_MS);
@@ -131,7 +131,7 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
     // The other one may have ended just now, so there is a second try in any case.
     const wasInUse = IN_USE_CODES.includes(await devtools.exited) && (tries === 1 || locks.some(isThere));
     if (!wasInUse) throw new Error(startProblem(browser, headless));
-    if (Date.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
+    if (performance.now() > end) throw new Error("上一次打开的浏览器还没有结束，请稍后再试。");
     // Each try may open a window in the one that holds the folder.
     await pause(100 + 100 * tries);
   }
