@@ -5,7 +5,7 @@ import { registerGuestWindows } from "./guest/guest-windows";
 import { type StoredMedia, serveStoredMedia } from "./guest/medium-reply";
 import { deliverBooks } from "./incoming-books";
 import { createRecovery, type Recovery, registerBackups } from "./library/backups";
-import { saveDailySnapshot, updateLibrary } from "./library/library-start";
+import { saveDailySnapshot, updateLibrary, watchDays } from "./library/library-start";
 import { offerRecovery, openOrSetAside } from "./library/lost-library";
 import { registerReleases } from "./library/release";
 import { type Catalog, type MediaPlaces, readCatalog } from "./library/site-catalog";
@@ -100,7 +100,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
   const afterwards = async () => {
     await updated;
     const isWhole = main.opened.then(isOpen => isOpen && opened.lookThrough());
-    await Promise.all([isWhole, saveDailySnapshot({ ...shared, tell }, isWhole)]);
+    await Promise.all([isWhole, saveDailySnapshot({ ...shared, tell }, () => isWhole)]);
   };
   afterwards().catch(console.warn);
 
@@ -117,6 +117,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
 
   const window = await main.open();
   setWindow(window);
+  window.once("closed", watchDays({ ...shared, tell }, main.isQuiet, opened.lookThrough));
   const end = async () => {
     // A backup that is being written is finished first.
     await updated.catch(() => {});

@@ -8,17 +8,31 @@ export interface ChannelRegistry {
   handle(channel: MainRequest, handler: ChannelHandler): void;
 }
 
+interface CheckedChannels extends ChannelRegistry {
+  /** For how long the page has neither asked for anything nor waited for an answer. */
+  quietMs(): number;
+}
+
 export function checkedChannels(
   platform: Pick<Platform, "handle">,
   mainWindow: () => AppWindow | null,
-): ChannelRegistry {
+): CheckedChannels {
+  let underway = 0;
+  let lastEnd = performance.now();
   return {
     handle(channel, handler) {
-      platform.handle(channel, (request, ...args) => {
+      platform.handle(channel, async (request, ...args) => {
         const { window, frame } = request;
         if (window !== mainWindow() || !frame.isMain || frame.url !== HOME) throw new Error("页面未就绪。");
-        return handler(request, ...args);
+        underway++;
+        try {
+          return await handler(request, ...args);
+        } finally {
+          underway--;
+          lastEnd = performance.now();
+        }
       });
     },
+    quietMs: () => (underway > 0 ? 0 : performance.now() - lastEnd),
   };
 }

@@ -12,6 +12,8 @@ export interface MainWindow {
   mainWindow(): AppWindow | null;
   /** Whether its page has started and can be told something. */
   isReady(): boolean;
+  /** Whether nobody writes, and nothing is on its way: whatever the windows do goes through its page. */
+  isQuiet(): boolean;
   /** Each time a page has started. */
   whenPageStarts(listener: () => void): void;
   /** Each time its page goes, to make place for the next one or for good. */
@@ -33,6 +35,8 @@ export interface MainWindow {
 
 export const MAIN_WINDOW = { title: "澜庭汐屿", width: 1440, height: 940 };
 const CRASH_PAUSE_MS = 20_000;
+/** What is being written is saved more often. */
+const QUIET_MS = 60_000;
 
 export function createMainWindow(platform: Platform): MainWindow {
   const state = { isReady: false, isAsking: false, hasAgreed: false, zoom: 1 };
@@ -114,6 +118,7 @@ export function createMainWindow(platform: Platform): MainWindow {
     opened,
     mainWindow: () => (state.hasAgreed ? null : main),
     isReady: () => state.isReady,
+    isQuiet: () => ipc.quietMs() >= QUIET_MS,
     whenPageStarts: listener => void startListeners.push(listener),
     zoom: () => state.zoom,
     async setZoom(factor) {

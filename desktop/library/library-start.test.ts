@@ -1,11 +1,11 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary } from "../../story/fixtures";
 import { createRecovery, parseBackup } from "./backups";
-import { type LibraryStartParts, saveDailySnapshot, updateLibrary } from "./library-start";
+import { type LibraryStartParts, saveDailySnapshot, updateLibrary, watchDays } from "./library-start";
 import { type LibraryStore, openLibrary } from "./storage";
 
 let folder = "";
@@ -57,19 +57,19 @@ test("a new catalogue waits for a start whose snapshot succeeds", async () => {
 
 test("the day's first start keeps the library that it found, once the window is open", async () => {
   store({ autoBackup: false });
-  await saveDailySnapshot(start(), Promise.resolve(true));
+  await saveDailySnapshot(start(), async () => true);
   store({ autoBackup: true }, smallBook());
-  await saveDailySnapshot(start(), Promise.resolve(false));
+  await saveDailySnapshot(start(), async () => false);
 
   let open = (_isOpen: boolean) => {};
   const opened = new Promise<boolean>(resolve => {
     open = resolve;
   });
-  const saving = saveDailySnapshot(start(), opened);
+  const saving = saveDailySnapshot(start(), () => opened);
   store({ autoBackup: true });
   open(true);
   await saving;
-  await saveDailySnapshot(start(), Promise.resolve(true));
+  await saveDailySnapshot(start(), async () => true);
   const [name = "", ...others] = readdirSync(recoveryFolder());
   expect(others).toEqual([]);
   expect((await parseBackup(readFileSync(join(recoveryFolder(), name)))).library.books).toEqual([smallBook()]);
@@ -77,6 +77,38 @@ test("the day's first start keeps the library that it found, once the window is 
 
   rmSync(recoveryFolder(), { recursive: true });
   writeFileSync(recoveryFolder(), "in the way");
-  await saveDailySnapshot(start(), Promise.resolve(true));
+  await saveDailySnapshot(start(), async () => true);
   expect(told).toEqual(["今天的恢复点未能保存"]);
+});
+
+test("an application that stays open keeps the library once a day, when it is quiet", async () => {
+  const minute = 60_000;
+  const names = () => readdirSync(recoveryFolder()).map(name => name.slice(0, "每日-2026-01-02".length));
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"], now: new Date("2026-01-01T23:50:00Z") });
+  try {
+    store({ autoBackup: true });
+    await saveDailySnapshot(start(), async () => true);
+    let isQuiet = false;
+    const looks: string[] = [];
+    const isWhole = async () => !!looks.push(new Date().toISOString().slice(0, 10));
+    const end = watchDays(start(), () => isQuiet, isWhole);
+    vi.advanceTimersByTime(30 * minute);
+    isQuiet = true;
+    vi.advanceTimersByTime(30 * minute);
+    await vi.waitFor(() => expect(names()).toEqual(["每日-2026-01-01", "每日-2026-01-02"]));
+    // The clock is set back to a day that has its point, and then the machine sleeps for some days.
+    vi.setSystemTime(new Date("2026-01-01T12:00:00Z"));
+    vi.advanceTimersByTime(2 * minute);
+    await library.idle();
+    vi.setSystemTime(new Date("2026-01-05T12:00:00Z"));
+    vi.advanceTimersByTime(2 * minute);
+    await vi.waitFor(() => expect(names()).toContain("每日-2026-01-05"));
+    expect(looks).toEqual(["2026-01-02", "2026-01-05"]);
+    end();
+    expect(vi.getTimerCount()).toBe(0);
+  } finally {
+    vi.useRealTimers();
+  }
+  await library.idle();
+  expect([names().length, told]).toEqual([3, []]);
 });

@@ -44,7 +44,7 @@ export async function updateLibrary(parts: LibraryStartParts): Promise<void> {
  * On the day's first start, keeps the library as this start has found it. The snapshot is written when `isWhole` gives
  * true: once the window is open, and nothing is missing that an older one may still have.
  */
-export async function saveDailySnapshot(parts: LibraryStartParts, isWhole: Promise<boolean>): Promise<void> {
+export async function saveDailySnapshot(parts: LibraryStartParts, isWhole: () => Promise<boolean>): Promise<void> {
   const { library, places, recovery, tell } = parts;
   if (library.settings()?.autoBackup !== true) return;
   const isDue = async () => {
@@ -53,10 +53,24 @@ export async function saveDailySnapshot(parts: LibraryStartParts, isWhole: Promi
   };
   try {
     await library.freeze(async stored => {
-      if ((await isDue()) && (await isWhole)) await recovery("每日", stored);
+      if ((await isDue()) && (await isWhole())) await recovery("每日", stored);
     });
   } catch (error) {
     const detail = "资料库可以照常使用。每日恢复点可以在设置的「备份与资料」中关闭。";
     tell("今天的恢复点未能保存", `${(error as Error).message}\n${detail}`);
   }
+}
+
+/** The machine may sleep over midnight, and its clock may be set: only looking tells the day. */
+const LOOK_MS = 60_000;
+
+/** Does the same on each later day on which the application is still open, once it is quiet. Gives what ends it. */
+export function watchDays(parts: LibraryStartParts, isQuiet: () => boolean, isWhole: () => Promise<boolean>) {
+  let day = utcDate();
+  const timer = setInterval(() => {
+    if (utcDate() === day || !isQuiet()) return;
+    day = utcDate();
+    void saveDailySnapshot(parts, isWhole);
+  }, LOOK_MS);
+  return () => clearInterval(timer);
 }
