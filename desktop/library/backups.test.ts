@@ -401,3 +401,34 @@ test("a clock that went ahead takes away no snapshot of the right time, though a
   const written = expect.not.stringContaining("2999");
   expect(readdirSync(kept).sort()).toEqual([right, written, stuck, ahead[1]]);
 });
+
+test("a restore brings back a picture in which bytes have changed; one that can't be read takes nothing else with it", async () => {
+  const books = ["A", "B"].map(id => smallBook({ id, cover: picture(id, 20_000) }));
+  const library = smallLibrary({ books, settings: { siteCatalogRevision: "now" } });
+  const damage = (id: string, change: (file: Buffer, at: number) => void) => {
+    store.close();
+    const file = readFileSync(join(folder, "library.sqlite"));
+    change(file, file.indexOf(id.repeat(4000)));
+    writeFileSync(join(folder, "library.sqlite"), file);
+    store = Object.assign(store, openLibrary(folder));
+  };
+  const restore = async () => backups.restore((await backups.preview())?.token);
+  store.save(library);
+  await backups.export();
+
+  damage("A", (file, at) => file.fill(0xff, at + 2000, at + 2001));
+  await restore();
+  expect(store.get()).toEqual(library);
+
+  // Such a page begins with the number of the next one.
+  damage("B", (file, at) => file.fill(0xff, at - (at % 4096), at - (at % 4096) + 4));
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await expect(restore()).rejects.toThrow("请重新启动");
+  await expect(backups.export()).rejects.toThrow("有 1 份图片或声音读不出来");
+  warn.mockRestore();
+  const rest = (await parseBackup(readFileSync(path))).library.books;
+  expect(rest.map(({ title, cover }) => [title, cover === ""])).toEqual([
+    ["雾港", false],
+    ["雾港", true],
+  ]);
+});

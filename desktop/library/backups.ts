@@ -73,7 +73,8 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       const path = await selectSave(desktop, `澜庭汐屿-${utcDate()}.ltbackup`, ["ltbackup"]);
       if (!path) return null;
       await removeRemains(dirname(path), REMAINS);
-      await library.freeze(frozen => writeBackup(path, frozen, places, { scope }));
+      const lost = await library.freeze(frozen => writeBackup(path, frozen, places, { scope }));
+      if (lost) throw new Error(`备份已经写好，但有 ${lost} 份图片或声音读不出来。重新启动后，请再备份一次。`);
       return path;
     },
 
@@ -217,10 +218,21 @@ interface BackupLimits {
   most?: number;
 }
 
+/** Gives how many pictures and sounds can't be read. They take nothing else with them. */
 async function writeBackup(path: string, frozen: FrozenLibrary, places: MediaPlaces, limits: BackupLimits) {
-  const stored = { value: toMarks(frozen.read()), textOf: (name: string) => inJson(frozen.text(name)) };
-  const scoped = { ...stored, value: backupScope(stored.value, limits.scope) };
-  await exportBackup(await embedForBackup(scoped, places), path, limits.most);
+  const lost = new Set<string>();
+  const textOf = (name: string) => {
+    try {
+      return inJson(frozen.text(name));
+    } catch (error) {
+      console.warn(error);
+      lost.add(name);
+      return new Uint8Array();
+    }
+  };
+  const value = backupScope(toMarks(frozen.read()), limits.scope);
+  await exportBackup(await embedForBackup({ value, textOf }, places), path, limits.most);
+  return lost.size;
 }
 
 /** Writes the library as a backup file. Between its pieces the host answers others. */

@@ -2,15 +2,21 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Library } from "../../contract/library";
 import { smallBook, smallLibrary } from "../../story/fixtures";
+import { moveFile } from "../atomic-write";
 import type { MessageBox } from "../platform/types";
 import { sha256 } from "../sha256";
 import { createRecovery, readBackup, recoveryPoints } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
 import { closeDatabase, type Database, openDatabase } from "./storage-database";
+
+vi.mock("../atomic-write", async load => {
+  const real = await load<typeof import("../atomic-write")>();
+  return { ...real, moveFile: vi.fn(real.moveFile) };
+});
 
 let folder = "";
 let path = "";
@@ -71,6 +77,7 @@ const cases: [what: string, harm: () => void, message: string | null, otherwise:
   ["emptied", replaced(""), "资料库是空的", undefined],
   ["overwritten", replaced("雾".repeat(2000)), "资料库文件已损坏", undefined],
   ["cut short", change("UPDATE entries SET v = '{'"), "资料库文件已损坏", undefined],
+  ["without a column", change("ALTER TABLE long_texts RENAME COLUMN v TO w"), "资料库文件已损坏", undefined],
   ["against its own rules", change(`UPDATE entries SET v = '{}' WHERE k = 'settings'`), "资料库有一处不完整", ["潮声"]],
 ];
 test.each(cases)("a library that is %s", async (_what, harm, message, otherwise) => {
@@ -163,6 +170,23 @@ test("a picture whose row has been emptied comes back before a page asks for it"
   expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["潮声"] });
 });
 
+test("what a page has found damaged is mended by the next start, though nothing had looked through the library", async () => {
+  const cover = `data:image/png;base64,${"A".repeat(20_000)}`;
+  const store = openLibrary(folder);
+  store.save(smallLibrary({ books: [smallBook({ cover })], settings: { siteCatalogRevision: "now" } }));
+  store.close();
+  await start(0);
+  const file = readFileSync(path);
+  const page = Math.floor(file.indexOf("A".repeat(4000)) / 4096) * 4096;
+  writeFileSync(path, file.fill(0xff, page, page + 4));
+
+  const { library } = await openOrSetAside(folder);
+  expect(() => library.text(sha256(cover))).toThrow("请重新启动");
+  library.close();
+  expect(await start(0)).toMatchObject({ told: [expect.stringContaining("有 1 份图片或声音没有找回")] });
+  expect(await start(0)).toMatchObject({ told: [] });
+});
+
 test("a file that was written anew takes its place though the start was killed before that", async () => {
   await begin();
   const mending = join(folder, "mending");
@@ -171,6 +195,26 @@ test("a file that was written anew takes its place though the start was killed b
   writeFileSync(join(mending, "whole"), "");
   expect(await start(0)).toEqual({ asked: [], told: [], titles: ["潮声"] });
   expect(readdirSync(folder)).not.toContain("mending");
+});
+
+const held: [what: string, isHeld: (from: string, to: string) => boolean, isUsable: boolean][] = [
+  ["the old one", from => from === path, true],
+  ["the new one", from => from.includes("mending"), true],
+  ["both", (_from, to) => to === path, false],
+];
+test.each(held)("a library stays whole when another program holds its file: %s", async (_what, isHeld, isUsable) => {
+  await begin();
+  mkdirSync(join(folder, "mending"));
+  const real = vi.mocked(moveFile).getMockImplementation() as typeof moveFile;
+  vi.mocked(moveFile).mockImplementation(async (from, to) => {
+    if (isHeld(from, to)) throw new Error("EBUSY");
+    return real(from, to);
+  });
+  const first = start(0);
+  if (isUsable) expect(await first).toMatchObject({ told: [expect.stringContaining("没有修好")], titles: ["潮声"] });
+  else await expect(first).rejects.toThrow("正被其他程序占用");
+  vi.mocked(moveFile).mockImplementation(real);
+  expect(await start(0)).toEqual({ asked: [], told: [], titles: ["潮声"] });
 });
 
 const sections = (database: Database) =>

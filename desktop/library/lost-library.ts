@@ -41,8 +41,9 @@ interface OfferParts extends MendableLibrary {
  */
 export async function offerRecovery(parts: OfferParts): Promise<void> {
   const { library, mend, writeAnew, isDamaged, dataFolder, catalogRevision, ask, tell } = parts;
-  const gone = await mend().catch(error => {
-    tell("资料库文件有一处损坏，没有修好", (error as Error).message);
+  const gone = await mend().catch(({ message }: Error) => {
+    // What is said below needn't be said twice.
+    if (message !== library.problem()) tell("资料库文件有一处损坏，没有修好", message);
     return null;
   });
   if (gone !== null) {

@@ -91,24 +91,23 @@ export function tryWriting(database: Database): void {
 export const readNumber = (database: Database, pragma: string): number =>
   Number(Object.values(database.prepare(`PRAGMA library.${pragma}`).get())[0]);
 
-/** The database's own result codes. */
-const codes = { busy: 5, readOnly: 8, disk: 10, corrupt: 11, full: 13, cannotOpen: 14, notADatabase: 26 };
+/** The database's own result codes. Its statements fail as such only where the file doesn't have our tables any more. */
+const codes = { statement: 1, busy: 5, readOnly: 8, disk: 10, corrupt: 11, full: 13, cannotOpen: 14, notADatabase: 26 };
 /** Their higher bits tell whether the disk failed to read. */
 const unreadable = [1, 2, 33];
 
-/** The library file can't be read, and no later attempt will succeed. */
-export class DamagedLibrary extends Error {}
-
-export const damaged = (path: string, cause: unknown): DamagedLibrary =>
-  new DamagedLibrary(`资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`, { cause });
+/** Something in the library file can't be read, and no later attempt will succeed. */
+export class DamagedLibrary extends Error {
+  override message = "资料库文件有一处损坏，请重新启动，它会得到修复。";
+}
 
 /** Turns a failure of the database into a sentence for the user. */
 export function inWords(cause: unknown, path: string): unknown {
   const { errcode, sqliteExtendedCode = errcode } = cause as { errcode?: number; sqliteExtendedCode?: number };
   const code = Number(errcode) & 0xff;
   const isUnreadable = code === codes.disk && unreadable.includes(Number(sqliteExtendedCode) >> 8);
-  if (cause instanceof SyntaxError || code === codes.corrupt || code === codes.notADatabase || isUnreadable)
-    return damaged(path, cause);
+  const isDamaged = isUnreadable || [codes.statement, codes.corrupt, codes.notADatabase].includes(code);
+  if (cause instanceof SyntaxError || isDamaged) return new DamagedLibrary(undefined, { cause });
   if (code === codes.disk) return new Error("磁盘空间不足或无法写入，资料库保持上次保存的内容。", { cause });
   if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
   if (code === codes.readOnly) return new Error("资料库文件为只读，无法写入。", { cause });

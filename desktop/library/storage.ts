@@ -24,7 +24,6 @@ import {
   closedOnFailure,
   DamagedLibrary,
   type Database,
-  damaged,
   inTransaction,
   inWords,
   openDatabase,
@@ -124,15 +123,18 @@ export function openLibrary(folder: string): LibraryStore {
   const path = join(folder, "library.sqlite");
   try {
     const database = openDatabase(path);
-    return closedOnFailure(database, () => createStore(folder, path, database));
+    return closedOnFailure(database, () => readOrRefuse(() => createStore(folder, path, database)));
   } catch (cause) {
-    throw inWords(cause, path);
+    const error = inWords(cause, path);
+    if (error instanceof DamagedLibrary)
+      error.message = `资料库文件已损坏：${path}。把它移到别处再启动，就能从恢复点或个人备份恢复。`;
+    throw error;
   }
 }
 
 function createStore(folder: string, path: string, database: Database): LibraryStore {
-  const texts = readOrRefuse(path, () => openTexts(database));
-  const stored = readOrRefuse(path, () => readStored(database, texts));
+  const texts = openTexts(database);
+  const stored = readStored(database, texts);
   /** Names the stored library, so that a page can say what its change is about. */
   let revision: string = randomUUID();
   let isReplacing = false;
@@ -223,6 +225,8 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       checkRoom(database, folder, texts, next.texts);
       // Should this end early, the next start takes out the texts that nothing refers to.
       for (const [name, text] of next.texts) {
+        // One that is there already would stay, damaged as it may be.
+        if (texts.names.has(name) && isLost(name)) texts.drop(name);
         addText(name, text);
         await pause();
       }
@@ -253,6 +257,17 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     } catch (error) {
       console.warn(error);
       return "";
+    }
+  }
+
+  function isLost(name: string): boolean {
+    try {
+      // The database notices no changed byte within a text.
+      const found = database.prepare("SELECT CAST(v AS BLOB) AS bytes FROM long_texts WHERE k = ?").get(name);
+      return !found?.bytes || sha256(found.bytes) !== name;
+    } catch (cause) {
+      if (inWords(cause, path) instanceof DamagedLibrary) return true;
+      throw cause;
     }
   }
 
@@ -295,17 +310,6 @@ function createStore(folder: string, path: string, database: Database): LibraryS
       return stored.library && findProblem(stored.library);
     },
     async lostTexts() {
-      const select = database.prepare("SELECT CAST(v AS BLOB) AS bytes FROM long_texts WHERE k = ?");
-      const isLost = (name: string) => {
-        try {
-          // The database notices no changed byte within a text.
-          const found = select.get(name);
-          return !found?.bytes || sha256(found.bytes) !== name;
-        } catch (cause) {
-          if (inWords(cause, path) instanceof DamagedLibrary) return true;
-          throw cause;
-        }
-      };
       const lost: string[] = [];
       for await (const name of oneByOne(new Set([...texts.names, ...stored.uses.keys()])))
         if (typeof name === "string" && isLost(name)) lost.push(name);
@@ -338,12 +342,12 @@ function createStore(folder: string, path: string, database: Database): LibraryS
 
 const IS_REPLACING = "正在恢复资料库。";
 
-function readOrRefuse<Result>(path: string, read: () => Result): Result {
+function readOrRefuse<Result>(read: () => Result): Result {
   try {
     return read();
   } catch (cause) {
     const isKnown = Number((cause as { errcode?: number }).errcode) > 0 || /locked|out of memory/.test(String(cause));
-    throw isKnown ? cause : damaged(path, cause);
+    throw isKnown ? cause : new DamagedLibrary(undefined, { cause });
   }
 }
 
