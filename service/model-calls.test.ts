@@ -144,21 +144,32 @@ test("a model forgets nothing for a service that ends every answer early", async
   });
   await calls.chat({ messages });
   for (let turns = 0; turns < 5; turns++) await calls.chat({ messages: said, isDialogue: true });
-  expect(sizes).toEqual([1, 14, 10, 14, 14, 14]);
+  expect(sizes).toEqual([1, 14, 14, 10, 14, 14]);
 });
 
-const later: [what: string, reply: string, turns: number][] = [
-  ["after a while", "灯亮了。", 20],
-  ["as soon as more has fitted in", "灯".repeat(100), 2],
+const early: [what: string, cuts: number[], reply: string, sizes: number[]][] = [
+  ["goes on reading the whole story after one answer that ended early", [5], "灯亮了。", Array(30).fill(14)],
+  ["reads less after two that met the end of its window, and more after a while", [9, 1], "灯", [14, 14, 10, 10, 14]],
+  ["reads it all again as soon as more has fitted in", [9, 1], "灯".repeat(100), [14, 14, 10, 14, 14]],
 ];
-test.each(later)("a model that ended early by chance reads the whole story again %s", async (_what, reply, turns) => {
-  const said = Array.from({ length: 14 }, (_, at) => ({ role: "user" as const, content: `${at}`.padStart(10, "潮") }));
+test.each(early)("a model %s", async (_what, cuts, reply, expected) => {
   const sizes: number[] = [];
-  const { calls } = shell({}, async ({ messages }) =>
-    sizes.push(messages.length) > 1 ? answer(reply) : { content: "灯亮了，雾", cut: "limit", usage: null },
-  );
-  for (let turn = 0; turn <= turns; turn++) await calls.chat({ messages: said, isDialogue: true });
-  expect([sizes[0], sizes[1], sizes.at(-1)]).toEqual([14, 10, 14]);
+  const { calls } = shell({}, async ({ messages }) => {
+    const written = cuts[sizes.push(messages.length) - 1];
+    return written ? { content: "灯".repeat(written), cut: "limit", usage: null } : answer(reply);
+  });
+  // Each turn makes the story longer.
+  for (let turn = 0; turn < 30; turn++) {
+    const said = Array.from({ length: 14 }, (_, at) => ({
+      role: "user" as const,
+      content: `${at}`.padStart(10, "潮"),
+    }));
+    await calls.chat({
+      messages: [...said.slice(1), { role: "user", content: "潮".repeat(10 + turn) }],
+      isDialogue: true,
+    });
+  }
+  expect([...sizes.slice(0, expected.length - 1), sizes.at(-1)]).toEqual(expected);
 });
 
 test("what is remembered meanwhile gives way to a story on a service of this machine", async () => {

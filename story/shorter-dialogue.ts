@@ -9,7 +9,7 @@ interface Ending {
   asked: number;
   /** That of the answer. Endless where the messages alone were too long. */
   written: number;
-  /** It may have ended by chance, or the window be larger by then: after so many answers, more is tried again. */
+  /** The window may be larger by then: after so many answers, more is tried again, and after as many more this is forgotten. */
   answersLeft: number;
   /** With how many that began. Where more was too much again, it takes twice as long. */
   answers: number;
@@ -41,7 +41,7 @@ export function dialogueWindows() {
       const answer = await call(messages);
       const last = endings.get(model);
       const hasMoreRoom = last && lengthOf(messages) + answer.length > last.asked + last.written;
-      if (last) last.answersLeft = hasMoreRoom ? 0 : last.answersLeft - 1;
+      if (last && (hasMoreRoom || --last.answersLeft < -last.answers)) endings.delete(model);
       return answer;
     } catch (error) {
       const reason = error instanceof Error ? error.message : "";
@@ -62,6 +62,8 @@ export function dialogueWindows() {
       if (limited.has(model)) return;
       const asked = lengthOf(messages);
       const last = endings.get(model);
+      // Once may be by chance.
+      if (!last && written > 0) return void endings.set(model, { asked, written, answers: 10, answersLeft: 0 });
       const hasLimit = last && Math.abs(written - last.written) < Math.abs(asked + written - last.asked - last.written);
       if (!hasLimit) return noteEnding(model, asked, written);
       limited.add(model);
