@@ -38,8 +38,21 @@
   const inShadow = DocumentFragment.prototype.querySelectorAll;
   keepFramesOut(document, document.querySelectorAll);
   Element.prototype.attachShadow = function (options) {
-    const root = apply(attachShadow, this, [options]);
+    const root = apply(attachShadow, this, [{ ...options, clonable: false }]);
     keepFramesOut(root, inShadow);
     return root;
+  };
+  // Into a shadow root that the parser has made nobody can look. So it makes none.
+  for (const owner of [Document, Element.prototype, ShadowRoot.prototype])
+    for (const name of Object.getOwnPropertyNames(owner)) if (name.endsWith("HTMLUnsafe")) deleteProperty(owner, name);
+  const { writeln } = Document.prototype;
+  const { join } = Array.prototype;
+  const { includes, toLowerCase } = String.prototype;
+  Document.prototype.write = Document.prototype.writeln = function (...texts) {
+    const text = apply(join, texts, [""]);
+    if (apply(includes, apply(toLowerCase, text, []), ["shadowrootmode"]))
+      throw new Error("组件不能写入 shadowrootmode。");
+    // Behind the end of a line no word goes on.
+    apply(writeln, this, [text]);
   };
 })();

@@ -1,6 +1,11 @@
 import gate from "./frame-gate.js?raw";
 
-export const frameGate = gate;
+/**
+ * A document of an author or a model as a frame may show it. The gate comes first, and sees what is added to the page; into
+ * a shadow root that stands in the markup it couldn't look.
+ */
+export const behindGate = (document: string): string =>
+  `<!doctype html><script>${gate}</script>${document.replace(/shadowroot(?=mode)/gi, "$&-")}`;
 
 /** For each second. A long message counts for many. */
 const MOST_MESSAGES = 2000;

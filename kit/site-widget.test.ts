@@ -27,7 +27,7 @@ test("a widget's document keeps scripts whole and drops what reaches out", () =>
   );
   const page = new DOMParser().parseFromString(text, "text/html");
   expect(page.querySelectorAll("base, iframe, meta")).toHaveLength(0);
-  expect(page.querySelectorAll("script")).toHaveLength(3);
+  expect(page.querySelectorAll("script")).toHaveLength(2);
   expect(page.querySelector("p")?.textContent).toBe("留下");
   expect(page.body.querySelector("script")?.textContent).toBe('document.write("<p><\\/SCRIPT>")');
 });

@@ -3,7 +3,7 @@ import { isRecord, numberOf, textOf } from "../contract/loose-values";
 import { startOf } from "../story/plain-text";
 import { siteConfig } from "../story/site-story";
 import { failureText, showFailure } from "./failures";
-import { frameGate, hearFrame } from "./frame-messages";
+import { behindGate, hearFrame } from "./frame-messages";
 import { element, html } from "./markup";
 import type { PageContext } from "./page-context";
 import { cutAtCode } from "./text-pieces";
@@ -80,7 +80,6 @@ export function buildDocument(source: WidgetSource, state: WidgetState = {}): st
   if (source.css) add(page.head, "style", source.css);
   const kept = JSON.stringify(state).replaceAll("<", "\\u003c");
   page.head.prepend(
-    add(page.head, "script", frameGate),
     add(page.head, "script", `(${widgetRuntime})(${kept}, ${widgetStorage}, ${widgetSize})`),
     add(page.head, "style", widgetStyle),
   );
@@ -174,7 +173,7 @@ export function openSiteWidget(ctx: PageContext, use: WidgetUse): HTMLDialogElem
     release();
     say("正在打开组件…");
     try {
-      const opened = await ctx.api.createWidget(buildDocument(use, state));
+      const opened = await ctx.api.createWidget(behindGate(buildDocument(use, state)));
       if (current !== load) return void (await ctx.api.closeWidget(opened));
       address = opened;
       frame = element<HTMLIFrameElement>(

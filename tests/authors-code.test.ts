@@ -35,18 +35,31 @@ const heavy = smallBook({
 const plain = smallBook();
 
 /** Browsers let calls past the content policy. */
+const call = `(async () => {
+  const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${outside.packets}" }] });
+  peer.createDataChannel("x");
+  await peer.setLocalDescription();
+})().catch(() => {})`;
+/** A document within this one would have the means anew, also where nobody can look. */
+const caller = `<iframe srcdoc='<script>${call}</script>'></iframe>`;
+const hidden = `<div><template shadowrootmode="closed">${caller}</template></div>`;
 const calling = smallBook({
   id: "calling",
   siteConfig: {
-    form_html: `<input><script>
-      const call = async () => {
-        const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:${outside.packets}" }] });
-        peer.createDataChannel("x");
-        await peer.setLocalDescription();
-      };
-      const add = srcdoc => document.body.append(Object.assign(document.createElement("iframe"), { srcdoc }));
-      add("<script>(" + call + ")()<\\/script>");
-      call().catch(() => {});
+    form_html: `<input>${hidden}<script>
+      const caller = ${JSON.stringify(caller).replaceAll("</", "<\\/")};
+      const hidden = "<div><template shadowroot" + "mode=closed>" + caller + "</template></div>";
+      const host = document.createElement("div");
+      host.attachShadow({ mode: "closed", clonable: true }).innerHTML = caller;
+      const ways = [
+        () => ${call},
+        () => document.body.insertAdjacentHTML("beforeend", caller),
+        () => document.body.append(host, host.cloneNode(true)),
+        () => document.body.appendChild(document.createElement("div")).setHTMLUnsafe(hidden),
+        () => document.write(hidden),
+        () => [hidden.slice(0, 26), hidden.slice(26)].forEach(part => document.write(part)),
+      ];
+      for (const way of ways) try { way() } catch {}
       setTimeout(() => parent.postMessage({ type: "lxy-form", data: { name: "闻舟" } }, "*"), 1000);
     </script>`,
   },
@@ -97,7 +110,8 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, d
     const page = await home.play(plain.id);
     await page.locator("#l-draft").waitFor();
     const pages = page.context().pages().length;
-    const found = await page.evaluate(async () => {
+    const leaving = `${call}; location.href = "http://${outside.web}"`;
+    const found = await page.evaluate(async leaving => {
       const script = `
       const tries = {
         page: () => parent.document.title,
@@ -115,6 +129,7 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, d
         for (const [name, attempt] of Object.entries(tries))
           try { await attempt(); reached.push(name); } catch {}
         parent.postMessage({ reached }, "*");
+        ${leaving};
       })();`;
       const body = `<script>${script}</script>`;
       const { url } = await (await fetch("/__frames", { method: "POST", body })).json();
@@ -123,10 +138,11 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, d
       );
       document.body.append(Object.assign(document.createElement("iframe"), { src: url, sandbox: "allow-scripts" }));
       return heard;
-    });
+    }, leaving);
     expect(found).toEqual([]);
     await page.waitForTimeout(500);
     expect(page.context().pages()).toHaveLength(pages);
+    expect(outside.heard).toEqual([]);
     await home.leave(page);
   });
 
@@ -159,11 +175,21 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, d
     await home.leave(page);
   });
 
-  test("an author's form can't call anybody", async () => {
+  test("an author's form can't call anybody, also in a browser that doesn't know the header against it", async () => {
+    const other = await home.play(plain.id);
+    await other.context().route("**/__frames/*", async route => {
+      // Only its own browser can fetch what the application shows.
+      const response = await route.fetch().catch(() => undefined);
+      if (!response) return route.continue();
+      const { "connection-allowlist": _, ...headers } = response.headers();
+      await route.fulfill({ response, headers });
+    });
     const page = await home.play(calling.id);
     await expect.poll(() => page.inputValue("#l-draft")).toContain("闻舟");
     expect(outside.heard).toEqual([]);
+    await page.context().unrouteAll();
     await home.leave(page);
+    await home.leave(other);
   });
 
   test("an author's form can't hold up the page with huge messages", async () => {

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
-import { hearFrame } from "../../kit/frame-messages";
+import { behindGate, hearFrame } from "../../kit/frame-messages";
 import { describeRequestError } from "../requests/site-api";
 
 interface Props {
@@ -105,7 +105,7 @@ async function addressOf(html: string, signal: AbortSignal): Promise<string> {
   const response = await fetch("/__frames", {
     method: "POST",
     headers: { "content-type": "text/html; charset=utf-8" },
-    body: html,
+    body: behindGate(html),
     signal,
   });
   if (!response.ok) throw new Error("无法打开本地组件");

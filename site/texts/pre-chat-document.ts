@@ -1,4 +1,3 @@
-import { frameGate } from "../../kit/frame-messages";
 import { widgetStyle } from "../../kit/widget-style";
 import collector from "./form-collector.js?raw";
 
@@ -11,8 +10,7 @@ const BASE = `${widgetStyle}\n:where(body){padding-inline:clamp(2px,(100% - 612p
 /** The same, with what tells the play page how high the form is and what was entered. The frame keeps pages apart. */
 export function buildFormFrame(html = "", css = "", script = ""): string {
   const form = page(html, css, script);
-  const scripts = [frameGate, collector].map(script => element(form, "script", script));
-  form.head.prepend(...scripts, element(form, "style", BASE));
+  form.head.prepend(element(form, "script", collector), element(form, "style", BASE));
   return written(form);
 }
 

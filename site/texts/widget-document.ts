@@ -1,4 +1,3 @@
-import { frameGate } from "../../kit/frame-messages";
 import widgetSize from "../../kit/widget-size.js?raw";
 import widgetStorage from "../../kit/widget-storage.js?raw";
 import { widgetStyle } from "../../kit/widget-style";
@@ -57,7 +56,6 @@ export function buildWidgetDocument(text: string, configuration: { channel: stri
     make("meta", { name: "viewport", content: "width=device-width, initial-scale=1" }),
     make("meta", { "http-equiv": "Content-Security-Policy", content: policy }),
     make("style", {}, widgetStyle),
-    make("script", {}, frameGate),
     make(
       "script",
       {},
