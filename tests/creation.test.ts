@@ -75,7 +75,10 @@ test("a branching story is written from the starter, tried, undone and published
   await press("追加到节点正文");
   await expect.poll(() => field("正文").inputValue()).toBe("汽笛响过三声，船离了岸。\n\n风里有旧缆绳的味道。");
 
+  await tab("其他设置");
+  await page.locator("#stage").evaluate(stage => stage.scrollTo(0, stage.scrollHeight));
   await tab("发布");
+  expect(await page.locator("#stage").evaluate(stage => stage.scrollTop)).toBe(0);
   await press("发布至本地书架");
   await press("确认发布");
   await page.getByText("已发布至本地书架。").waitFor();

@@ -23,6 +23,8 @@ const AUTOSAVE_MS = 260;
 /** The page as it stands in a root. */
 interface Workshop extends CreationDesk {
   timer?: number;
+  /** How far the list of drafts was scrolled when one of them was opened. */
+  listTop: number;
   /** Counts the saves that were begun: only the last may say how it went. */
   saves: number;
   /** A word is being composed; the whole of it is one step. */
@@ -60,6 +62,7 @@ export function create(ctx: PageContext): void {
   const shop: Workshop = {
     ctx,
     section: ctx.root,
+    listTop: 0,
     saves: 0,
     isComposing: false,
     enter(draft) {
@@ -130,6 +133,8 @@ function render(shop: Workshop): void {
   const status = section.querySelector(".st-state [role=status]")?.textContent;
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
+  const area = section.closest("#stage");
+  const before = { ...db.settings.authorEditor, top: area?.scrollTop ?? 0 };
   section.classList.toggle("la-editor", !!editor);
   redraw(
     section,
@@ -145,6 +150,10 @@ function render(shop: Workshop): void {
   const cards = section.querySelector<HTMLElement>(".la-cards");
   if (cards) ctx.mountCharacterStudio(cards);
   db.settings.authorEditor = editor ? { draftId: editor.draft.id, tab: editor.tab, node: editor.nodeId } : undefined;
+  if (!area || (before.draftId === editor?.draft.id && before.tab === editor?.tab)) return;
+  // Each tab begins at its beginning, however far the last one was read.
+  if (!before.draftId) shop.listTop = before.top;
+  area.scrollTop = editor ? 0 : shop.listTop;
 }
 
 /** The settings of a row are drawn while it is open. */
