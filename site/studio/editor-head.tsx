@@ -21,7 +21,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
   const editor = useEditor();
   const name = useWork(({ app }) => app.name);
   const status = useWork(({ app }) => app.status);
-  const isReady = !useWork(lacksPrompt);
+  const isNext = useWork(state => !lacksPrompt(state) && (state.app.status === "draft" || hasChanges(state)));
   const hasNodes = useWork(({ app }) => app.has_story_nodes);
   const isSaving = useWork(state => state.isSaving);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
@@ -59,7 +59,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
         <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
           草稿预览
         </button>
-        <button type="button" className={`wr-btn ${isReady ? "primary" : ""}`} onClick={onPublish}>
+        <button type="button" className={`wr-btn ${isNext ? "primary" : ""}`} onClick={onPublish}>
           发布
         </button>
       </div>
