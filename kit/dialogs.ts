@@ -11,8 +11,8 @@ export const SENT = "sent";
 /** The button that does what a dialog asks about. */
 const ANSWER = "[data-confirm], [type=submit]";
 
-/** What was typed into dialogs that were closed before it was taken: by what they were about, then by title and field. */
-const unsent = new WeakMap<object, Map<string, string>>();
+/** What was typed into dialogs that were closed before it was taken: by what they were about, by form and by field. */
+const unsent = new WeakMap<object, Map<string, Map<string, string>>>();
 
 /** A notice in the corner; it goes by itself. */
 export function toast(message: unknown, kind: "" | "error" = ""): void {
@@ -170,32 +170,32 @@ export function holdWindow(dialog: HTMLDialogElement): void {
   );
 }
 
-/** Whoever closes a form by mistake finds their words in it when it opens again. */
+/**
+ * Whoever closes a form by mistake finds it again as they left it, for the words in it. Without any it begins anew with
+ * what is stored, as an emptied field always does: nothing that was dropped is saved with the next change.
+ */
 export function keepEntries(dialog: HTMLDialogElement, about: object): void {
-  const entries = unsent.get(about) ?? new Map<string, string>();
-  unsent.set(about, entries);
-  const title = dialog.querySelector("h2")?.textContent;
+  const forms = unsent.get(about) ?? new Map<string, Map<string, string>>();
+  unsent.set(about, forms);
   const all = dialog.querySelectorAll<HTMLInputElement>(
     ".dlg-body :is(input:not([type=checkbox], [type=password]), select, textarea)",
   );
   const fields = [...all].filter(field => field.checkVisibility());
+  // Another project's form has fields of its own.
+  const form = [dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
+  const stored = fields.map(field => field.value);
   for (const field of fields) {
-    const entry = entries.get(`${title} ${field.name}`);
+    const entry = forms.get(form)?.get(field.name);
     if (entry === undefined || (field instanceof HTMLSelectElement && !hasChoice(field, entry))) continue;
     field.value = entry;
     field.dispatchEvent(new Event("change", { bubbles: true }));
   }
-  const before = fields.map(field => field.value);
   holdWindow(dialog);
   dialog.addEventListener("close", () => {
-    const nameOf = (field: HTMLInputElement) => `${title} ${field.name}`;
-    const own = fields.filter((field, index) => field.value !== before[index] || entries.has(nameOf(field)));
-    // An emptied field holds no words that could be lost; next time it shows what is stored. Without any, a choice is soon
-    // made again. One that was dropped would be saved with the next change of something else.
-    const isWritten = own.some(field => field.value && !(field instanceof HTMLSelectElement));
-    for (const field of own)
-      if (isWritten && field.value && dialog.returnValue !== SENT) entries.set(nameOf(field), field.value);
-      else entries.delete(nameOf(field));
+    const left = fields.filter((field, index) => field.value && field.value !== stored[index]);
+    const hasWords = left.some(field => !(field instanceof HTMLSelectElement));
+    if (hasWords && dialog.returnValue !== SENT) forms.set(form, new Map(left.map(({ name, value }) => [name, value])));
+    else forms.delete(form);
   });
 }
 
