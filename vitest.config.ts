@@ -15,7 +15,9 @@ export default defineConfig({
         test: {
           name: "modules",
           sequence: { groupOrder: 0 },
-          include: ["{assets,contract,story,kit,library,service,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}"],
+          include: [
+            "{assets,contract,story,kit,library,service,stand-in,desktop,src,site,online,scripts}/**/*.test.{ts,tsx}",
+          ],
           environment: "node",
           execArgv,
           // Nothing is measured by them: on a machine that is busy with other things, everything takes many times as long.

@@ -3,10 +3,8 @@ import { fileURLToPath } from "node:url";
 import type { Envelope } from "../contract/guest";
 import type { SignedIn, SiteUser } from "../contract/online";
 import { failure } from "../desktop/guest/envelope";
-import { valueAt } from "../desktop/service-call";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { people } from "./content/people";
-import { planFor, worldFor } from "./content/plans";
 import { compressAnswer, createPages } from "./pages";
 import type { NotedRequest, Order } from "./requests/orders";
 import { listen } from "./server";
@@ -56,7 +54,6 @@ const ownRoot = () => fileURLToPath(new URL("..", import.meta.url));
 
 export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOptions = {}): Promise<RunningSite> {
   const models = await startModelService({ paceMs });
-  models.reply(({ prompt, body }) => planFor(prompt) ?? worldFor(String(valueAt(body, "messages", 0, "content"))));
   const site = await createSite({ baseUrl: models.url, key: "" });
   const api = createApi(site, tables);
   const showPage = createPages(site, { pages: join(root, "dist-site"), application: root }, tables);

@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ModelConnection } from "../contract/library";
 import { MESHY_BASE_URL } from "../contract/model-address";
 import { valueAt } from "../desktop/service-call";
+import { formFor } from "./asked-forms";
 import { figure, picture, remark, sound, story } from "./model-answers";
 
 /**
@@ -137,10 +138,11 @@ function promptIn(body: Record<string, unknown>): string {
   return Array.isArray(content) ? content.map(part => valueAt(part, "text") ?? "").join("") : String(content ?? "");
 }
 
-/** Who plays a character is told how long they may speak. */
 function ownWords({ body, prompt }: ServiceRequest): string {
-  const instructions = valueAt(body, "messages", 0, "content");
-  return /每次不超过.{1,4}字/.test(String(instructions)) ? remark(prompt) : story(prompt);
+  const instructions = String(valueAt(body, "messages", 0, "content"));
+  // Who plays a character is told how long they may speak.
+  const isBrief = /每次不超过.{1,4}字/.test(instructions);
+  return formFor(instructions, prompt) ?? (isBrief ? remark(prompt) : story(prompt));
 }
 
 interface Reply {

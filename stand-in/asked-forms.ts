@@ -1,5 +1,24 @@
-/** What the stand-in model service answers when it is asked to plan a novel: mostly it only tells stories. */
-export function planFor(prompt: string): string | undefined {
+/** The answer to whoever wants a certain form instead of a story; undefined for everybody else. */
+export function formFor(instructions: string, prompt: string): string | undefined {
+  if (instructions.startsWith("你是办公调度员")) return JSON.stringify({ steps: sharedOut(JSON.parse(prompt)) });
+  if (/引用格式.{0,3}\[S1:L\d\]/.test(instructions)) return report(prompt);
+  return planFor(prompt) ?? worldFor(instructions);
+}
+
+/** Each bot gets what it is there for. */
+const sharedOut = ({ roles }: { roles: { id: string; role: string }[] }) =>
+  roles.map(({ id, role }) => ({ botId: id, instruction: role }));
+
+/** What office work hands in: the first lines of its materials, each with its citation. */
+function report(prompt: string): string {
+  const lines = Array.from(prompt.matchAll(/(\[S\d+:L\d+\]) ([^\\"]+)/g), ([, place, line]) => `- ${line} ${place}`);
+  if (lines.length === 0)
+    return "没有附材料，先列一个框架：\n\n1. 现状：发生了什么，影响到谁。\n2. 建议：先做哪一步，为什么。\n3. 负责人和期限：待确认。";
+  return `## 材料要点\n\n${lines.slice(0, 6).join("\n")}\n\n## 下一步\n\n- 照上面的出处核对一遍，再发给读者。\n- 负责人和期限：待确认。`;
+}
+
+/** Somebody plans a novel. */
+function planFor(prompt: string): string | undefined {
   const [, task] = /^\{"任务":"(章节大纲|制作方案)"/.exec(prompt) ?? [];
   if (!task) return undefined;
   return JSON.stringify(task === "制作方案" ? plan : { outline });
@@ -21,11 +40,11 @@ const plan = {
   ],
 };
 
-/** What it answers in the studio: the fields that its instructions name. */
-export function worldFor(instructions: string): string | undefined {
-  if (!instructions.startsWith("你是澜庭汐屿互动作品的创作编辑")) return undefined;
+/** An author wants help with a work: the fields that the instructions name. */
+function worldFor(instructions: string): string | undefined {
+  if (!/互动作品.*JSON 对象/s.test(instructions)) return undefined;
   const wanted = Object.fromEntries(
-    Object.entries(world).filter(([field]) => instructions.includes(`${field.replace("_html", "")}（`)),
+    Object.entries(world).filter(([field]) => new RegExp(`${field.replace("_html", "")}[（、。]`).test(instructions)),
   );
   const isTalk = instructions.includes("reply 是回复");
   return JSON.stringify(isTalk ? { reply: "照你说的写了一版，合适就填进去。", update: wanted } : wanted);
