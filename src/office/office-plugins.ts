@@ -192,12 +192,22 @@ export function describePlugin(desk: OfficeDesk): void {
   desk.popup("描述工具", body, "生成草稿", form => editPluginDraft(desk, draftPlugin(entry(form, "wish"))));
 }
 
-/** What the plugin list says of a kind and its words. */
-export const pluginNote = ({ kind, keywords }: MaterialPlugin): Markup =>
+const purposes: Record<PluginKind, string> = {
+  outline: "摘出每份材料开头的几行",
+  numbers: "找出有数字的行",
+  keywords: "找出有这些词的行",
+  stats: "数出每份材料的字数和行数",
+  csvsum: "把表格里的数按组相加",
+  csvcompare: "核对几张表的数是否一致",
+};
+
+/** What a plugin is good for. Its kind is named where the plugin has another name. */
+export const pluginNote = ({ name, kind, keywords }: MaterialPlugin): Markup =>
   dotted(
-    html`<span>${kinds.get(kind)}</span>`,
-    html`<span>读取选中材料</span>`,
+    name !== kinds.get(kind) && html`<span>${kinds.get(kind)}</span>`,
+    html`<span>${purposes[kind]}</span>`,
     keywords?.length > 0 && userText(keywords.join("、")),
+    html`<span>读取选中材料</span>`,
   );
 
 export const installedIn = (store: Office): MaterialPlugin[] =>

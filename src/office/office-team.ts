@@ -32,9 +32,9 @@ function botCard({ ctx }: OfficePage, bot: OfficeBot, place: number): Markup {
     <p translate="no">${role}</p>
     <small>${dotted(model, html`${plugins.length} <span>个插件</span>`)}</small>
     <div class="ui-actions">
+      ${button("use-bot", "任务", id, "text")}
       ${button("bot-chat", "对话", id, "text")}
       ${button("edit-bot", "配置", id, "text")}
-      ${button("use-bot", "任务", id, "text")}
       ${button("export-bot", "导出", id, "text")}
       ${button("duplicate-bot", "复制", id, "text")}
       ${button("archive-bot", archived ? "还原" : "归档", id, "text")}
@@ -189,8 +189,8 @@ function pluginDialog(
   const body = html`<div class="of-form">
     ${textField("name", "插件名称", { required: true, max: 60 })}
     ${selectField("kind", "可用能力", html`${[...kinds].map(([kind, name]) => option(kind, name, kind === "keywords"))}`)}
-    ${textField("keywords", "检索关键词（逗号或换行分隔）", { rows: 2 })}
-    <div class="of-fields">
+    <div class="of-keywords">${textField("keywords", "检索关键词（逗号或换行分隔）", { rows: 2 })}</div>
+    <div class="of-fields of-headers">
       ${textField("groupBy", "分组表头", { value: "部门", max: 64 })}
       ${textField("sumBy", "求和表头", { value: "金额", max: 64 })}
     </div>
