@@ -184,12 +184,14 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
 });
 
 test("work that was taught is tried on other materials and then done each Monday", async () => {
+  const toFlows = () => page.getByRole("button", { name: "流程与定时" }).click();
+  // Each step can be done where it is spoken of.
+  await toFlows();
   await act("teach").click();
   await dialog().getByLabel("流程名称").fill("海塘周报");
   await app.screenshot("office-teach");
   await submit();
   await dialog().waitFor({ state: "detached" });
-  await page.getByRole("button", { name: "流程与定时" }).click();
   await act("use-flow").click();
   app.answers.push([path("下周潮位.csv")]);
   await act("attach").click();
@@ -199,13 +201,11 @@ test("work that was taught is tried on other materials and then done each Monday
   await finished();
   // Who does what has been taught: the lead doesn't plan.
   expect(service.requests.length - calls).toBe(3);
-  await tab("交付草稿");
+  await toFlows();
   await act("schedule").click();
   await dialog().getByLabel("频率").selectOption("weekly");
   await app.screenshot("office-schedule");
   await submit();
-  await dialog().waitFor({ state: "detached" });
-  await page.getByRole("button", { name: "流程与定时" }).click();
   await page.locator(".ui-line", { hasText: "下次" }).waitFor();
   await app.screenshot("office-flows");
 });
@@ -276,7 +276,7 @@ test("every page fits its window", async () => {
       await app.screenshot(`office-${name}-${width}`);
       expect(await page.evaluate(() => document.querySelector("#stage")?.scrollWidth)).toBeLessThanOrEqual(width);
     }
-    await page.locator(".of-task").first().click();
+    await page.locator(".of-file").first().click();
     for (const name of ["交付草稿", "执行记录", "任务与来源"]) {
       await tab(name);
       await app.screenshot(`office-${name}-${width}`);

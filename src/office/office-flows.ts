@@ -126,24 +126,44 @@ export const renewed = (sources: TaskSource[], fresh: FreshSource[]): TaskSource
     ...(source.token && fresh.find(({ previousToken }) => previousToken === source.token)),
   }));
 
+const MOST_PROPOSED = 3;
+
 export function flowPage(store: Office): Markup {
-  const flows = store.flows.filter(flow => flow.workspaceId === store.workspaceId);
-  const schedules = store.schedules.filter(schedule => schedule.workspaceId === store.workspaceId);
+  const isHere = ({ workspaceId }: { workspaceId: string }) => workspaceId === store.workspaceId;
+  const [flows, schedules] = [store.flows.filter(isHere), store.schedules.filter(isHere)];
+  const delivered = store.tasks.filter(task => isHere(task) && task.status === "completed");
+  const tried = delivered.filter(({ flowId }) => flows.some(({ id }) => id === flowId));
   return html`
     <header class="of-head">
       <div><h2>岗位流程与定时</h2><p class="l-muted">从已完成任务提取步骤。使用新样本试跑通过后可定时执行。</p></div>
     </header>
     <section class="of-part">
       <h3>岗位流程</h3>
-      ${flows.length === 0 && html`<p class="l-muted of-none">打开一个成功任务，选择「教给 Bot」以创建岗位流程。</p>`}
+      ${
+        flows.length === 0 &&
+        html`<p class="l-muted of-none">打开一个成功任务，选择「教给 Bot」以创建岗位流程。</p>
+          ${delivered.length === 0 && button("page", "布置任务", "work", "primary")}
+          ${delivered.slice(0, MOST_PROPOSED).map(task => taskRow(task, "teach", "教给 Bot"))}`
+      }
       ${flows.map(flow => flowRow(store, flow))}
     </section>
     <section class="of-part">
       <h3>定时任务</h3>
-      ${schedules.length === 0 && html`<p class="l-muted of-none">完成流程试跑后，可在交付页设置计划。</p>`}
+      ${
+        schedules.length === 0 &&
+        html`<p class="l-muted of-none">完成流程试跑后，可在交付页设置计划。</p>
+          ${tried.slice(0, MOST_PROPOSED).map(task => taskRow(task, "schedule", "设置定时"))}`
+      }
       ${schedules.map(scheduleRow)}
     </section>`;
 }
+
+/** A task with which the next step can be done here. */
+const taskRow = ({ id, title, created }: OfficeTask, act: string, label: string): Markup =>
+  html`<div class="ui-line" data-key="${id}">
+    <div><b translate="no">${title}</b><small>${date(created)}</small></div>
+    <div class="ui-actions">${button(act, label, id, "small")}</div>
+  </div>`;
 
 function flowRow(store: Office, { id, name, release, mode, botIds }: OfficeFlow): Markup {
   const bots = botIds.map(botId => store.bots.find(bot => bot.id === botId)?.name ?? botId);

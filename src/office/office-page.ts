@@ -32,11 +32,11 @@ export interface OfficePage extends OfficeDesk {
 /** The tasks of the current workspace, newest first, a page of them at a time: a schedule makes many. */
 export function tasksHere({ store, ui }: Pick<OfficePage, "store" | "ui">): PageResult<OfficeTask> {
   const tasks = store.tasks.filter(({ workspaceId }) => workspaceId === store.workspaceId);
-  return paginate(tasks, ui.tasks, () => true, 8);
+  return paginate(tasks, ui.tasks, () => true, 6);
 }
 
 /** The tasks of the workspace that have handed something in. */
 export function filesHere({ store, ui }: Pick<OfficePage, "store" | "ui">): PageResult<OfficeTask> {
   const isHere = ({ workspaceId, versions }: OfficeTask) => workspaceId === store.workspaceId && versions.length > 0;
-  return paginate(store.tasks.filter(isHere), ui.files, () => true);
+  return paginate(store.tasks.filter(isHere), ui.files, () => true, 24);
 }

@@ -60,6 +60,7 @@ export function taskPage(task: OfficeTask, { taskTab }: Pick<ViewState, "taskTab
       ([key, label]) =>
         html`<button type="button" role="tab" data-act="task-tab" data-id="${key}" aria-selected="${key === taskTab}" tabindex="${key === taskTab ? 0 : -1}">${label}</button>`,
     )}</div>
+    ${status === "running" && html`<div class="ui-tide"></div>`}
     <div class="of-tabpage" role="tabpanel" data-key="${taskTab}">${pages[taskTab](task)}</div>
   </article>`;
 }
@@ -76,20 +77,16 @@ function resultTab(task: OfficeTask): Markup {
   return html`<div class="of-desk">
     <section>${version ? draftSheet(task, version) : noDraft(task)}</section>
     <aside class="of-context">
+      ${exportList(task)}${checkResult(task)}${writeBacks(task)}
       ${task.steps.length > 0 && html`<section><h2>执行记录</h2>${stepList(task)}</section>`}
-      ${checkResult(task)}${writeBacks(task)}${exportList(task)}
     </aside>
   </div>`;
 }
 
-function noDraft({ status }: OfficeTask): Markup {
-  const isRunning = status === "running";
-  return html`<div class="of-nodraft">
-    ${isRunning && html`<div class="ui-tide"></div>`}
-    <h2>${isRunning ? "正在执行任务" : "尚未生成交付草稿"}</h2>
-    <p class="l-muted">各步骤的中间结果可在执行记录中查看。</p>
-  </div>`;
-}
+const noDraft = ({ status }: OfficeTask): Markup => html`<div class="of-nodraft">
+  <h2>${status === "running" ? "正在执行任务" : "尚未生成交付草稿"}</h2>
+  <p class="l-muted">各步骤的中间结果可在执行记录中查看。</p>
+</div>`;
 
 /** One primary button at a time: a task that can go on has it at its head. */
 function draftSheet(task: OfficeTask, { id: versionId, origin, time }: OfficeVersion): Markup {
@@ -250,6 +247,11 @@ const formats: [ExportFormat, string][] = [
 
 export function taskActs(page: OfficePage): Acts {
   const { ctx, popup, ask, change, runs } = page;
+  /** For buttons that name their task: the list of flows has them too. */
+  const onNamed = (act: (task: OfficeTask) => unknown) => (id: string) => {
+    const task = page.store.tasks.find(one => one.id === id);
+    return task && act(task);
+  };
   /** For what belongs to the open task, and to a deliverable that is there. */
   const onTask = (act: (task: OfficeTask, id: string) => unknown) => (id: string) => {
     const task = openTask(page);
@@ -268,8 +270,8 @@ export function taskActs(page: OfficePage): Acts {
     copy: onTask(task => copyTask(page, task)),
     "return-step": onTask((task, id) => returnToStep(page, task, id)),
     cite: onTask((task, place) => showCitation(page, task, place)),
-    teach: onTask(task => teachDialog(task, page)),
-    schedule: onTask(task => scheduleDialog(task, page)),
+    teach: onNamed(task => teachDialog(task, page)),
+    schedule: onNamed(task => scheduleDialog(task, page)),
     "edit-version": onDraft((task, version) => editVersion(page, task, version)),
     diff: onTask(task => compareVersions(page, task)),
     export: onDraft((task, version) => exportVersion(page, task, version)),

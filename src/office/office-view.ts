@@ -17,7 +17,7 @@ export const modeName: Record<TaskMode, string> = {
 /** Words of the user or a model: the interface's translation leaves them alone. */
 export const userText = (value: unknown): Markup => html`<span translate="no">${value}</span>`;
 
-/** Such as 12/25 09:05, by the clock of the place where the computer is now. */
+/** Such as 12/25 09:05, by the clock of the place where the computer is now, and with its year when that isn't this one. */
 export function date(time: number): string {
   const moment = new Date(time);
   const [month, day, hour, minute] = [
@@ -26,7 +26,8 @@ export function date(time: number): string {
     moment.getHours(),
     moment.getMinutes(),
   ].map(number => String(number).padStart(2, "0"));
-  return `${month}/${day} ${hour}:${minute}`;
+  const year = moment.getFullYear();
+  return `${year === new Date().getFullYear() ? "" : `${year}/`}${month}/${day} ${hour}:${minute}`;
 }
 
 const tints: Partial<Record<string, string>> = {

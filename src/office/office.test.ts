@@ -277,6 +277,21 @@ test("a goal that had to wait for its post is there again once that has been see
   await click("dialog [data-close]");
 });
 
+test("what a schedule has made can be opened where its runs are listed", async () => {
+  const { store } = fixture;
+  const made = { ...task(), scheduleId: "weekly", title: "周报 · 2026/1/5" };
+  store.tasks = [made];
+  const times = { period: "weekly" as const, time: "09:00", missed: "skip" as const, next: Date.now() + 9e9 };
+  store.schedules = [
+    { id: "weekly", workspaceId: "", sample: made.id, name: "周报", liveSources: false, enabled: true, ...times },
+  ];
+  await fixture.ctx.save();
+  await click(".of-tabs [data-id=flows]");
+  await click("[data-act=schedule-history]");
+  await click("dialog [data-act=open]");
+  expect(find(".of-title").textContent).toBe(made.title);
+});
+
 test("a companion's task is shown to nobody else", async () => {
   const { ctx, store } = fixture;
   area.connectOffice(ctx);

@@ -10,11 +10,13 @@ import { tabByKey } from "../../kit/tabs";
 import { controls, pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, empty } from "../../kit/world-ui";
+import { startOf } from "../../story/plain-text";
 import { listCompanionJobs } from "./office-appointments";
 import { configureAppointment, hireActs, usualWorkspace } from "./office-appointments-ui";
 import { type BotChats, createBotChats } from "./office-chat";
 import { changeField, chooseSpace, composerActs, typeInField, workPage } from "./office-composer";
 import { createDesk, defaultConnection } from "./office-desk";
+import { documentMarkup } from "./office-document";
 import { flowPage, nextDue } from "./office-flows";
 import { createScriptTests, type ScriptTests } from "./office-js-tests";
 import { filesHere, type OfficePage, type SubPage, type TaskTab, type ViewState } from "./office-page";
@@ -23,7 +25,7 @@ import { createRuns, type OfficeRuns } from "./office-runs";
 import { officeStore } from "./office-store";
 import { drawParts, openTask, taskActs, taskPage } from "./office-task";
 import { botsPage, pluginsPage, teamActs } from "./office-team";
-import { date, options, userText } from "./office-view";
+import { date, options, runInDialog, userText } from "./office-view";
 
 /** The office of one window: its page, and its work, which goes on while another page is on show. */
 export interface OfficeArea extends Pick<OfficeRuns, "officeBusy" | "startOfficeSchedules" | "stopOfficeJobs"> {
@@ -251,15 +253,25 @@ function filesPage(page: OfficePage): Markup {
     <header class="of-head">
       <div><h2>交付成果</h2><p class="l-muted">打开草稿以审阅来源、比较修订或导出 Office 文件。</p></div>
     </header>
-    ${files.items.map(task => fileRow(task, page.ctx))}
-    ${files.count > 0 ? controls("files", files) : empty("暂无交付成果", "成功完成任务后，交付草稿会出现在这里。")}`;
+    <div class="of-files">${files.items.map(task => fileSheet(task, page.ctx))}</div>
+    ${
+      files.count > 0
+        ? controls("files", files)
+        : empty("暂无交付成果", "成功完成任务后，交付草稿会出现在这里。", button("page", "布置任务", "work", "primary"))
+    }`;
 }
 
-function fileRow({ id, title, versions }: OfficeTask, ctx: PageContext): Markup {
+/** As much of a deliverable as its sheet in the list can show. */
+const OPENING_LENGTH = 500;
+
+/** A deliverable is known by how it begins: titles are what was asked for. */
+function fileSheet({ id, title, versions }: OfficeTask, ctx: PageContext): Markup {
   const last = versions.at(-1);
-  return html`<button type="button" class="of-task" data-key="${id}" data-act="task" data-id="${id}">
-    ${ctx.icon("file", 16)}<b translate="no">${title}</b><span class="l-muted">${versions.length} <span>个版本</span></span>
-    <small>${last && dotted(date(last.time), html`<span>${last.origin}</span>`)}</small>
+  const opening = startOf(last?.text ?? "", OPENING_LENGTH).replace(/ ?\[S\d+(?::L\d+)?\]/g, "");
+  return html`<button type="button" class="of-file" data-key="${id}" data-act="task" data-id="${id}">
+    <span class="of-opening" aria-hidden="true" translate="no">${documentMarkup(opening, text => html`${text}`)}</span>
+    ${ctx.icon("file", 16)}<b translate="no">${title}</b>
+    <small>${last && dotted(date(last.time), html`<span>${last.origin}</span>`, html`${versions.length} <span>个版本</span>`)}</small>
   </button>`;
 }
 
@@ -279,9 +291,19 @@ function pageActs(page: OfficePage, chats: BotChats, scriptTests: ScriptTests): 
     "schedule-history": id => {
       const tasks = store.tasks.filter(({ scheduleId }) => scheduleId === id);
       const rows = tasks.map(
-        ({ title, created, status }) => html`<p>${dotted(userText(title), date(created), status)}</p>`,
+        ({ id: taskId, title, created, status }) =>
+          html`<p>${button("open", userText(title), taskId, "text")} · ${dotted(date(created), status)}</p>`,
       );
-      popup("定时执行历史", tasks.length > 0 ? html`<div class="of-lines">${rows}</div>` : html`<p>尚未触发。</p>`);
+      const box = popup(
+        "定时执行历史",
+        tasks.length > 0 ? html`<div class="of-lines">${rows}</div>` : html`<p>尚未触发。</p>`,
+      );
+      runInDialog(ctx, box, {
+        open(target) {
+          box.close();
+          show({ page: "work", taskId: target.dataset.id, taskTab: "result" });
+        },
+      });
     },
     "schedule-toggle": async id => {
       const schedule = store.schedules.find(one => one.id === id);
