@@ -19,7 +19,9 @@ test("a team plans, works and hands in what can be traced back", async () => {
 });
 
 test("an author's work is filled in, whole or one field of it", async () => {
-  const ctx = { db: smallLibrary({ settings: { routes: {} } }), api: { chat } } as unknown as Parameters<typeof assistFill>[0];
+  const ctx = { db: smallLibrary({ settings: { routes: {} } }), api: { chat } } as unknown as Parameters<
+    typeof assistFill
+  >[0];
   const { payload } = (await assistFill(ctx, { info: "旧邮局" }, signal)) as { payload: object };
   expect(Object.keys(payload).length).toBe(9);
   expect(await assistFill(ctx, { info: "旧邮局", field: "summary" }, signal)).toMatchObject({
