@@ -7,7 +7,7 @@ import { remember } from "../requests/page-memory";
 import { aiFillAll } from "./assist";
 import { useEditor, useWork } from "./editor-context";
 import { ModelOptions } from "./model-options";
-import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, takeBack, writeBrief } from "./work-editor";
+import { ASSIST_MODEL, changeAssist, isWrittenOn, lacksPrompt, takeBack } from "./work-editor";
 
 /** Stands beside the work's texts and lends a hand. */
 export function AiAssistCard() {
@@ -48,7 +48,7 @@ export function AiAssistCard() {
         }
         translate="no"
         value={brief}
-        onChange={event => writeBrief(editor, event.target.value)}
+        onChange={event => changeAssist(editor, { brief: event.target.value })}
       />
       {isBusy && <div className="ui-tide" />}
       <div className="st-row">

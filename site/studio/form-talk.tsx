@@ -26,6 +26,7 @@ export function FormTalk({ onClose }: { onClose(): void }) {
       className="st-talk l-wide"
       title="🤖 AI 辅助 · 对话前设置（整块代码）"
       tools={<AiModelSelect />}
+      isUnsaved={!!text.trim()}
       onClose={onClose}
     >
       <div className="dlg-body">

@@ -27,8 +27,8 @@ export interface WorkEditor extends Store<EditorState> {
   readonly id: string;
   /** Where the storage keeps what isn't saved. */
   readonly draftKey: string;
-  /** Where this window keeps the brief for a model. */
-  readonly briefKey: string;
+  /** Where this window keeps what a model was about to be told. */
+  readonly wishKey: string;
   /** The service is asked about the work one thing after another: each answer may change what the next one rests on. */
   exchange: Promise<unknown>;
   /** The save that is under way. */
@@ -110,21 +110,22 @@ interface Assist {
 export const changeAssist = (editor: WorkEditor, fields: Partial<Assist>): void =>
   change(editor, { assist: { ...editor.state.assist, ...fields } });
 
-/** It is there again for whoever comes back from a trial of what became of it. */
-export function writeBrief(editor: WorkEditor, brief: string): void {
-  changeAssist(editor, { brief });
-  writeSessionValue(editor.briefKey, brief);
+/** What the author was telling a model; it waits for them while they are on another page. */
+interface Wishes {
+  brief?: string;
+  form?: string;
 }
 
 export function createEditor(userId: string, { app, config }: DraftView, kept: KeptDraft | undefined): WorkEditor {
   const saved = { app, config };
   const isNews = !!kept && !isNothing(wordsIn(withWords(saved, kept.words), saved));
   if (kept && !isNews) void dropDraft(kept.key);
-  const briefKey = `ltxy-studio-brief:${userId}:${app.id}`;
+  const wishKey = `ltxy-studio-wishes:${userId}:${app.id}`;
+  const wishes = JSON.parse(readSessionValue(wishKey) ?? "{}") as Wishes;
   return {
     id: app.id,
     draftKey: newDraftKey(userId, app.id),
-    briefKey,
+    wishKey,
     exchange: Promise.resolve(),
     listeners: new Set(),
     state: {
@@ -134,7 +135,7 @@ export function createEditor(userId: string, { app, config }: DraftView, kept: K
       isPublishing: false,
       assist: {
         mode: "all",
-        brief: readSessionValue(briefKey) ?? "",
+        brief: wishes.brief ?? "",
         model: recall(ASSIST_MODEL) ?? "",
         field: null,
         isBusy: false,
@@ -150,7 +151,7 @@ export function createEditor(userId: string, { app, config }: DraftView, kept: K
       tagGroups: [],
       cgStyle: { match_mode: "or", region: "chat" },
       trial: null,
-      formTalk: { messages: [], text: "", preview: "", replaced: null, notice: "", error: "" },
+      formTalk: { messages: [], text: wishes.form ?? "", preview: "", replaced: null, notice: "", error: "" },
     },
   };
 }
@@ -249,7 +250,9 @@ const isNothing = ({ app, config }: Words): boolean => Object.keys({ ...app, ...
 export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
 
 /** Lets the storage remember what isn't saved. What was written last time stays on offer until something replaces it. */
-export async function rememberDraft({ draftKey, state }: WorkEditor): Promise<void> {
+export async function rememberDraft({ draftKey, wishKey, state }: WorkEditor): Promise<void> {
+  const wishes: Wishes = { brief: state.assist.brief, form: state.formTalk.text };
+  writeSessionValue(wishKey, JSON.stringify(wishes));
   const words = wordsIn(state, state.saved);
   if (isNothing(words)) await dropDraft(draftKey);
   else await keepDraft(draftKey, words, state.offer);
