@@ -13,7 +13,7 @@ import { latestBooks } from "../../story/world-engine";
 import { bindingLabels, bindings, nodeOf, usesOf } from "./book-edits";
 import { act, control, deskField, deskSelect, section, select } from "./desk-fields";
 import type { DraftEditor, EditorTab } from "./draft-editor";
-import { siteAutomation, siteBasic, siteInteraction, siteWorld } from "./site-config-form";
+import { siteAutomation, siteInteraction, siteIntroduction, sitePrompts, siteWorld } from "./site-config-form";
 import { structure } from "./world-rules";
 
 type Icon = (name: string, size?: number) => Markup;
@@ -95,7 +95,7 @@ const tabLabels: [tab: EditorTab, label: string][] = [
 ];
 
 const panels: Record<EditorTab, (editor: DraftEditor, versions: Book[]) => Markup> = {
-  details: ({ draft: { book } }) => html`${details(book)}${siteBasic(book)}`,
+  details: ({ draft }) => details(draft.book),
   "site-world": ({ draft }) => siteWorld(draft.book),
   "site-other": ({ draft }) => siteInteraction(draft.book),
   "site-workflow": ({ draft }) => siteAutomation(draft.book),
@@ -138,18 +138,22 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
 
 const LINE = { most: 250 };
 
+/** First what makes a world, then what dresses it. */
 function details(book: Book): Markup {
   const nodes = book.nodes.map((node): [string, Markup] => [node.id, html`${nodeTitle(node)}`]);
   return html`
     ${section("作品资料")}
+    ${deskField("book.title", "作品名称", book.title, LINE)}
+    ${deskField("book.summary", "作品简介", book.summary, { kind: "book" })}
+    ${deskField("book.playerIdentity", "玩家身份", book.playerIdentity, { ...LINE, hint: "例如：代班邮差" })}
+    ${sitePrompts(book)}
+    ${section("作品介绍")}
     <div class="st-field" data-key="cover">
       <div class="st-label"><b>封面</b></div>
       <div class="st-cover"><div>${bookArt(book)}</div><div class="ui-actions">${filePicker("cover", "选择封面")}${book.cover && act("clear-cover", "移除封面")}</div></div>
     </div>
-    ${deskField("book.title", "作品名称", book.title, LINE)}
+    ${siteIntroduction(book)}
     ${deskField("book.author", "作者", book.author, LINE)}
-    ${deskField("book.playerIdentity", "玩家身份", book.playerIdentity, { ...LINE, hint: "例如：代班邮差" })}
-    ${deskField("book.summary", "作品简介", book.summary, { kind: "book" })}
     ${deskField("book.tags", "标签", book.tags?.join("，"), { hint: "多个标签用逗号分隔" })}
     ${deskField("book.language", "作品语言", book.language, { most: 100, hint: "简体中文" })}
     ${deskSelect("book.opening", "开场节点", book.opening, nodes)}`;
