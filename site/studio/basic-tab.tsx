@@ -34,6 +34,8 @@ export function BasicTab() {
             placeholder="给你的作品起个名字（必填，不影响AI回复）"
             translate="no"
             value={app.name}
+            // The name that it was given is no beginning of its own.
+            onFocus={({ target }) => target.value.startsWith("未命名") && target.select()}
             onChange={event => setAppField(editor, "name", event.target.value)}
           />
         </Field>
