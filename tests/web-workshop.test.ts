@@ -53,11 +53,13 @@ test("a novel from its first line to its submission, with a draft that a model w
   await page.getByLabel("章节目标").fill("他上船去找那个没有下来的人。");
   await page.getByRole("button", { name: "AI 起草当前章节" }).click();
   await page.getByText(/^\d+ 点$/).waitFor();
-  site.order("POST /ip/generation/jobs", { delayMs: 600, times: 1 });
+  let answer = () => {};
+  site.order("POST /ip/generation/jobs", { until: new Promise(done => (answer = done)), times: 1 });
   await page.getByRole("button", { name: "确认费用并开始" }).click();
   // While it is at work, the dialog stays, however often one wants it to close.
   for (let press = 0; press < 4; press++) await page.keyboard.press("Escape");
   expect(await page.getByRole("dialog").isVisible()).toBe(true);
+  answer();
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await write(page, "船舱");
   await page.getByRole("button", { name: "预览生成候选" }).click();

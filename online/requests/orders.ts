@@ -7,6 +7,8 @@ import type { SchemeReply } from "../../desktop/platform/types";
 export interface Order {
   /** The answer comes so much later. What was asked is done at once. */
   delayMs?: number;
+  /** The answer comes when this has settled. */
+  until?: Promise<void>;
   /** Nothing is done: HTTP status and sentence. */
   refuse?: [status: number, sentence: string];
   /** The connection breaks after so many events of a stream; with 0 in place of the answer, though all was done. */
@@ -61,8 +63,9 @@ export function createOrders(): Orders {
   };
 }
 
-async function deliver(reply: SchemeReply, { delayMs = 0, breakAfter }: Order): Promise<SchemeReply> {
+async function deliver(reply: SchemeReply, { delayMs = 0, until, breakAfter }: Order): Promise<SchemeReply> {
   if (delayMs > 0) await pause(delayMs);
+  await until;
   if (breakAfter === undefined) return reply;
   const body = new PassThrough();
   void (async () => {
