@@ -30,7 +30,8 @@ export function createFrames(most = MOST): Frames {
       const headers = {
         "Content-Type": "text/html; charset=utf-8",
         "Content-Security-Policy": framePolicy,
-        // Holds back what no content policy does, where the browser knows it: calls, and the look-up of other addresses.
+        // Holds back what no content policy does: calls, and the look-up of other addresses. Firefox, which doesn't know it,
+        // still connects to whatever a link of the kind "preconnect" names.
         "Connection-Allowlist": "(response-origin)",
         "Cache-Control": "no-store",
         "X-Content-Type-Options": "nosniff",
