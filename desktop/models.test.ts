@@ -254,6 +254,13 @@ test("cancelling counts when it comes before its long request", async () => {
   await expect(run()).rejects.toMatchObject({ name: "AbortError", message: "操作已停止。" });
   expect(service.requests).toEqual([]);
   await run();
+
+  // One whose request never comes isn't kept for ever.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  await call("model:cancel", "call");
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await run();
 });
 
 test("a whole reply is as long as a streamed one at most", async () => {

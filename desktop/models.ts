@@ -94,7 +94,7 @@ export function createModelGateway(parts: GatewayParts): ModelGateway {
     run: (caller, input) => runModel(gateway, caller, input),
     makeMedia: (caller, input) => makeMedia(gateway, caller, input),
     transcribe: (caller, input) => transcribeClip(gateway, caller, input),
-    cancel: (caller, id) => handleOf(gateway, callKey(caller, id)).abort(stopped()),
+    cancel: (caller, id) => cancelCall(gateway, callKey(caller, id)),
     stop() {
       for (const handle of gateway.running.values()) handle.abort(stopped());
       gateway.running.clear();
@@ -185,6 +185,16 @@ function handleOf({ running }: Gateway, caller: string): AbortController {
   const handle = running.get(caller) ?? new AbortController();
   running.set(caller, handle);
   return handle;
+}
+
+/** For so long a cancellation waits for its request. */
+const LONGEST_WAY_MS = 60_000;
+
+function cancelCall(gateway: Gateway, caller: string): void {
+  const handle = handleOf(gateway, caller);
+  handle.abort(stopped());
+  const forget = () => gateway.running.get(caller) === handle && gateway.running.delete(caller);
+  setTimeout(forget, LONGEST_WAY_MS).unref();
 }
 
 /** Makes one exchange that its page can cancel. */
