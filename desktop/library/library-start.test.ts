@@ -90,8 +90,12 @@ test("an application that stays open keeps the library once a day, when it is qu
     await saveDailySnapshot(start(), async () => true);
     let isQuiet = false;
     const looks: string[] = [];
-    const isWhole = async () => !!looks.push(new Date().toISOString().slice(0, 10));
-    const end = watchDays(start(), () => isQuiet, isWhole);
+    let isWhole = true;
+    const lookThrough = async () => {
+      looks.push(new Date().toISOString().slice(0, 10));
+      return isWhole;
+    };
+    const end = watchDays(start(), () => isQuiet, lookThrough);
     vi.advanceTimersByTime(30 * minute);
     isQuiet = true;
     vi.advanceTimersByTime(30 * minute);
@@ -103,12 +107,16 @@ test("an application that stays open keeps the library once a day, when it is qu
     vi.setSystemTime(new Date("2026-01-05T12:00:00Z"));
     vi.advanceTimersByTime(2 * minute);
     await vi.waitFor(() => expect(names()).toContain("每日-2026-01-05"));
-    expect(looks).toEqual(["2026-01-02", "2026-01-05"]);
+    isWhole = false;
+    vi.setSystemTime(new Date("2026-01-06T12:00:00Z"));
+    vi.advanceTimersByTime(2 * minute);
+    await vi.waitFor(() => expect(told).toEqual(["今天的恢复点未能保存"]));
+    expect(looks).toEqual(["2026-01-02", "2026-01-05", "2026-01-06"]);
     end();
     expect(vi.getTimerCount()).toBe(0);
   } finally {
     vi.useRealTimers();
   }
   await library.idle();
-  expect([names().length, told]).toEqual([3, []]);
+  expect(names()).toHaveLength(3);
 });

@@ -4,6 +4,7 @@ import { changeOf } from "../../contract/library-changes";
 import { type Recovery, utcDate } from "./backups";
 import { type Catalog, type MediaPlaces, mergeCatalog, retainMedia } from "./site-catalog";
 import type { LibraryStore } from "./storage";
+import { DamagedLibrary } from "./storage-database";
 
 export interface LibraryStartParts {
   library: LibraryStore;
@@ -65,8 +66,13 @@ export async function saveDailySnapshot(parts: LibraryStartParts, isWhole: () =>
 const LOOK_MS = 60_000;
 
 /** Does the same on each later day on which the application is still open, once it is quiet. Gives what ends it. */
-export function watchDays(parts: LibraryStartParts, isQuiet: () => boolean, isWhole: () => Promise<boolean>) {
+export function watchDays(parts: LibraryStartParts, isQuiet: () => boolean, lookThrough: () => Promise<boolean>) {
   let day = utcDate();
+  const isWhole = async () => {
+    // Without a restart there would be no snapshot any more.
+    if (!(await lookThrough())) throw new DamagedLibrary();
+    return true;
+  };
   const timer = setInterval(() => {
     if (utcDate() === day || !isQuiet()) return;
     day = utcDate();
