@@ -20,8 +20,8 @@ export async function setAside(dataFolder: string): Promise<string> {
 
 async function moveLibrary(from: string, to: string): Promise<void> {
   await move(from, to);
-  // Only the file itself is always there.
-  for (const end of ["-wal", "-shm"]) await moveFile(from + end, to + end).catch(() => {});
+  // A file that could be closed has no log any more.
+  await moveFile(`${from}-wal`, `${to}-wal`).catch(() => {});
 }
 
 async function move(from: string, to: string): Promise<void> {
@@ -32,7 +32,7 @@ async function move(from: string, to: string): Promise<void> {
   }
 }
 
-const IS_HELD = "资料库文件正被其他程序占用，请稍后重新启动。";
+const IS_HELD = "资料库文件移动不了，可能正被其他程序占用。请稍后重新启动。";
 
 /** Where the file is written anew. A start that finds it there has that to do. */
 const newFolder = (dataFolder: string): string => join(dataFolder, "mending");
