@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { smallBook, smallLibrary } from "../../story/fixtures";
+import { sha256 } from "../sha256";
 import { openOrSetAside } from "./lost-library";
 import { openLibrary } from "./storage";
 
@@ -44,6 +45,19 @@ test("a world that would fill the disk is refused before it takes room; the stor
   free.bytes = 7_000_000;
   store.save(illustrated);
   expect(store.get()?.books).toHaveLength(2);
+  store.close();
+});
+
+test("a library that comes back picture by picture needs no room for all of them twice", async () => {
+  const store = openLibrary(folder);
+  const pictures = [..."ABCD"].map(sign => Buffer.from(`data:image/png;base64,${sign.repeat(5_000_000)}`));
+  const texts = new Map(pictures.map(bytes => [sha256(bytes), bytes]));
+  const restore = () => store.replace(async () => ({ library: smallLibrary(), texts }));
+  free.bytes = 28_000_000;
+  await expect(restore()).rejects.toThrow("磁盘空间不足");
+  free.bytes = 30_000_000;
+  await restore();
+  expect(bytesOnDisk()).toBeLessThan(free.bytes);
   store.close();
 });
 

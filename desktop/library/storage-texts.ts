@@ -15,6 +15,9 @@ export interface TextTable {
   refresh(): void;
 }
 
+/** The database begins its log anew once it is so long, and nobody reads an earlier state. */
+const LOG_BYTES = 1000 * 4096;
+
 /** Below this, a check of the free space isn't worth its time. */
 const MUCH_TEXT_BYTES = 1024 * 1024;
 
@@ -104,12 +107,19 @@ export function checkRoom(
   folder: string,
   { names }: TextTable,
   texts: ReadonlyMap<string, { length: number }>,
+  isOneByOne = false,
 ): void {
   let bytes = 0;
-  for (const [name, { length }] of texts) if (!names.has(name)) bytes += length;
+  let longest = 0;
+  for (const [name, { length }] of texts) {
+    if (names.has(name)) continue;
+    bytes += length;
+    longest = Math.max(longest, length);
+  }
   if (bytes < MUCH_TEXT_BYTES) return;
   const { bavail, bsize } = statfsSync(folder);
   const unused = readNumber(database, "freelist_count") * readNumber(database, "page_size");
   const growth = Math.max(bytes - unused, 0);
-  if (bytes + growth > bavail * bsize) throw new Error(DISK_IS_FULL);
+  const inLog = isOneByOne ? Math.min(longest + LOG_BYTES, bytes) : bytes;
+  if (inLog + growth > bavail * bsize) throw new Error(DISK_IS_FULL);
 }

@@ -222,7 +222,8 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     isReplacing = true;
     try {
       const next = await prepare();
-      checkRoom(database, folder, texts, next.texts);
+      // While somebody reads an earlier state, the log can't begin anew.
+      checkRoom(database, folder, texts, next.texts, running.size === 0);
       // Should this end early, the next start takes out the texts that nothing refers to.
       for (const [name, text] of next.texts) {
         // One that is there already would stay, damaged as it may be.
