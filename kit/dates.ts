@@ -10,10 +10,16 @@ export function calendarDay(time: number | Date): string {
 export const hourOf = (moment: Date): string => [moment.getHours(), moment.getMinutes()].map(twoDigits).join(":");
 
 /** Such as 3月1日 08:05, and 2025年3月1日 08:05 when that isn't this year's. */
-export function dayAndTime(moment: Date): string {
+export const dayAndTime = (moment: Date): string =>
+  `${otherYear(moment, "年")}${moment.getMonth() + 1}月${moment.getDate()}日 ${hourOf(moment)}`;
+
+/** Such as 03/01 08:05, and 2025/03/01 08:05 when that isn't this year's. */
+export const shortMoment = (moment: Date): string =>
+  `${otherYear(moment, "/")}${[moment.getMonth() + 1, moment.getDate()].map(twoDigits).join("/")} ${hourOf(moment)}`;
+
+function otherYear(moment: Date, mark: string): string {
   const year = moment.getFullYear();
-  const isThisYear = year === new Date().getFullYear();
-  return `${isThisYear ? "" : `${year}年`}${moment.getMonth() + 1}月${moment.getDate()}日 ${hourOf(moment)}`;
+  return year === new Date().getFullYear() ? "" : `${year}${mark}`;
 }
 
 /** Such as 2026/3/1 08:05:30. */

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { shortMoment } from "./dates";
 import { modal } from "./dialogs";
 import { html, stage } from "./markup";
 import type { PageContext } from "./page-context";
@@ -88,4 +89,5 @@ test("labels of versions and times", () => {
   ]);
   const times = ["never", `${new Date().getFullYear()}-03-01T08:05:00`, "2024-12-31T08:05:00"];
   expect(times.map(when)).toEqual(["", "3月1日 08:05", "2024年12月31日 08:05"]);
+  expect(times.slice(1).map(time => shortMoment(new Date(time)))).toEqual(["03/01 08:05", "2024/12/31 08:05"]);
 });

@@ -1,5 +1,6 @@
 import type { ModelConnection } from "../../contract/library";
 import type { StepStatus, TaskMode, TaskStatus } from "../../contract/office";
+import { shortMoment } from "../../kit/dates";
 import { showInDialog } from "../../kit/dialogs";
 import { option } from "../../kit/form-fields";
 import { html, type Markup, runActs, trusted } from "../../kit/markup";
@@ -17,18 +18,8 @@ export const modeName: Record<TaskMode, string> = {
 /** Words of the user or a model: the interface's translation leaves them alone. */
 export const userText = (value: unknown): Markup => html`<span translate="no">${value}</span>`;
 
-/** Such as 12/25 09:05, by the clock of the place where the computer is now, and with its year when that isn't this one. */
-export function date(time: number): string {
-  const moment = new Date(time);
-  const [month, day, hour, minute] = [
-    moment.getMonth() + 1,
-    moment.getDate(),
-    moment.getHours(),
-    moment.getMinutes(),
-  ].map(number => String(number).padStart(2, "0"));
-  const year = moment.getFullYear();
-  return `${year === new Date().getFullYear() ? "" : `${year}/`}${month}/${day} ${hour}:${minute}`;
-}
+/** Such as 12/25 09:05, by the clock of the place where the computer is now. */
+export const date = (time: number): string => shortMoment(new Date(time));
 
 const tints: Partial<Record<string, string>> = {
   completed: "done",
