@@ -98,19 +98,9 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
 
   /** False when its reader has just closed it. */
   async function bringForward(guest: GuestWindow, url: URL): Promise<boolean> {
-    question.stay([guest, ...ownedBy(guest.window)].map(({ window }) => window));
-    const isGone = async () => !!(await guest.leaving) || guest.window.isClosed;
-    if (await isGone()) return false;
-    try {
-      await showAt(guest, url);
-    } catch (error) {
-      if (!(await isGone())) throw error;
-    }
-    return !(await isGone());
-  }
-
-  async function showAt(guest: GuestWindow, url: URL): Promise<void> {
     const { window } = guest;
+    question.stay([guest, ...ownedBy(window)].map(one => one.window));
+    if ((await guest.leaving) || window.isClosed) return false;
     await window.show();
     const hasMovedOn = isStudioWork(url) && pathOf(window) !== url.pathname;
     if (hasMovedOn && (await mayLeave([guest]))) await window.load(url.href);
@@ -118,6 +108,7 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
     const save = url.searchParams.get(SAVE_QUERY);
     if (save) window.tell("replica:save", save);
     await window.focus();
+    return true;
   }
 
   /** An origin has one handler, so the windows of one storage ask as one guest. */
