@@ -269,7 +269,7 @@ function fileSheet({ id, title, versions }: OfficeTask, ctx: PageContext): Marku
   const last = versions.at(-1);
   const opening = startOf(last?.text ?? "", OPENING_LENGTH).replace(/ ?\[S\d+(?::L\d+)?\]/g, "");
   return html`<button type="button" class="of-file" data-key="${id}" data-act="task" data-id="${id}">
-    <span class="of-opening" aria-hidden="true" translate="no">${documentMarkup(opening, text => html`${text}`)}</span>
+    <span class="of-leaf" aria-hidden="true" translate="no"><span class="of-opening">${documentMarkup(opening, text => html`${text}`)}</span></span>
     ${ctx.icon("file", 16)}<b translate="no">${title}</b>
     <small>${last && dotted(date(last.time), html`<span>${last.origin}</span>`, html`${versions.length} <span>个版本</span>`)}</small>
   </button>`;
