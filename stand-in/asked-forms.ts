@@ -1,6 +1,6 @@
 /** The answer to whoever wants a certain form instead of a story; undefined for everybody else. */
 export function formFor(instructions: string, prompt: string): string | undefined {
-  if (instructions.startsWith("你是办公调度员")) return JSON.stringify({ steps: sharedOut(JSON.parse(prompt)) });
+  if (instructions.includes("你是办公调度员")) return JSON.stringify({ steps: sharedOut(JSON.parse(prompt)) });
   if (/引用格式.{0,3}\[S1:L\d\]/.test(instructions)) return report(prompt);
   return planFor(prompt) ?? worldFor(instructions);
 }

@@ -49,6 +49,11 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
   const { mode, sources } = draft;
   const isLocal = mode === "local";
   const { connections } = ctx.db.settings;
+  const hasModel = isLocal || connections.length > 0;
+  // A local task is made of them alone, and what was taught is tried on new ones.
+  const needsMaterials = sources.length === 0 && (isLocal || !!draft.flowId);
+  const next = !hasModel ? "settings" : needsMaterials ? "attach" : "launch";
+  const kindOf = (act: string) => (act === next ? "primary" : "");
   return html`<section class="of-compose">
     <h2 class="ui-hidden">布置任务</h2>
     <label><span class="ui-hidden">任务目标</span>
@@ -56,7 +61,7 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     </label>
     <div class="of-row">${[...templates.keys()].map(label => button("template", label, label, "text"))}</div>
     <div class="of-row">
-      ${button("attach", "选择材料", "", "", "plus", ctx)}
+      ${button("attach", "选择材料", "", kindOf("attach"), "plus", ctx)}
       ${button("paste", "粘贴材料", "", "")}
       <span class="l-muted" dir="ltr">${sources.length} / 10 份</span>
     </div>
@@ -80,11 +85,11 @@ function composer({ ctx, store, draft: current }: OfficePage): Markup {
     ${participants(store, draft)}
     <div class="of-run">
       ${
-        !isLocal && connections.length === 0
-          ? button("settings", "配置模型连接", "", "")
-          : html`<span class="l-muted">${isLocal ? "无需模型连接" : dotted(html`<span>仅向参与的模型发送本任务材料</span>`, costNote(store, draft))}</span>`
+        hasModel
+          ? html`<span class="l-muted">${isLocal ? "无需模型连接" : dotted(html`<span>仅向参与的模型发送本任务材料</span>`, costNote(store, draft))}</span>`
+          : button("settings", "配置模型连接", "", "primary")
       }
-      <button type="button" class="wr-btn primary" data-act="launch"><span>开始执行</span>${ctx.icon("arrow-right", 16)}</button>
+      <button type="button" class="wr-btn ${kindOf("launch")}" data-act="launch"><span>开始执行</span>${ctx.icon("arrow-right", 16)}</button>
     </div>
   </section>`;
 }
