@@ -315,15 +315,15 @@ function sideOver(section: HTMLElement): HTMLElement | undefined {
   return toggle?.checkVisibility() ? toggle : undefined;
 }
 
-/** Whoever unfolds the draft goes on writing. */
+/** Whoever unfolds the draft goes on writing. Done with the next picture, that would take the focus from where they are by then. */
 function unfold(reader: Reader, event: MouseEvent): void {
   const fold = (event.target as Element).closest(".wr-fold > summary")?.parentElement as HTMLDetailsElement | null;
   if (!fold) return;
+  event.preventDefault();
   const settle = holdEnd(reader.section);
-  requestAnimationFrame(() => {
-    settle();
-    if (fold.open) focusDraft(fold.querySelector("textarea"));
-  });
+  fold.open = !fold.open;
+  settle();
+  if (fold.open) focusDraft(fold.querySelector("textarea"));
 }
 
 function actsOf(reader: Reader): Acts {
