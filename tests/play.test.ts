@@ -16,6 +16,28 @@ const saves = ["first", "second"].map(id =>
 const ownBook = { ...siteBook(), id: "own" };
 const asking = smallBook({ id: "asking", siteConfig: { form_html: '<input name="name">' } });
 
+/** What is stored at an address waits until that has been asked for once more, and the answer comes last. */
+function readBeforeWriting(address: string): void {
+  const { fetch } = window;
+  let [read, written] = [() => {}, () => {}];
+  const isRead = new Promise<void>(done => (read = done));
+  const isWritten = new Promise<void>(done => (written = done));
+  let isWriting = false;
+  window.fetch = async (path, request) => {
+    if (!String(path).includes(address)) return fetch(path, request);
+    if (request?.method === "POST") {
+      isWriting = true;
+      await isRead;
+      return fetch(path, request).finally(() => setTimeout(written, 100));
+    }
+    const answer = await fetch(path, request);
+    if (!isWriting) return answer;
+    read();
+    await isWritten;
+    return answer;
+  };
+}
+
 inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook, asking], saves }, home => {
   let page: Page;
   beforeAll(() => open("mist-harbor"));
@@ -243,6 +265,7 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     const reply = page.locator(".msg.bot").last();
     const colour = () => reply.locator(".bubble").evaluate(it => getComputedStyle(it).color);
     await expect.poll(colour).toBe("rgb(188, 214, 210)");
+    await page.evaluate(readBeforeWriting, "/widget");
     for (const steps of ["0", "1"]) {
       await reply.getByRole("button", { name: "▶ 互动组件" }).click();
       const widget = page.frameLocator("iframe[title=互动组件]");

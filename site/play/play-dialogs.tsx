@@ -12,7 +12,7 @@ import { addToDraft, type Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import type { WidgetState } from "../texts/widget-document";
-import { type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
+import { stateOnItsWay, type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
 
 interface DialogParts {
   play: Play;
@@ -60,10 +60,14 @@ interface WidgetParts extends DialogParts {
 export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
   const { user } = useSession();
   const { place, state } = play;
+  const scope = [user?.id ?? "guest", place.id, state.openId, message].join(":");
   const path = `/messages/${encodeURIComponent(message)}/widget`;
-  const kept = useLoaded(() => siteApi.get<Pick<WidgetKeeper, "state">>(path, placeFields(place)), path, {
-    isReadOnce: true,
-  });
+  // Asked while the latest state is still on its way there, the service would answer with the one before.
+  const load = async () => {
+    const state = stateOnItsWay(scope);
+    return state ? { state } : siteApi.get<Pick<WidgetKeeper, "state">>(path, placeFields(place));
+  };
+  const kept = useLoaded(load, path, { isReadOnce: true });
   const keep = (state: WidgetState) => siteApi.post(path, { state, ...placeFields(place) });
   return (
     <Dialog title="互动组件" className="l-widget-dialog" onClose={onClose}>
@@ -72,7 +76,7 @@ export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
         {kept.value && (
           <WidgetRuntime
             html={text}
-            scope={[user?.id ?? "guest", place.id, state.openId, message].join(":")}
+            scope={scope}
             keeper={{ state: kept.value.state, keep }}
             onClose={onClose}
             onApply={result => {

@@ -11,8 +11,8 @@ interface Props {
   html: string;
   /** Names the place where the widget stands; what it keeps belongs to it. */
   scope: string;
-  /** Where that lasts. The browser then has only what hasn't arrived there yet. */
-  keeper?: WidgetKeeper;
+  /** Where that lasts. The browser has only what hasn't arrived there yet. */
+  keeper: WidgetKeeper;
   /** The reader wants the widget's result in the draft. */
   onApply(text: string): void;
   onClose(): void;
@@ -31,7 +31,7 @@ const MOST_WAITING = 50;
 /** Runs a small page from a reply in a frame of its own. What it hands over goes no further than the draft. */
 export function WidgetRuntime({ html, scope, keeper, onApply, onClose }: Props) {
   const [resets, setResets] = useState(0);
-  const key = `ltxy-widget-v1:${scope}`;
+  const key = keyOf(scope);
 
   async function reset(forget: () => void): Promise<void> {
     if (!(await ask("重置这个组件的本机进度？聊天记录不会删除。", "重置组件"))) return;
@@ -45,7 +45,7 @@ export function WidgetRuntime({ html, scope, keeper, onApply, onClose }: Props) 
       html={html}
       onApply={onApply}
       onClose={onClose}
-      keeper={resets && keeper ? { ...keeper, state: null } : keeper}
+      keeper={resets ? { ...keeper, state: null } : keeper}
       storageKey={key}
       opening={resets ? "正在重新启动…" : "正在启动互动组件…"}
       onReset={reset}
@@ -62,7 +62,7 @@ interface RunningProps extends Omit<Props, "scope"> {
 function Running({ html, storageKey, keeper, opening, onApply, onClose, onReset }: RunningProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const channel = useMemo(() => crypto.randomUUID(), []);
-  const [kept] = useState(() => readState(storageKey) ?? keeper?.state ?? {});
+  const [kept] = useState(() => keeper.state ?? {});
   const page = useMemo(() => buildWidgetDocument(html, { channel, state: kept }), [html, channel, kept]);
   const [status, setStatus] = useState(opening);
   const [failure, setFailure] = useState("");
@@ -168,7 +168,7 @@ function useWidgetMessages(
 }
 
 /** Writes a widget's state a moment after its last change, and before the widget goes. */
-function useStateStore(key: string, keeper: WidgetKeeper | undefined, onFull: () => void) {
+function useStateStore(key: string, keeper: WidgetKeeper, onFull: () => void) {
   const waiting = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(null);
   const isForgotten = useRef(false);
 
@@ -184,32 +184,34 @@ function useStateStore(key: string, keeper: WidgetKeeper | undefined, onFull: ()
       isFull = true;
     }
     const forget = () => localStorage.getItem(key) === text && localStorage.removeItem(key);
-    if (keeper) keeper.keep(JSON.parse(text)).then(forget, () => isFull && onFull());
-    else if (isFull) onFull();
+    keeper.keep(JSON.parse(text)).then(forget, () => isFull && onFull());
   }
   const onLeave = useEffectEvent(write);
   useEffect(() => onLeave, []);
 
+  function keep(state: unknown): void {
+    const text = JSON.stringify(state);
+    if (isForgotten.current || !isState(state) || text.length > LONGEST_STATE) return;
+    clearTimeout(waiting.current?.timer);
+    waiting.current = { text, timer: setTimeout(write, 100) };
+  }
+
   return {
-    keep(state: unknown) {
-      const text = JSON.stringify(state);
-      if (isForgotten.current || !isState(state) || text.length > LONGEST_STATE) return;
-      clearTimeout(waiting.current?.timer);
-      waiting.current = { text, timer: setTimeout(write, 100) };
-    },
+    keep,
     forget() {
+      keep({});
+      write();
       isForgotten.current = true;
-      clearTimeout(waiting.current?.timer);
-      waiting.current = null;
-      localStorage.removeItem(key);
-      void keeper?.keep({}).catch(onFull);
     },
   };
 }
 
-function readState(key: string): WidgetState | null {
+const keyOf = (scope: string): string => `ltxy-widget-v1:${scope}`;
+
+/** What a widget has kept last, until that has arrived where it lasts. */
+export function stateOnItsWay(scope: string): WidgetState | null {
   try {
-    const state: unknown = JSON.parse(localStorage.getItem(key) ?? "null");
+    const state: unknown = JSON.parse(localStorage.getItem(keyOf(scope)) ?? "null");
     return isState(state) ? state : null;
   } catch {
     return null;
