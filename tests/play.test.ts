@@ -312,6 +312,10 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await page.getByRole("button", { name: "暂不设置" }).click();
     await send("1");
     const choice = page.locator(".msg li", { hasText: "请闻舟撑船去白礁" });
+    // On a phone the first tap beside the draft only puts the keyboard away.
+    await page.focus("#l-draft");
+    await choice.dispatchEvent("pointerdown", { pointerType: "touch" });
+    await choice.dispatchEvent("click");
     // Whoever has marked a passage presses anywhere to be rid of the mark.
     await page.locator(".msg.latest p").first().click({ clickCount: 3 });
     await choice.click();

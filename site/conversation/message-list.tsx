@@ -2,6 +2,7 @@ import {
   createContext,
   type MouseEvent,
   memo,
+  type PointerEvent,
   type ReactNode,
   type RefObject,
   use,
@@ -13,6 +14,7 @@ import {
 } from "react";
 import type { PlayConfig } from "../../contract/play";
 import { speak } from "../../kit/speak";
+import { choiceList } from "../../story/world-scene";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
 import { ArrivingReply } from "./arriving-reply";
@@ -59,21 +61,21 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const isSuggesting = config.suggest_after_answer && !isCharacter && !messages.at(-1)?.query;
   const questions = isSuggesting ? config.suggested_questions : [];
   // A story with choices ends its reply with them, numbered.
-  const isChoosing =
-    questions.length > 0 &&
-    messages.at(-1)?.answer.endsWith(questions.map((text, index) => `${index + 1}. ${text}`).join("\n"));
-  const isMarked = useRef(false);
+  const choices = choiceList(questions);
+  const isChoosing = !!choices && messages.at(-1)?.answer.endsWith(choices);
+  const isPutAway = useRef(false);
   const presses = {
     ...linkKeys,
-    onPointerDown() {
-      isMarked.current = !getSelection()?.isCollapsed;
+    onPointerDown({ pointerType }: PointerEvent) {
+      const isTyping = pointerType === "touch" && document.activeElement?.matches("input, textarea");
+      isPutAway.current = isTyping || !getSelection()?.isCollapsed;
     },
     onClick(event: MouseEvent) {
       linkKeys.onClick(event);
       const line = isChoosing && (event.target as Element).closest(".msg.latest .bubble li");
       const choice = line && questions.find(text => text === line.textContent?.trim());
-      // Whoever marks a line to copy it, or takes a mark away, presses nothing.
-      if (choice && !isMarked.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
+      // Whoever marks a line to copy it, or takes a mark or a phone's keyboard away, presses nothing.
+      if (choice && !isPutAway.current && getSelection()?.isCollapsed) void sendTurn(play, choice);
     },
   };
   // A story that greets its readers has a message before they have said anything.
