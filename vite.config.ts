@@ -34,7 +34,11 @@ export default defineConfig({
     reportCompressedSize: false,
     // In kB. Nothing travels over a network.
     chunkSizeWarningLimit: 2000,
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: "first", test: /src.first\.ts$/ }] } } },
+    rolldownOptions: {
+      // Who starts the application on a slow machine needn't read what took its time.
+      checks: { bundlerTimings: false },
+      output: { codeSplitting: { groups: [{ name: "first", test: /src.first\.ts$/ }] } },
+    },
   },
   worker: { format: "es" },
 });

@@ -15,7 +15,10 @@ await Promise.all([
     logLevel: "warn",
     build: {
       ssr: true,
-      rolldownOptions: { input: ["online/main.ts", "online/play/rule-thread.ts"] },
+      rolldownOptions: {
+        checks: { bundlerTimings: false },
+        input: ["online/main.ts", "online/play/rule-thread.ts"],
+      },
       outDir: join(root, ".cache", "online"),
       target: "node20",
       emptyOutDir: true,

@@ -1,4 +1,13 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  unlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
@@ -19,7 +28,7 @@ await build({
   build: {
     ssr: "desktop/main.ts",
     // Threads find their files beside the modules that start them.
-    rolldownOptions: { output: { chunkFileNames: "[name].js" } },
+    rolldownOptions: { checks: { bundlerTimings: false }, output: { chunkFileNames: "[name].js" } },
     outDir: join(out, "desktop"),
     target: "node20",
     emptyOutDir: false,
@@ -28,16 +37,14 @@ await build({
 });
 await buildNovelEditor(join(out, "assets", "site-ui"), "chrome128");
 await buildSite();
-cpSync(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"), { recursive: true });
+copyFolder(join(root, "desktop", "platform", "extension"), join(out, "desktop", "extension"));
 // A thread starts from a file.
 for (const path of ["library/library-copier.js", "office/script-worker.js", "office/script-guest.js"])
-  cpSync(join(root, "desktop", path), join(out, "desktop", basename(path)));
+  copyFileSync(join(root, "desktop", path), join(out, "desktop", basename(path)));
 
 // Library records name these pictures at run time.
 const assets = join(out, "assets");
-mkdirSync(assets, { recursive: true });
-for (const name of readdirSync(join(root, "assets")))
-  if (/\.(webp|png|ico)$/.test(name)) cpSync(join(root, "assets", name), join(assets, name));
+copyFolder(join(root, "assets"), assets, /\.(webp|png|ico)$/);
 await buildFonts(assets);
 
 const { name, productName, version, type, ltxyEdition } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
@@ -54,6 +61,7 @@ async function buildSite() {
     ...plain,
     build: {
       rolldownOptions: {
+        checks: { bundlerTimings: false },
         input: { application: "site/guest/main.tsx" },
         // What the page begins with is there before the rest has been read.
         output: { ...names, codeSplitting: { groups: [{ name: "start", test: /guest.start\.ts$/ }] } },
@@ -71,7 +79,17 @@ async function buildSite() {
     },
     worker: { format: "es", rolldownOptions: { output: names } },
   });
-  cpSync(join(root, "site", "guest", "index.html"), join(out, "assets", "site-ui", "index.html"));
+  copyFileSync(join(root, "site", "guest", "index.html"), join(out, "assets", "site-ui", "index.html"));
+}
+
+/**
+ * By single files: on Windows some versions of Node.js end when `cpSync` meets a Chinese letter in a path, and `rmSync`
+ * removes nothing there.
+ * @param {string} from @param {string} to
+ */
+function copyFolder(from, to, names = /./) {
+  mkdirSync(to, { recursive: true });
+  for (const name of readdirSync(from)) if (names.test(name)) copyFileSync(join(from, name), join(to, name));
 }
 
 /** A window that is open during a build may still load what it started with, so only files of earlier days go. */
@@ -81,6 +99,6 @@ function removeOldAssets() {
   for (const name of readdirSync(folder)) {
     const path = join(folder, name);
     const isOld = Date.now() - statSync(path).mtimeMs > 24 * 60 * 60 * 1000;
-    if (isOld && /-[\w-]{8}\.\w+$/.test(name)) rmSync(path);
+    if (isOld && /-[\w-]{8}\.\w+$/.test(name)) unlinkSync(path);
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isLongText, isReference, REFERENCE, replaceTexts } from "../../contract/long-texts";
@@ -47,7 +47,7 @@ export async function putInPlace(dataFolder: string): Promise<void> {
   if (existsSync(from)) {
     if (existsSync(to)) return;
     // The old file's log would be taken for that of the new one.
-    rmSync(join(dataFolder, LOG), { force: true });
+    await rm(join(dataFolder, LOG), { force: true });
     await move(from, to);
   }
   await remove(folder);

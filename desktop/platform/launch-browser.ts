@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -78,7 +78,7 @@ export async function launchBrowser(
   startFlags.push("--enable-unsafe-extension-debugging");
   if (options.debugPort) {
     startFlags.push("--remote-debugging-port=0");
-    rmSync(join(options.dataFolder, WEB_FOLDER, "DevToolsActivePort"), { force: true }); // the number of an earlier start
+    await rm(join(options.dataFolder, WEB_FOLDER, "DevToolsActivePort"), { force: true }); // the number of an earlier start
   }
   const devtools = await startBrowser(options, [...flags, ...startFlags]);
   // Without a display a second launch opens no window, so there is nothing better to do than to wait.
