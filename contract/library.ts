@@ -1,3 +1,5 @@
+import type { UnsentLine } from "./unsent-line";
+
 /** The library: the one persistent record that the main window holds in memory and the host writes. */
 export interface Library {
   books: Book[];
@@ -289,8 +291,11 @@ export interface Save {
   // written by conversational play
   /** False until the first turn, while the author's form is still open. */
   replicaIntro?: boolean;
-  /** The line that is typed in conversational play and not sent yet; `input` is that of the reader. */
-  replicaInput?: string;
+  /**
+   * What is typed in conversational play and not sent yet; `input` is that of the reader. Earlier versions kept one text for
+   * all pages.
+   */
+  replicaInput?: UnsentLine[] | string;
   /** The author's form has been filled in or passed over. The first turn still takes its answers. */
   replicaIntroPassed?: boolean;
   /** The greeting in place of the opening's text. Empty: none is shown. Absent: the opening's text is shown. */

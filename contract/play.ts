@@ -1,5 +1,6 @@
 import type { ArchiveItem, RefreshStatus, RelationshipEvent, ReplyMedia, ScenePerson, WorldHit } from "./library";
 import type { CgImage, FormField, QuickCommand, RegexRule, WorkConfig } from "./site-config";
+import type { UnsentLine } from "./unsent-line";
 
 export type { RefreshStatus };
 
@@ -108,8 +109,6 @@ export interface MessagesAnswer {
   statement: string;
   /** The picture behind the story, also when its message isn't among the items. */
   backdrop: { message: string; item: string } | null;
-  /** The line that has been typed and not sent. */
-  draft: string;
   /** Names this state of the messages. With another text, something in them has changed. */
   changed_at: string;
 }
@@ -117,24 +116,20 @@ export interface MessagesAnswer {
 /** The body of "/conversations/unfinished": what has changed of it. */
 export interface UnfinishedRequest {
   conversation_id: string;
-  /** The page that writes. Without one, the whole line is meant. */
-  page?: string;
-  draft?: string;
-  /** What stood in the page's field when it was kept last. */
-  before?: string;
-  /** When the last letter was written, in milliseconds of the page. */
-  at?: number;
-  /**
-   * Somebody turns to the field, and takes up what others have left; or turns away, and leaves it to them. "late" is what a
-   * page that is gone had noted and perhaps could no longer tell.
-   */
-  line?: "taken" | "left" | "late";
+  /** What a page has typed. */
+  line?: UnsentLine;
+  /** Names of lines that others have left, and whose words stand in this one now. */
+  over?: string[];
+  /** The page wants to have what others have left. */
+  isAsking?: boolean;
+  /** The page writes no more on it. */
+  isLeft?: boolean;
   intro_done?: true;
 }
 
 export interface UnfinishedAnswer {
-  /** What stands in the page's field now. */
-  draft: string;
+  /** What others have left, for the page that has asked. */
+  found: UnsentLine[];
 }
 
 /** A turn gives at most two: what the player did (`query`), and the reply (`answer`). The other text is empty. */
@@ -189,8 +184,6 @@ export interface ChatTurnRequest {
   images?: string[];
   /** A send that is repeated under its id is answered with what the first one made. */
   request_id?: string;
-  /** The page in whose field the action was written. */
-  page?: string;
   regenerate?: boolean;
   /** The reply to regenerate. */
   message_id?: string;

@@ -33,7 +33,6 @@ import {
   turnSuggestions,
 } from "./replica-play-data";
 import { refineMemory, refineRelationships, runTurn, stopMemory, stopTurnRelationships } from "./replica-play-jobs";
-import { withoutSent } from "./replica-play-lines";
 import {
   chosenSave,
   defaultFields,
@@ -215,7 +214,6 @@ async function addTurn(play: Play): Promise<TurnEnd> {
       identityFields: working.identityFields,
       replicaIntro: true,
       replicaOpening: working.replicaOpening,
-      replicaInput: withoutSent(save, textOf(body.page), action) || undefined,
       replicaModel: turn.replicaModel,
       ...recording?.patch,
     });

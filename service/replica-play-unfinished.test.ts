@@ -1,114 +1,96 @@
 import { expect, test, vi } from "vitest";
 import type { Save } from "../contract/library";
-import type { Conversation, MessagesAnswer } from "../contract/play";
+import type { Conversation, UnfinishedAnswer } from "../contract/play";
 import { smallSave } from "../story/fixtures";
 import { playWindow } from "./test-play";
 
 function begun() {
   const save = smallSave(["雾", "一"], { replicaIntro: false });
   const window = playWindow({ saves: [save] });
-  const keep = (fields: object) => window.post("/conversations/unfinished", { conversation_id: "save", ...fields });
-  const read = (page = "") => window.get<MessagesAnswer>("/conversations/messages", { conversation_id: "save", page });
-  return { save, window, keep, read };
+  const keep = (fields: object) =>
+    window.post<UnfinishedAnswer>("/conversations/unfinished", { conversation_id: "save", ...fields });
+  /** Writes on the line of a page. */
+  const write = (name: string, at: number, words: string, more: object = {}) =>
+    keep({ line: { name, at, words, sent: [] }, ...more });
+  /** What a page gets that opens the conversation. */
+  const open = async (name: string) => {
+    const { found } = await write(name, 0, "", { isAsking: true });
+    return found.map(({ words }) => words);
+  };
+  return { save, window, keep, write, open };
 }
 const widget = `/messages/${encodeURIComponent("save|turn-1|answer")}/widget`;
 
 test("every window finds what was begun in a conversation", async () => {
-  const { window, keep, read } = begun();
+  const { window, keep, write, open } = begun();
   expect(await window.get(widget)).toEqual({ state: null });
-  await keep({ draft: "点灯" });
+  await write("a", 1, "点灯", { isLeft: true });
   await keep({ intro_done: true });
   await window.post(widget, { state: { steps: "1" } });
-  expect((await read()).draft).toBe("点灯");
+  expect(await open("b")).toEqual(["点灯"]);
   expect(await window.get(widget)).toEqual({ state: { steps: "1" } });
   const { items } = await window.get<{ items: Conversation[] }>("/apps/conversations");
   expect(items).toMatchObject([{ id: "save", intro_done: true }]);
-  await keep({ draft: "" });
-  expect((await read()).draft).toBe("");
-  await expect(keep({ draft: "雾".repeat(200_001) })).rejects.toThrow("内容超过允许的大小。");
+  await expect(write("b", 1, "雾".repeat(200_001))).rejects.toThrow("内容超过允许的大小。");
   await expect(window.post(widget, { state: { steps: 1 } })).rejects.toThrow("内容超过允许的大小。");
 });
 
-test("two pages write in one conversation, and neither gets, overwrites or sends the other one's words", async () => {
-  const { save, window, keep, read } = begun();
-  window.connect();
-  const write = (page: string, before: string, draft: string, line?: "left") => keep({ page, before, draft, line });
-  await write("a", "", "先等一等");
-  expect(await keep({ page: "b", line: "taken" })).toEqual({ draft: "" });
-  await write("b", "", "敲钟");
-  expect(await write("a", "先等一等", "先等一等，灯")).toEqual({ draft: "先等一等，灯" });
-  expect((await read("b")).draft).toBe("敲钟");
-  expect(save.replicaInput).toBe("先等一等，灯\n敲钟");
-
-  await window.play({ conversation_id: "save", query: "敲钟", page: "b" });
-  expect(save.replicaInput).toBe("先等一等，灯");
+test("what is typed is its page's alone until that has gone, and then the next one's alone", async () => {
+  const { write, open } = begun();
+  await write("a", 1, "先等一等");
+  expect(await open("b")).toEqual([]);
+  await write("b", 1, "敲钟");
+  await write("a", 2, "先等一等，灯", { isLeft: true });
+  expect(await open("c")).toEqual(["先等一等，灯"]);
+  expect(await open("d")).toEqual([]);
+  // Its answer was lost.
+  expect(await open("c")).toEqual(["先等一等，灯"]);
+  await write("c", 1, "先等一等，灯灭了", { over: ["a"], isLeft: true });
+  expect(await open("d")).toEqual(["先等一等，灯灭了"]);
 });
 
-test("what a page has left belongs to the next one that takes it up, and to no other", async () => {
-  const { keep, read } = begun();
-  await keep({ page: "a", before: "", draft: "点灯", line: "left" });
-  for (const page of ["a", "b"]) expect((await read(page)).draft).toBe("点灯");
-  expect(await keep({ page: "b", line: "taken" })).toEqual({ draft: "点灯" });
-  expect((await read("a")).draft).toBe("");
-  // It left them a second time, having heard nothing of the other one.
-  await keep({ page: "a", before: "点灯", draft: "点灯", line: "left" });
-  await keep({ page: "b", before: "点灯", draft: "点灯，看海", line: "left" });
-  expect((await read("a")).draft).toBe("点灯，看海");
+test("what a page tells twice, or too late, changes nothing", async () => {
+  const { write, open } = begun();
+  await write("a", 2, "点灯", { isLeft: true });
+  await write("a", 1, "点");
+  expect(await open("b")).toEqual(["点灯"]);
+  await write("b", 1, "点灯，看海", { over: ["a"], isLeft: true });
+  await write("a", 2, "点灯", { isLeft: true });
+  expect(await open("c")).toEqual(["点灯，看海"]);
 });
 
-test("what a page tells twice, as when it is loaded anew, doesn't come back once another one has taken it up", async () => {
-  const { keep, read } = begun();
-  await keep({ page: "a", before: "", draft: "点灯", at: 1, line: "late" });
-  await keep({ page: "b", line: "taken" });
-  await keep({ page: "b", before: "点灯", draft: "点灯，看海", at: 2 });
-  await keep({ page: "a", before: "", draft: "点灯", at: 1, line: "left" });
-  expect((await read()).draft).toBe("点灯，看海");
-});
-
-test("what couldn't be stored is stored when its page tells it again, and others keep what is theirs", async () => {
-  const { save, window, keep } = begun();
-  await keep({ page: "b", before: "", draft: "敲钟", at: 1 });
-  const words = { page: "a", before: "", draft: "点灯", at: 1 };
+test("what couldn't be stored is stored when its page tells it again", async () => {
+  const { window, write, open } = begun();
   window.failSaves("磁盘空间不足。");
-  await expect(keep(words)).rejects.toThrow("磁盘空间不足。");
+  await expect(write("a", 1, "点灯")).rejects.toThrow("磁盘空间不足。");
   window.failSaves();
-  expect(await keep({ page: "a", line: "taken" })).toEqual({ draft: "" });
-  await keep({ ...words, line: "left" });
-  expect(save.replicaInput).toBe("敲钟\n点灯");
+  await write("a", 1, "点灯", { isLeft: true });
+  expect(await open("b")).toEqual(["点灯"]);
 });
 
-test("after a crash a line stands there once, whichever state of it the browser had noted", async () => {
-  const { save, keep } = begun();
-  const note = { page: "a", before: "点", at: 1, line: "late" };
-  save.replicaInput = "敲钟\n点灯，看";
-  expect(await keep({ ...note, draft: "点灯" })).toEqual({ draft: "敲钟\n点灯，看" });
-  save.replicaInput = "点灯";
-  expect(await keep({ ...note, draft: "点灯，看海", at: 2 })).toEqual({ draft: "点灯，看海" });
-});
-
-test("the words of a page that was killed are free after a while", async () => {
-  const { keep, read } = begun();
-  await keep({ page: "a", before: "", draft: "点灯" });
-  expect((await read("b")).draft).toBe("");
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 11_000);
-  expect((await read("b")).draft).toBe("点灯");
+test("the words of a page that was killed are free after a while, and those of an earlier version at once", async () => {
+  const { save, write, open } = begun();
+  save.replicaInput = "敲钟";
+  expect(await open("a")).toEqual(["敲钟"]);
+  await write("a", 1, "敲钟", { over: [""] });
+  expect(await open("b")).toEqual([]);
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 2 * 3_600_000);
+  expect(await open("b")).toEqual(["敲钟"]);
   vi.restoreAllMocks();
 });
 
-test("a turn takes out of it what was sent, and nothing else", async () => {
-  const { window, keep, read } = begun();
+test("what was being sent is found again only if no turn has come of it", async () => {
+  const { window, keep, open } = begun();
   window.connect();
-  const send = (query: string) => window.play({ conversation_id: "save", query });
-  await keep({ draft: " 点灯 " });
-  await send("敲钟");
-  expect((await read()).draft).toBe(" 点灯 ");
-  await send("点灯");
-  expect((await read()).draft).toBe("");
+  const sent = ["一", "二"].map(request => ({ request, words: `点灯${request}` }));
+  await keep({ line: { name: "a", at: 1, words: "点灯一\n点灯二\n看海", sent }, isLeft: true });
+  await window.play({ conversation_id: "save", query: "点灯一", request_id: "一" });
+  expect(await open("b")).toEqual(["点灯二\n看海"]);
 });
 
 test("none of it goes into branches, archives and codes", async () => {
-  const { save, window, keep } = begun();
-  await keep({ draft: "点灯", intro_done: true });
+  const { save, window, write } = begun();
+  await write("a", 1, "点灯", { intro_done: true });
   await window.post(widget, { state: { steps: "1" } });
   save.widgetStates = { ...save.widgetStates, "turn-1:0": { steps: "2" } };
   await window.post("/apps/branch", { message_id: "save|turn-1|answer" });

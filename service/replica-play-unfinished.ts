@@ -1,8 +1,9 @@
 import type { Save } from "../contract/library";
-import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import { type Fields, isKey, isRecord, isRecords, numberOf, textOf } from "../contract/loose-values";
 import type { UnfinishedAnswer } from "../contract/play";
+import type { UnsentLine } from "../contract/unsent-line";
 import { messageId } from "./replica-play-data";
-import { lineOf, takeLine, writeLine } from "./replica-play-lines";
+import { leaveLine, takeLines, withLine } from "./replica-play-lines";
 import { type PlayScope, scopedMessage } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
 
@@ -17,21 +18,30 @@ const MOST_CHARACTERS = 200_000;
 const TOO_LONG = "内容超过允许的大小。";
 
 export async function keepUnfinished({ writes }: Context, save: Save, data: Fields): Promise<UnfinishedAnswer> {
-  const { draft, line, at, intro_done } = data;
-  const before = typeof data.before === "string" ? data.before : undefined;
-  const page = textOf(data.page);
-  const isWritten = typeof draft === "string";
-  if (isWritten && draft.length > MOST_CHARACTERS) throw new Error(TOO_LONG);
-  await writes.turn(async writes => {
+  const line = readLine(data.line);
+  return writes.turn(async writes => {
     const patch: Partial<Save> = {};
-    if (isWritten)
-      patch.replicaInput = writeLine(save, page, { words: draft, before, at: numberOf(at), line }) || undefined;
-    else if (line === "taken") patch.replicaInput = takeLine(save, page) || undefined;
-    if (intro_done === true) patch.replicaIntroPassed = true;
+    if (line) patch.replicaInput = withLine(save, line, Array.isArray(data.over) ? data.over : []);
+    if (data.intro_done === true) patch.replicaIntroPassed = true;
     if (Object.entries(patch).some(([name, value]) => save[name as keyof Save] !== value))
       await writes.change(save, patch);
+    if (line && data.isLeft) leaveLine(save, line.name);
+    return { found: line && data.isAsking ? takeLines(save, line.name) : [] };
   });
-  return { draft: lineOf(save, page) };
+}
+
+function readLine(given: unknown): UnsentLine | undefined {
+  if (!isRecord(given) || !isKey(given.name)) return undefined;
+  const sent = isRecords(given.sent) ? given.sent : [];
+  const line = {
+    name: given.name,
+    at: numberOf(given.at),
+    words: textOf(given.words),
+    sent: sent.map(({ request, words }) => ({ request: textOf(request), words: textOf(words) })),
+  };
+  if (JSON.stringify(line).length > 2 * MOST_CHARACTERS || line.words.length > MOST_CHARACTERS)
+    throw new Error(TOO_LONG);
+  return line;
 }
 
 /** Null when the widget hasn't kept anything yet. */

@@ -46,7 +46,6 @@ import {
 } from "./replica-play-data";
 import { branchConversation, deleteMessage, editMessage } from "./replica-play-edits";
 import { jobsOf, stopMemory, stopRelationships, stopTurn } from "./replica-play-jobs";
-import { lineOf } from "./replica-play-lines";
 import {
   archiveSave,
   findArchive,
@@ -301,7 +300,6 @@ function readMessages(asked: Asked): MessagesAnswer {
     more: from > 0,
     statement: statementOf(save),
     backdrop: findBackdrop(save),
-    draft: lineOf(save, textOf(data.page)),
     changed_at: save.updatedAt,
   };
 }

@@ -9,7 +9,7 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import { change } from "../controls/store";
-import { pageName, recall, remember, tabKey } from "../requests/page-memory";
+import { recall, remember } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { prepareRichText } from "../texts/message";
@@ -19,41 +19,26 @@ import { updateRows } from "./message-rows";
 import {
   belongsTo,
   conversationKey,
-  draftKey,
   editKey,
   introKey,
   modelKey,
   type PlayPlace,
   placeFields,
-  sentKey,
   sheetKey,
 } from "./play-place";
 import {
   dropStored,
   endTask,
-  forgetSent,
-  joined,
   type Landing,
   newState,
   type Play,
   type PlayState,
   type PreferencesAnswer,
-  readSent,
-  returnSent,
   sameView,
   setDraft,
-  takeBackSent,
+  showFound,
 } from "./play-state";
-import {
-  findAbandoned,
-  isLeft,
-  leave,
-  takeAbandoned,
-  takeUp,
-  tellMark,
-  tellOwnMark,
-  type UnsentLine,
-} from "./unsent-line";
+import { awaitLeaving, keep, leave, marksIn, type OpenLine, openLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -62,7 +47,7 @@ const PAGE = 40;
 export function beginVisit(play: Play, words = ""): () => void {
   if (!play.visit) void beginAnew(play, words);
   return () => {
-    leave(play.place, play.line);
+    leave(play.line);
     play.visit = null;
     endTask(play);
   };
@@ -72,7 +57,11 @@ export function beginVisit(play: Play, words = ""): () => void {
  * Asks for a world, also while its page is still being made, or once more when that has failed. Settles when the page can
  * show it.
  */
-export function beginAnew(play: Play, draft: string): Promise<void> {
+export function beginAnew(play: Play, words: string): Promise<void> {
+  // What has been typed in a conversation waits there.
+  const draft = play.line.conversation ? "" : words;
+  leave(play.line);
+  play.line = openLine(play.place, "", draft);
   play.visit = {};
   change(play, { ...newState, draft });
   return load(play);
@@ -87,7 +76,7 @@ async function load(play: Play): Promise<void> {
   const conversations = place.isPreview ? null : listConversations(play);
   conversations?.catch(() => {});
   const last = place.isPreview ? null : recall(conversationKey(place));
-  const early = last ? askToOpen(place, last) : undefined;
+  const early = last ? { ...askFor(place, last), id: last, line: openLine(place, last) } : undefined;
   void loadModels(play);
   void loadPreferences(play);
   try {
@@ -102,6 +91,8 @@ async function load(play: Play): Promise<void> {
     if (holds()) await showLast(play, found, { asked: early });
   } catch (error) {
     if (holds()) change(play, { alert: describeRequestError(error) });
+  } finally {
+    if (early && early.line !== play.line) leave(early.line);
   }
 }
 
@@ -200,6 +191,14 @@ async function showLast(play: Play, conversations: Conversation[], wishes: Openi
 export async function beginConversation(play: Play): Promise<void> {
   const { place, visit } = play;
   if ((await play.stopEditing?.()) === false) return;
+  const { openId, opening } = play.state;
+  const isLeaving = opening.state === "ready";
+  if (isLeaving) {
+    // What is typed from now on belongs to the new one.
+    leave(play.line);
+    play.line = openLine(place);
+    change(play, { opening: { state: "loading" }, draft: "" });
+  }
   try {
     const made = await siteApi.post<Conversation>("/apps/conversations", { app_id: place.id, ...placeFields(place) });
     if (play.visit !== visit) return;
@@ -208,7 +207,12 @@ export async function beginConversation(play: Play): Promise<void> {
     change(play, { conversations: [made, ...others] });
     await openConversation(play, made.id, { isNew: true });
   } catch (error) {
-    if (play.visit === visit) change(play, { alert: describeRequestError(error) });
+    if (play.visit !== visit) return;
+    if (isLeaving && play.state.openId === openId) {
+      change(play, { opening: { state: "none" } });
+      await openConversation(play, openId);
+    }
+    change(play, { alert: describeRequestError(error) });
   }
 }
 
@@ -225,24 +229,20 @@ interface OpeningWishes {
 /** The answers with which a conversation can be shown. */
 interface Asked {
   id: string;
+  line: OpenLine;
   messages: Promise<MessagesAnswer>;
   config: Promise<ConfigAnswer>;
 }
 
-/** What the tab could no longer tell before it was loaded anew goes first. */
-const askToOpen = (place: PlayPlace, id: string, wishes?: MessageWishes): Asked =>
-  askFor(place, id, wishes, tellOwnMark(place, id));
-
-function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}, first?: Promise<void>): Asked {
-  const ask = () => askForMessages(place, id, wishes);
-  const messages = first ? first.then(ask) : ask();
+function askFor(place: PlayPlace, id: string, wishes: MessageWishes = {}): Pick<Asked, "messages" | "config"> {
+  const messages = askForMessages(place, id, wishes);
   const config = siteApi.get<ConfigAnswer>("/apps/config", {
     app_id: place.id,
     conversation_id: id,
     ...placeFields(place),
   });
   for (const answer of [messages, config]) answer.catch(() => {}); // perhaps nobody needs it
-  return { id, messages, config };
+  return { messages, config };
 }
 
 /** Shows a conversation, and says on the page why when it can't. False when the reader goes on rewriting a message. */
@@ -256,8 +256,6 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   const { isNew = false, reach, asked, at = isNew ? "start" : play.manner.opensAt } = wishes;
   const { place, state } = play;
   const isAnother = id !== state.openId;
-  // The page's address can bring words along before any conversation is open.
-  const brought = state.openId ? "" : state.draft;
   if (!isAnother && state.opening.state === "ready") {
     // Nothing is to be read anew, and a reply that is being written goes on.
     if (reach && !state.messages.some(one => one.id === reach)) await goBackTo(play, reach);
@@ -271,7 +269,11 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     return;
   }
   endTask(play);
-  leave(place, play.line);
+  const { line: before } = play;
+  // What was typed before any conversation was open, or brought by the page's address, has waited for this one.
+  const isForThis = ["", id].includes(before.conversation);
+  const draft = isForThis ? state.draft : "";
+  if (before.conversation !== id) leave(before);
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
@@ -291,113 +293,57 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
       unfinished: "",
       refreshed: null,
       memoryBoost: false,
-      draft: brought,
     }),
+    draft,
   });
   remember(conversationKey(place, conversation?.preview_version ?? previewVersion(play)), id);
   const isSame = sameView(play);
   // The reader may have gone elsewhere and come back, which asks anew.
   const holds = () => isSame() && play.state.opening === opening;
-  const begun = play.state.draft;
+  const early = asked?.id === id ? asked : undefined;
+  const { messages, config } = early ?? askFor(place, id, reach ? { reach } : {});
+  const line = before.conversation === id ? before : (early?.line ?? openLine(place, id));
+  play.line = line;
+  if (isForThis) line.brought = before.brought;
+  if (draft !== line.brought) setDraft(play, draft);
   try {
-    const { messages, config } = asked?.id === id ? asked : askToOpen(place, id, reach ? { reach } : {});
     const answer = await messages;
     const settings = readConfig(play, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
-    const mark = recall(tabKey(sentKey(place, id)));
-    const rows = await rowsSince(play, mark === null ? [] : [mark], answer.items);
+    await keep(line);
     if (!holds()) return;
-    play.line = openLine(play, answer.draft);
-    const { words } = play.line;
-    const { draft } = play.state;
     // The page may have been loaded anew since the words in its address were sent.
-    const isSent = draft === brought && draft === answer.items.findLast(row => row.query)?.query;
-    const isCovering = !!begun && !isSent && draft !== words;
-    play.covered = isCovering ? words : "";
+    const isSent = !!line.brought && line.brought === answer.items.findLast(row => row.query)?.query;
+    if (isSent && play.state.draft === line.brought) {
+      line.brought = "";
+      setDraft(play, "");
+    }
     change(play, {
       ...settings,
-      draft: (isSent ? "" : draft) || words,
       ...shownMessages(answer),
       opening: { state: "ready" },
       landing: reach ? null : { at },
     });
-    // What has been typed since it was asked for goes on where the line had stopped.
-    if (draft !== begun) setDraft(play, begun ? draft : joined(words, draft));
-    takeBackSent(play, rows);
+    line.onFound = () => showFound(play, line);
+    line.onFound();
     dropStored(play, answer.items);
     void meetReturned(play);
-    void inherit(play);
+    awaitLeaving(line);
   } catch (error) {
     if (!holds()) return;
     const failure = { state: "failed", message: describeRequestError(error) } as const;
     // What was typed meanwhile comes with the conversation when that opens.
-    change(play, { messages: [], draft: begun, opening: failure, landing: { at: "start" } });
+    change(play, { messages: [], opening: failure, landing: { at: "start" } });
   }
-}
-
-function openLine(play: Play, words: string): UnsentLine {
-  const line: UnsentLine = {
-    conversation: play.state.openId,
-    words,
-    kept: words,
-    at: 0,
-    isOpen: false,
-    isHeld: false,
-    onWords(words, before) {
-      const { openId, draft } = play.state;
-      // Another conversation may be opening.
-      if (play.line !== line || openId !== line.conversation) return;
-      if (before === joined(draft, play.covered)) {
-        play.covered = "";
-        change(play, { draft: words });
-      } else if (before === play.covered) play.covered = words;
-    },
-  };
-  return line;
-}
-
-/** Brings what was being sent and typed in a tab or window that is gone. */
-async function inherit(play: Play): Promise<void> {
-  const { place, state, line } = play;
-  const isSame = sameView(play);
-  // Whoever has gone elsewhere and come back writes on another line.
-  const holds = () => isSame() && play.line === line;
-  const keys = [sentKey(place, state.openId), draftKey(place, state.openId)];
-  const [sent = new Map(), typed = new Map()] = await Promise.all(keys.map(findAbandoned));
-  for (const mark of sent.values()) await whileRunning(readSent(mark).request, holds);
-  if (sent.size > 0 && holds()) {
-    // Only messages that are read now tell what has become of it.
-    const latest = await reloadMessages(play).catch(() => null);
-    const rows = latest && (await rowsSince(play, sent.values(), latest));
-    if (rows && holds()) for (const mark of takeAbandoned(sent)) returnSent(play, mark, rows);
-  }
-  if (!holds()) return;
-  const marks = takeAbandoned(typed);
-  for (const mark of marks) await tellMark(place, state.openId, mark);
-  if (marks.length === 0 || !holds()) return;
-  if (line.isOpen) await takeUp(place, Object.assign(line, { isHeld: false }));
-  else await meetOthers(play);
-}
-
-/** The messages that tell what has become of what was being sent, also when others have gone on far since. */
-async function rowsSince(play: Play, marks: Iterable<string>, latest: MessageRow[]): Promise<MessageRow[]> {
-  const rows = [...latest];
-  for (const mark of marks) {
-    const { behind } = readSent(mark);
-    if (!behind || rows.some(row => row.id === behind)) continue;
-    const earlier = await getMessages(play, { reach: behind }).catch(() => null); // that message may be gone
-    rows.push(...(earlier?.items ?? []));
-  }
-  return rows;
 }
 
 /** A story goes on while its reader is away. Whoever comes back before the end of a reply sees it when it is there. */
 async function meetReturned(play: Play): Promise<void> {
-  const { returned } = play;
-  if (!returned?.request) return;
+  const { sent } = play.line.written.line;
+  if (sent.length === 0) return;
   const holds = sameView(play);
-  await whileRunning(returned.request, holds);
-  if (holds() && play.returned === returned) await meetOthers(play);
+  for (const { request } of sent) await whileRunning(request, holds);
+  if (holds()) await meetOthers(play);
 }
 
 const READ_FIRST = 6;
@@ -432,7 +378,6 @@ interface MessageWishes {
 const askForMessages = (place: PlayPlace, id: string, wishes: MessageWishes): Promise<MessagesAnswer> =>
   siteApi.get("/conversations/messages", {
     conversation_id: id,
-    page: pageName(),
     ...placeFields(place),
     turns: PAGE,
     ...wishes,
@@ -499,8 +444,6 @@ interface Latest {
   answer: Promise<MessagesAnswer>;
   /** Whether the answer may still be shown. */
   holds(): boolean;
-  /** The unsent line as the service had it for this page when it was asked. */
-  kept: string;
   /** Of the messages that were on the page then. */
   changedAt: string;
 }
@@ -514,7 +457,7 @@ function askLatest(play: Play): Latest | null {
   const turns = Math.max(fresh, messages.filter(row => row.query).length > 1 ? 1 : 2);
   const answer = getMessages(play, { turns });
   answer.catch(() => {});
-  return { answer, holds: undisturbed(play), kept: play.line.kept, changedAt };
+  return { answer, holds: undisturbed(play), changedAt };
 }
 
 async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
@@ -522,7 +465,7 @@ async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
   const isSame = sameView(play);
   try {
     const answer = await latest.answer;
-    if (latest.holds()) await meetMessages(play, answer, latest.kept);
+    if (latest.holds()) await meetMessages(play, answer);
     else if (isSame() && answer.changed_at !== latest.changedAt) change(play, { changedAt: "" });
   } catch (error) {
     if (isSame() && isGone(error)) close(play, describeRequestError(error));
@@ -532,13 +475,7 @@ async function meetLatest(play: Play, latest: Latest | null): Promise<void> {
 /** The service knows it no more. Nobody has asked, so any other failure waits for the next time. */
 const isGone = (error: unknown): boolean => error instanceof RequestFailure && [400, 404].includes(error.code);
 
-async function meetMessages(play: Play, latest: MessagesAnswer, kept: string): Promise<void> {
-  const { line } = play;
-  // What this page has left may be written on elsewhere. What it tells just now, the answer may not know yet.
-  if (isLeft(line) && line.kept === kept && play.state.draft === kept) {
-    line.words = line.kept = latest.draft;
-    change(play, { draft: latest.draft });
-  }
+async function meetMessages(play: Play, latest: MessagesAnswer): Promise<void> {
   const { state } = play;
   if (latest.changed_at !== state.changedAt) {
     change(play, { changedAt: "" });
@@ -552,6 +489,8 @@ async function meetMessages(play: Play, latest: MessagesAnswer, kept: string): P
 /** Nothing is open any more. What was typed waits for the conversation that opens next. */
 function close(play: Play, alert = ""): void {
   endTask(play);
+  leave(play.line);
+  play.line = openLine(play.place);
   const { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing } = newState;
   change(play, { openId, opening, messages, hasOlder, statement, backdrop, unfinished, editing, alert });
 }
@@ -619,8 +558,7 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
   const { place, visit } = play;
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
-    for (const mark of [tabKey(draftKey(place, id)), editKey(place, id), sheetKey(place, id)]) remember(mark, null);
-    forgetSent(play, id);
+    for (const mark of [...marksIn(place, id), editKey(place, id), sheetKey(place, id)]) remember(mark, null);
     const conversations = await listConversations(play);
     if (play.visit !== visit) return;
     change(play, { conversations });

@@ -4,7 +4,6 @@ import { useAction } from "../controls/use-action";
 import { beginConversation } from "./conversations";
 import { type Play, setDraft } from "./play-state";
 import { sendTurn, stopReply } from "./play-turns";
-import { leave, takeUp } from "./unsent-line";
 
 const FIELD = "l-draft";
 
@@ -32,11 +31,8 @@ export function DraftBox({ play }: { play: Play }) {
   // What has come above that waits unseen for the end of the word.
   const shown = composed && draft.endsWith(`\n${composed}`) ? composed : draft;
   useEffect(() => {
-    if (!isOpen) return;
-    // Somebody has been at the field since before the conversation was there.
-    if (document.activeElement?.id === FIELD) void takeUp(play.place, play.line);
-    else offerDraft();
-  }, [isOpen, play]);
+    if (isOpen) offerDraft();
+  }, [isOpen]);
   return (
     <form
       className="wr-draft"
@@ -60,13 +56,6 @@ export function DraftBox({ play }: { play: Play }) {
           setDraft(play, draft.slice(0, draft.length - shown.length) + target.value);
         }}
         onCompositionEnd={() => setComposed("")}
-        onFocus={() => {
-          if (isOpen) void takeUp(play.place, play.line);
-        }}
-        onBlur={({ relatedTarget, currentTarget }) => {
-          // Whoever presses a button beside the field is still at it.
-          if (!currentTarget.form?.contains(relatedTarget)) leave(play.place, play.line);
-        }}
         onKeyDown={event => {
           if (event.key === "PageUp" || event.key === "PageDown") turnPage(event);
           // While a word is being composed, Enter takes the word.

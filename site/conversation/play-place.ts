@@ -54,8 +54,5 @@ export const sheetKey = ({ id }: PlayPlace, conversationId: string): string => `
 /** What has been typed and not sent. */
 export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
 
-/** What was being sent last, behind the id of its request. */
-export const sentKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_sent_${id}_${conversationId}`;
-
 /** A message that was being rewritten, as its editor had it. */
 export const editKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_edit_${id}_${conversationId}`;

@@ -4,13 +4,12 @@ import { type RunningSite, startSite } from "../../online/start";
 import { newWorld } from "../../online/worlds/worlds";
 import { smallBook } from "../../story/fixtures";
 import { change } from "../controls/store";
-import { siteApi } from "../requests/site-api";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createPlay, fillIn, keepSent, type Play, type PlayState, setDraft } from "./play-state";
+import { createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
-import { isLeft, leave, takeUp } from "./unsent-line";
+import { leave } from "./unsent-line";
 
 let site: RunningSite;
 const storage = new Map<string, string>();
@@ -41,6 +40,12 @@ async function visit({ words = "", world = "third-summer", isCharacter = false }
   beginVisit(play, words);
   await until(play, ({ opening }) => opening.state === "ready");
   return play;
+}
+
+/** Its reader closes the page. */
+async function close(play: Play): Promise<void> {
+  leave(play.line);
+  await play.line.keeping;
 }
 
 async function say(play: Play, words: string): Promise<void> {
@@ -111,19 +116,27 @@ test("a greeting names the player as soon as the first turn has said who that is
 });
 
 test("words of the page's address stand before what was typed earlier, until they have been sent", async () => {
-  setDraft(await visit(), "点灯");
+  const first = await visit();
+  setDraft(first, "点灯");
+  await close(first);
   const play = await visit({ words: "看海" });
   expect(play.state.draft).toBe("看海");
 
   await sendTurn(play);
-  expect((await visit({ words: "看海" })).state.draft).toBe("点灯");
+  await close(play);
+  const again = await visit({ words: "看海" });
+  expect(again.state.draft).toBe("点灯");
+  await close(again);
 
   // Also when they are written on.
   const next = await visit({ words: "上船" });
   setDraft(next, "上船去");
   await sendTurn(next);
   expect(next.state.draft).toBe("点灯");
-  setDraft(await visit({ words: "下船" }), "下船去");
+  await close(next);
+  const last = await visit({ words: "下船" });
+  setDraft(last, "下船去");
+  await close(last);
   expect((await visit()).state.draft).toBe("下船去\n点灯");
 });
 
@@ -220,80 +233,27 @@ test("what was sent and what was typed since both wait for whoever went away, un
   await vi.waitFor(() => expect(turnsIn(requests)).toHaveLength(1));
   setDraft(play, "下船");
   leave();
+  await play.line.keeping;
   const back = await visit();
   expect(back.state.draft).toBe("点灯\n下船");
 
   finish();
   await until(back, ({ draft }) => draft === "下船");
   expect(shown(back).slice(-2)).toEqual(["点灯", "灯亮了。"]);
+  await close(back);
   expect((await visit()).state.draft).toBe("下船");
-});
-
-test("what was typed outlives an answer that was on its way before", async () => {
-  const play = await visit();
-  const { fetch } = globalThis;
-  const held: (() => void)[] = [];
-  const hold = (part: string) =>
-    vi.stubGlobal("fetch", async (path: string, init?: RequestInit) => {
-      const answer = await fetch(path, init);
-      if (path.includes(part)) await new Promise<void>(done => held.push(done));
-      return answer;
-    });
-  const release = () => {
-    for (const done of held.splice(0)) done();
-  };
-  hold("/conversations/messages");
-  void meetOthers(play);
-  await vi.waitFor(() => expect(held).not.toEqual([]));
-  const late = held.splice(0);
-  hold("/unfinished");
-  void takeUp(play.place, play.line);
-  setDraft(play, "点灯");
-  await vi.waitFor(() => {
-    release();
-    expect([play.line.kept, play.line.keeping]).toEqual(["点灯", undefined]);
-  });
-  leave(play.place, play.line);
-  await vi.waitFor(() => expect(held).not.toEqual([]));
-  for (const done of late) done();
-  await new Promise(done => setTimeout(done, 50));
-  release();
-  await play.line.keeping;
-  expect(play.state.draft).toBe("点灯");
-  vi.stubGlobal("fetch", fetch);
-  expect((await visit()).state.draft).toBe("点灯");
 });
 
 test("what somebody writes without a rest is kept too", async () => {
   const play = await visit();
   const requests = site.record();
-  const isKept = () => requests.some(({ path, body }) => path === "/conversations/unfinished" && body.draft);
+  const isKept = () =>
+    requests.some(({ path, body }) => path === "/conversations/unfinished" && JSON.stringify(body.line).includes("雾"));
   for (let words = "雾"; !isKept() && words.length < 100; words += "雾") {
     setDraft(play, words);
     await new Promise(done => setTimeout(done, 50));
   }
   expect(isKept()).toBe(true);
-});
-
-test("a line that somebody else takes up while it is about to be sent is theirs alone", async () => {
-  const play = await visit();
-  setDraft(play, "点灯");
-  leave(play.place, play.line);
-  await vi.waitFor(() => expect(isLeft(play.line)).toBe(true));
-  const requests = site.record();
-  const other = { conversation_id: play.state.openId, page: "other", line: "taken" };
-  const meanwhile = [
-    () => leave(play.place, play.line),
-    () => siteApi.post("/conversations/unfinished", other), // once it has been left
-  ];
-  const { fetch } = globalThis;
-  vi.stubGlobal("fetch", async (path: string, init?: RequestInit) => {
-    const answer = await fetch(path, init);
-    if (path.includes("/unfinished")) await meanwhile.shift()?.();
-    return answer;
-  });
-  await sendTurn(play);
-  expect([turnsIn(requests), play.state.draft]).toEqual([[], ""]);
 });
 
 test("what is said during a reply waits in the input", async () => {
@@ -314,7 +274,6 @@ test("whoever writes on while the service is slow has sent what stood there", as
     if (path.includes("/unfinished")) await new Promise<void>(done => (answer = done));
     return fetch(path, init);
   });
-  void takeUp(play.place, play.line);
   setDraft(play, "点灯");
   void sendTurn(play);
   setDraft(play, `${play.state.draft}再看海`);
@@ -342,6 +301,25 @@ test("a conversation that is turned to twice while it opens has one line, with w
   expect(play.state.draft).toBe("敲钟\n等潮");
 });
 
+test("what is typed while a new conversation is being made belongs to it, or stays when it can't be made", async () => {
+  const play = await visit();
+  const { openId } = play.state;
+  const beginWriting = async (words: string) => {
+    const making = beginConversation(play);
+    await until(play, ({ opening }) => opening.state === "loading");
+    setDraft(play, words);
+    await making;
+  };
+  setDraft(play, "敲钟");
+  await beginWriting("等潮");
+  expect(play.state.draft).toBe("等潮");
+  site.order("POST /apps/conversations", { refuse: [503, "稍后再试。"], times: 1 });
+  await beginWriting("点灯");
+  expect(play.state).toMatchObject({ draft: "等潮\n点灯", alert: "稍后再试。", opening: { state: "ready" } });
+  await openConversation(play, openId);
+  expect(play.state.draft).toBe("敲钟");
+});
+
 test("words that the service never heard of are kept, whatever is typed while it can't be reached", async () => {
   const play = await visit();
   const { openId } = play.state;
@@ -356,17 +334,6 @@ test("words that the service never heard of are kept, whatever is typed while it
   for (const end of ends) end();
   const kept = [...storage].filter(([name]) => name.includes(openId)).map(([, mark]) => mark);
   expect(kept.join()).toMatch(/等潮.*敲钟|敲钟.*等潮/);
-});
-
-test("words that were stored don't come back, however far others have gone on since", async () => {
-  const requests = site.record();
-  const play = await visit();
-  for (const action of ["看海", "点灯"]) await say(play, action);
-  const { request_id, last_message_id } = turnsIn(requests)[1] ?? {};
-  for (let turn = 0; turn < 41; turn++) await say(play, "往前");
-  // A page that was closed while the reply was written has left this.
-  keepSent(play, play.state.openId, "点灯", String(request_id), String(last_message_id));
-  expect((await visit()).state.draft).toBe("");
 });
 
 test("a conversation that can't be opened shows no other one's messages", async () => {

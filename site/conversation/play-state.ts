@@ -11,13 +11,14 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import type { FormField } from "../../contract/site-config";
+import { type UnsentLine, withoutPlayed } from "../../contract/unsent-line";
 import { change, type Store } from "../controls/store";
-import { recall, remember, tabKey } from "../requests/page-memory";
+import { remember } from "../requests/page-memory";
 import { siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
-import { introKey, modelKey, type PlayPlace, placeFields, sentKey, sheetKey } from "./play-place";
-import { noLine, noteEarly, type UnsentLine, write } from "./unsent-line";
+import { introKey, modelKey, type PlayPlace, placeFields, sheetKey } from "./play-place";
+import { keep, type OpenLine, openLine, takeFound, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface Play extends Store<PlayState> {
@@ -34,11 +35,7 @@ export interface Play extends Store<PlayState> {
   /** Conversations to which something is being sent, the one on the page or another. */
   readonly sending: Set<string>;
   /** What has been typed in the open conversation. */
-  line: UnsentLine;
-  /** What stands there of the line under the words that the page's address has brought, until those have been sent. */
-  covered: string;
-  /** Words that came back into the input, as far as anybody knew. */
-  returned: { request: string; words: string } | null;
+  line: OpenLine;
   /** Sends that weren't acknowledged: repeated unchanged, they keep their request id. */
   readonly attempts: SendAttempts;
   /** Replies are shown while they are being written. */
@@ -222,9 +219,7 @@ export const createPlay = (place: PlayPlace, isGuest = false, manner = playing):
   task: null,
   lastTask: null,
   sending: new Set(),
-  line: { ...noLine },
-  covered: "",
-  returned: null,
+  line: openLine(place),
   attempts: new Map(),
   isStreamed: true,
 });
@@ -277,56 +272,30 @@ export function modelFields(play: Play): Pick<ChatTurnRequest, "model" | "provid
 }
 
 /** What is typed stays with its conversation until it has been sent, also when the window closes. */
-export function setDraft(play: Play, draft: string): void {
-  const { place, line, state } = play;
+export function setDraft(play: Play, draft: string, sent?: UnsentLine["sent"]): void {
+  const { line } = play;
   change(play, { draft });
-  if (state.opening.state === "loading") noteEarly(place, state.openId, draft);
-  else if (line.conversation === state.openId) write(place, line, joined(draft, play.covered));
+  write(line, joined(line.underway, draft === line.brought ? "" : draft, line.covered), sent);
 }
 
-/** What is being sent is kept beside the draft, which goes on meanwhile, until it is known whether it was stored. */
-export const keepSent = ({ place }: Play, conversationId: string, words: string, request = "", behind = ""): void =>
-  remember(tabKey(sentKey(place, conversationId)), `${request} ${behind}\n${words}`);
-
-export const forgetSent = ({ place }: Play, conversationId: string): void =>
-  remember(tabKey(sentKey(place, conversationId)), null);
-
-/** Puts back what was being sent when the conversation was left, unless it was stored after all. */
-export function takeBackSent(play: Play, rows: MessageRow[]): void {
-  const { openId } = play.state;
-  const mark = recall(tabKey(sentKey(play.place, openId)));
-  if (mark === null || play.sending.has(openId)) return;
-  forgetSent(play, openId);
-  returnSent(play, mark, rows);
-}
-
-export function returnSent(play: Play, mark: string, rows: MessageRow[]): void {
-  const sent = readSent(mark);
-  if (sent.request && rows.some(row => row.request_id === sent.request)) return;
-  play.returned = sent;
-  setDraft(play, joined(sent.words, play.state.draft));
-}
-
-interface Sent {
-  request: string;
-  /** The message after which it was sent. Earlier versions didn't note that. */
-  behind: string;
-  words: string;
-}
-
-export function readSent(mark: string): Sent {
-  const [head = "", ...words] = mark.split("\n");
-  const [request = "", ...behind] = head.split(" ");
-  return { request, behind: behind.join(" "), words: words.join("\n") };
+/** What others have left in the conversation stands above what has been typed since, but not above what its address brings. */
+export function showFound(play: Play, line: OpenLine): void {
+  // What comes for somebody who has gone elsewhere waits on.
+  if (play.line !== line || line.found.length === 0) return;
+  const found = takeFound(line);
+  const words = joined(...found.map(one => one.words));
+  const sent = [...found.flatMap(one => one.sent), ...line.written.line.sent];
+  if (line.brought) line.covered = joined(words, line.covered);
+  setDraft(play, line.brought ? play.state.draft : joined(words, play.state.draft), sent);
+  void keep(line);
 }
 
 /** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */
 export function dropStored(play: Play, rows: MessageRow[]): void {
-  const { returned } = play;
-  if (!returned?.request || !rows.some(row => row.request_id === returned.request)) return;
-  play.returned = null;
-  const { draft } = play.state;
-  if (`${draft}\n`.startsWith(`${returned.words}\n`)) setDraft(play, draft.slice(returned.words.length + 1));
+  const { line, state } = play;
+  const { sent } = line.written.line;
+  const rest = withoutPlayed({ words: state.draft, sent }, request => rows.some(row => row.request_id === request));
+  if (!line.underway && rest.sent.length < sent.length) setDraft(play, rest.words, rest.sent);
 }
 
 /** What was typed later stands on a line of its own. */

@@ -11,19 +11,16 @@ import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
-import { pageName } from "../requests/page-memory";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
-import { lookAfterReply, reloadMessages } from "./conversations";
+import { lookAfterReply, meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
 import {
   addToDraft,
   endIntro,
-  forgetSent,
   joined,
-  keepSent,
   modelFields,
   type Play,
   type PlayState,
@@ -33,7 +30,6 @@ import {
   setDraft,
   tellOfStop,
 } from "./play-state";
-import { isOwn, takeUp } from "./unsent-line";
 
 /** Id of the row that shows an action until it has been stored. */
 export const PENDING = "tmp";
@@ -46,10 +42,7 @@ export const PENDING = "tmp";
 export async function sendTurn(play: Play, text?: string, again?: MessageRow): Promise<MessageRow | null> {
   // Nobody has seen yet what the words would answer.
   if (play.state.opening.state !== "ready") return null;
-  const { line } = play;
-  const isSure = text !== undefined || isOwn(line) || !play.state.draft.trim();
-  if (!isSure && !(await isStillHere(play))) return null;
-  const { place, manner } = play;
+  const { place, manner, line } = play;
   const { openId, draft, preferences } = play.state;
   const query = (text ?? draft).trim();
   if (!query) return null;
@@ -58,7 +51,9 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
     if (text && !again && !`\n${draft}`.endsWith(`\n${text}`)) addToDraft(play, text);
     return null;
   }
-  const holds = sameView(play);
+  const isSame = sameView(play);
+  // Whoever has gone elsewhere and come back has another line, where the words stand until their turn is stored.
+  const holds = () => isSame() && play.line === line;
   const seen = seenBy(play.state, query);
   const task = beginTask(play, "turn");
   play.sending.add(openId);
@@ -66,31 +61,26 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   const isTyped = text === undefined;
   const words = isTyped ? draft : query;
   if (!again) {
-    keepSent(play, openId, words);
+    line.underway = words;
     // What was typed before the page's address brought these words stands there again.
-    if (isTyped) {
-      const { covered } = play;
-      play.covered = "";
-      setDraft(play, covered);
-    }
-    // Whoever opens the conversation elsewhere while the reply is written would find the words, and send them again.
-    void takeUp(place, play.line);
+    const rest = isTyped ? line.covered : draft;
+    if (isTyped) Object.assign(line, { brought: "", covered: "" });
+    setDraft(play, rest);
   }
   // Safari copies only at once.
   if (preferences.autoCopy) void copy(query).catch(() => {});
   const inputs = (await play.readForm?.()) ?? entered(play.state);
   const pending = pendingRow(openId, query, again?.images ?? []);
+  const attempt = again?.id ?? openId;
+  const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
   if (holds()) {
     endIntro(play);
     const messages = [...withoutChoices(play.state), pending];
     change(play, { values: inputs, messages, landing: { at: "end" } });
+    if (!again) setDraft(play, play.state.draft, [...line.written.line.sent, { request: requestId, words }]);
   }
 
-  const attempt = again?.id ?? openId;
-  const requestId = submitId(play.attempts, attempt, query, pending.images, inputs);
-  if (!again) keepSent(play, openId, words, requestId, seen.last_message_id);
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
-  play.returned = null;
   const { end, failure, isLost } = await requestReply(play, task, request, piece =>
     change(play, { arriving: play.state.arriving + piece }),
   );
@@ -101,37 +91,25 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   play.sending.delete(openId);
   if (isStored) play.attempts.delete(attempt);
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
-  if (!holds()) return null;
-  if (!again) forgetSent(play, openId);
-  // The service has taken what it has played out of the save.
-  if (isStored && play.line.kept.trim() === query) play.line.kept = "";
+  if (!holds()) {
+    if (isSame()) void meetOthers(play);
+    return null;
+  }
+  if (!again) line.underway = "";
   if (isStored)
     change(play, {
       unfinished: "",
       info: end?.notice ?? (again && !place.isCharacter ? "已重发到当前会话末尾" : ""),
     });
-  else {
-    takeBack(play, task, failure || manner.broken);
-    if (!again) play.returned = { request: requestId, words };
-  }
+  else takeBack(play, task, failure || manner.broken);
   // What has been typed meanwhile comes after words that come back.
-  setDraft(play, joined(isStored || again ? "" : words, play.state.draft));
+  setDraft(play, joined(isStored || again ? "" : words, play.state.draft), isStored ? [] : undefined);
   endWork(play, task);
   lookAfterReply(play);
   const reply = isStored && play.state.messages.findLast(row => row.answer);
   if (!reply) return null;
   play.onReply?.(reply);
   return reply;
-}
-
-/** What this page has left in the input may just have been taken up elsewhere. */
-async function isStillHere(play: Play): Promise<boolean> {
-  const { place, line, state } = play;
-  const holds = sameView(play);
-  await takeUp(place, line);
-  // Whoever has looked away meanwhile has left it once more.
-  if (!line.isHeld) await takeUp(place, line);
-  return holds() && play.state.draft === state.draft;
 }
 
 /** Where another window has begun the story, the form's own defaults would take the place of what the player said there. */
@@ -266,7 +244,6 @@ function turnFields(play: Play): ChatTurnRequest {
   return {
     app_id: place.id,
     conversation_id: state.openId,
-    page: pageName(),
     ...placeFields(place),
     ...modelFields(play),
     memory_boost: state.memoryBoost,

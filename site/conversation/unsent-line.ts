@@ -1,193 +1,176 @@
 import type { UnfinishedAnswer, UnfinishedRequest } from "../../contract/play";
-import { marksOfOthers, pageName, recall, remember, tabKey } from "../requests/page-memory";
+import type { UnsentLine } from "../../contract/unsent-line";
+import { holdName } from "../requests/hold-name";
+import { markNames, recall, remember } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { draftKey, type PlayPlace, placeFields } from "./play-place";
 
 /**
- * What has been typed in a conversation and not sent. It belongs to the save, so that every window finds it. While somebody
- * writes on it here, no other window has these words.
+ * What has been typed in a conversation since it was opened on this page, and not sent. Nobody else has these words until the
+ * conversation is left here. Then they wait, in its save, for whoever opens it next.
  */
-export interface UnsentLine {
-  conversation: string;
-  words: string;
-  /** The line as the save has it for this page. */
-  kept: string;
-  /** When the last letter was written. */
-  at: number;
-  /** Somebody is at the field. */
-  isOpen: boolean;
-  /** The service knows that. */
-  isHeld: boolean;
-  /** Words of this page have gone to the service, where others can take them up. */
-  isTold?: boolean;
-  /** Told of words that others had left here, and of what stood in their place. */
-  onWords(words: string, before: string): void;
+export interface OpenLine {
+  readonly place: PlayPlace;
+  /** Empty for none. */
+  readonly conversation: string;
+  /** What the service is to know. Each change makes another record. */
+  written: Written;
+  /** What it has answered to last. */
+  told?: Written;
+  /** It is to be asked what others have left. */
+  isAsking: boolean;
+  /** What others have left and doesn't stand in the field yet. */
+  found: UnsentLine[];
+  onFound(): void;
+  /** What is being sent. It isn't in the field, and comes back there when nothing comes of it. */
+  underway: string;
+  /** What the page's address has brought, and no part of the line as long as nobody has changed it. */
+  brought: string;
+  /** What stands under that until it has been sent. */
+  covered: string;
   timer?: ReturnType<typeof setTimeout>;
   /** When the first letter was written that the service hasn't been told. */
   waitsSince?: number;
-  /** What the browser's own storage has of it. */
-  mark?: string;
   /** Settles when the service knows all of it, or can't be told. */
   keeping?: Promise<void>;
+  /** Tells this browser's other pages that its words aren't left. */
+  held?: Promise<(() => void) | null>;
 }
+
+type Written = Pick<UnfinishedRequest, "over" | "isLeft"> & { line: UnsentLine };
 
 /** Typing rests. */
 const REST_MS = 400;
 /** A browser that is killed has written nothing of the last seconds to its own storage. */
 const LONGEST_WAIT_MS = 1500;
+/** How long a page that was here before may take to go, on a busy machine for seconds. */
+const LEAVING_MS = 15_000;
 
-export const noLine: UnsentLine = {
-  conversation: "",
-  words: "",
-  kept: "",
-  at: 0,
-  isOpen: false,
-  isHeld: false,
-  onWords() {},
-};
+export function openLine(place: PlayPlace, conversation = "", brought = ""): OpenLine {
+  const name = crypto.randomUUID();
+  const line: OpenLine = {
+    place,
+    conversation,
+    written: { line: { name, at: 0, words: "", sent: [] } },
+    isAsking: true,
+    found: [],
+    onFound() {},
+    underway: "",
+    brought,
+    covered: "",
+  };
+  if (conversation) void keep(line);
+  return line;
+}
 
-/** Keeps the words once typing rests. Until then the browser's own storage has them. */
-export function write(place: PlayPlace, line: UnsentLine, words: string): void {
-  line.words = words;
-  line.at = Date.now();
-  line.mark = JSON.stringify([pageName(), line.kept, words, line.at]);
-  remember(tabKey(draftKey(place, line.conversation)), line.mark);
-  line.waitsSince ??= line.at;
+/** Under which the browser's own storage has what stands on a line, until the service has it and nobody writes there. */
+const markOf = ({ place, conversation, written }: OpenLine): string =>
+  `${draftKey(place, conversation)}_${written.line.name}`;
+
+/** Keeps the words once typing rests. */
+export function write(line: OpenLine, words: string, sent = line.written.line.sent): void {
+  if (!line.conversation) return;
+  const { written } = line;
+  const at = written.line.at + 1;
+  line.written = { over: written.over, line: { ...written.line, at, words, sent } };
+  remember(markOf(line), JSON.stringify(line.written));
+  line.held ??= holdName(markOf(line));
+  const now = Date.now();
+  line.waitsSince ??= now;
   clearTimeout(line.timer);
-  line.timer = setTimeout(() => void keep(place, line), Math.min(REST_MS, line.waitsSince + LONGEST_WAIT_MS - line.at));
+  line.timer = setTimeout(() => void keep(line), Math.min(REST_MS, line.waitsSince + LONGEST_WAIT_MS - now));
 }
 
-/** Notes what is typed before the line has come. As if another page had written it, it joins what stands there. */
-export const noteEarly = (place: PlayPlace, conversation: string, words: string): void =>
-  remember(tabKey(draftKey(place, conversation)), JSON.stringify([crypto.randomUUID(), "", words, Date.now()]));
-
-/** Somebody turns to the field: what still stands there is theirs from then on. */
-export function takeUp(place: PlayPlace, line: UnsentLine): Promise<void> {
-  line.isOpen = true;
-  return keep(place, line);
+/** Gives what others have left. From then on it is to stand on this line. */
+export function takeFound(line: OpenLine): UnsentLine[] {
+  const found = line.found.splice(0);
+  const { written } = line;
+  line.written = { ...written, over: [...(written.over ?? []), ...found.map(({ name }) => name)] };
+  return found;
 }
 
-/** Somebody turns away, or the page goes. Whoever comes next, here or elsewhere, finds the words. */
-export function leave(place: PlayPlace, line: UnsentLine): void {
-  line.isOpen = false;
-  void keep(place, line);
+/** The conversation or the whole page is left. */
+export function leave(line: OpenLine): void {
+  if (!line.conversation) return;
+  Object.assign(line, { isAsking: false, written: { ...line.written, isLeft: true } });
+  void keep(line);
+  void line.held?.then(free => free?.());
+  delete line.held;
 }
 
-/** Nobody else can have these words. */
-export const isOwn = ({ conversation, isHeld, isTold, kept }: UnsentLine): boolean =>
-  !conversation || isHeld || (!kept && !isTold);
-
-/** Nobody writes on it here, and the service knows all of that. */
-export const isLeft = ({ isOpen, isHeld, keeping, words, kept }: UnsentLine): boolean =>
-  !isOpen && !isHeld && !keeping && words === kept;
-
-function keep(place: PlayPlace, line: UnsentLine): Promise<void> {
+export function keep(line: OpenLine): Promise<void> {
   clearTimeout(line.timer);
   delete line.waitsSince;
-  line.keeping ??= tellAll(place, line).finally(() => delete line.keeping);
+  // What couldn't be told is told with the next letter, or by the next page that opens the conversation.
+  line.keeping ??= tellAll(line)
+    .catch(() => {})
+    .finally(() => delete line.keeping);
   return line.keeping;
 }
 
-/** Tells the service what it doesn't know yet of the line. */
-async function tellAll(place: PlayPlace, line: UnsentLine): Promise<void> {
-  if (!line.conversation) return;
-  const tell = (fields: Partial<UnfinishedRequest>) => tellOfLine(place, line.conversation, fields);
-  try {
-    while (line.words !== line.kept || line.isOpen !== line.isHeld) {
-      const { words: draft, kept: before, at, isOpen, isHeld } = line;
-      if (isOpen && !isHeld) {
-        const { draft: found } = await tell({ line: "taken" });
-        // Somebody may have begun to write meanwhile.
-        const { words } = line;
-        Object.assign(line, { kept: found, words: merged(before, words, found) });
-        if (line.words !== words) line.onWords(line.words, words);
-      } else {
-        // Others may take it up before the answer is here.
-        line.isHeld = isOpen;
-        line.isTold = draft !== "";
-        await tell({ draft, before, at, ...(!isOpen && { line: "left" }) });
-        line.kept = draft;
-      }
-      line.isHeld = isOpen;
+async function tellAll(line: OpenLine): Promise<void> {
+  while (line.isAsking || line.told !== line.written) {
+    const { written, isAsking } = line;
+    line.isAsking = false;
+    try {
+      if (isAsking) await tellMarks(line);
+      const { found } = await tell(line, { ...written, isAsking });
+      const known = [...(line.written.over ?? []), ...line.found.map(({ name }) => name)];
+      line.found.push(...found.filter(({ name }) => !known.includes(name)));
+    } catch (error) {
+      line.isAsking ||= isAsking;
+      throw error;
     }
-    const key = tabKey(draftKey(place, line.conversation));
-    if (recall(key) === line.mark) remember(key, null);
-  } catch {
-    // The words stay in the browser's own storage, and the next letter tries again.
+    line.told = written;
+    if (line.found.length > 0) line.onFound();
+  }
+  if (!line.written.line.words || line.written.isLeft) remember(markOf(line), null);
+}
+
+const tell = ({ place, conversation }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> =>
+  siteApi.post("/conversations/unfinished", { conversation_id: conversation, ...fields, ...placeFields(place) });
+
+/** Tells what this browser's pages that are gone have noted and perhaps could no longer tell. */
+async function tellMarks(line: OpenLine): Promise<void> {
+  for (const name of marksBeside(line)) {
+    const free = await holdName(name);
+    const mark = free && recall(name);
+    try {
+      if (mark) await tell(line, { ...readMark(mark), isLeft: true });
+      if (mark) remember(name, null);
+    } finally {
+      free?.();
+    }
   }
 }
 
-const tellOfLine = (
-  place: PlayPlace,
-  conversation: string,
-  fields: Partial<UnfinishedRequest>,
-): Promise<UnfinishedAnswer> => {
-  const body: UnfinishedRequest = { conversation_id: conversation, page: pageName(), ...fields };
-  return siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) });
-};
-
-/** Tells what this tab had noted when it was loaded anew or turned away, before it asks for the line. */
-export async function tellOwnMark(place: PlayPlace, conversation: string): Promise<void> {
-  const key = draftKey(place, conversation);
-  const mark = recall(tabKey(key));
-  if (mark === null) return;
-  const isTold = await tellMark(place, conversation, mark);
-  if (recall(tabKey(key)) === mark) remember(tabKey(key), null);
-  if (isTold) return;
-  // What is typed next would take its place, so it waits as the words of a page that is gone.
-  const { before, draft, at } = readMark(mark);
-  const page = crypto.randomUUID();
-  remember(`${key}_${page}`, JSON.stringify([page, before, draft, at]));
+/** Asks once more when a page has gone that was still leaving. */
+export function awaitLeaving(line: OpenLine): void {
+  for (const name of marksBeside(line))
+    void holdName(name, { signal: AbortSignal.timeout(LEAVING_MS) }).then(free => {
+      free?.();
+      if (!free || line.written.isLeft) return;
+      line.isAsking = true;
+      void keep(line);
+    });
 }
 
-/** Tells what a page that is gone had noted, in its name. False when the service doesn't hear of it. */
-export const tellMark = (place: PlayPlace, conversation: string, mark: string): Promise<boolean> =>
-  tellOfLine(place, conversation, { ...readMark(mark), line: "late" }).then(
-    () => true,
-    () => false,
-  );
+const marksBeside = (line: OpenLine): string[] =>
+  marksIn(line.place, line.conversation).filter(name => name !== markOf(line));
 
-/** Earlier versions noted the words alone. */
-function readMark(mark: string): Partial<UnfinishedRequest> {
+/** Of all that this browser's pages have typed in a conversation. */
+export const marksIn = (place: PlayPlace, conversation: string): string[] =>
+  markNames().filter(name => name.startsWith(draftKey(place, conversation)));
+
+/** Earlier versions noted the words, alone or as the third of a list. */
+function readMark(mark: string): Written {
+  let words = mark;
   try {
-    const [page, before, draft, at] = JSON.parse(mark) as [string, string, string, number];
-    if (typeof draft === "string") return { page, before, draft, at };
+    const noted = JSON.parse(mark);
+    if (noted.line) return noted;
+    words = noted[2];
   } catch {
     // The words themselves.
   }
-  return { page: "earlier", before: "", draft: mark, at: 1 };
-}
-
-/** How long a tab that lives may take to keep what was typed in it. */
-const LONGEST_KEEPING_MS = 2500;
-
-/** What other tabs of this browser have noted under a key and don't look after any more, by the whole name. */
-export async function findAbandoned(key: string): Promise<Map<string, string>> {
-  const noted = marksOfOthers(key);
-  if (noted.size === 0) return noted;
-  await new Promise(done => setTimeout(done, LONGEST_KEEPING_MS));
-  return new Map([...marksOfOthers(key)].filter(([name, text]) => noted.get(name) === text));
-}
-
-/** Takes over those of them that nobody has changed or taken over since. */
-export function takeAbandoned(marks: Map<string, string>): string[] {
-  const abandoned = [...marks].filter(([name, text]) => recall(name) === text);
-  for (const [name] of abandoned) remember(name, null);
-  return abandoned.map(([, text]) => text);
-}
-
-/**
- * What is to stand in the field when somebody has written there since `before`, and the service has found other words in its
- * place. What is no longer among them is being written on elsewhere, or has been sent. Writing goes on at the end.
- */
-function merged(before: string, words: string, found: string): string {
-  if (words === before) return found;
-  const [old, lines] = [`\n${before}\n`, `\n${found}\n`];
-  const isThere = !before || lines.includes(old);
-  const others = before && isThere ? lines.replace(old, "\n").slice(1, -1) : found;
-  // Words that came back may stand above it.
-  const at = isThere ? -1 : `\n${words}`.indexOf(`\n${before}`);
-  const own =
-    at < 0 ? [words] : [words.slice(0, at), words.slice(at + before.length)].map(text => text.replace(/^\n|\n$/g, ""));
-  return [others, ...own].filter(Boolean).join("\n");
+  return { line: { name: crypto.randomUUID(), at: 1, words, sent: [] } };
 }

@@ -24,7 +24,7 @@ export function useVisit(play: Play, words = ""): void {
     void meetOthers(play);
   });
   useEffect(() => {
-    const go = () => leave(play.place, play.line);
+    const go = () => leave(play.line);
     addEventListener("beforeunload", go);
     return () => removeEventListener("beforeunload", go);
   }, [play]);

@@ -1,0 +1,199 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import { afterEach, expect, test, vi } from "vitest";
+import type { StreamEvent } from "../../contract/guest";
+import { withoutPlayed } from "../../contract/unsent-line";
+import { linesOf } from "../../service/replica-play-lines";
+import { playWindow } from "../../service/test-play";
+import { smallBook, smallSave } from "../../story/fixtures";
+import { beginVisit, meetOthers, openConversation } from "./conversations";
+import { createPlay, joined, type Play, setDraft } from "./play-state";
+import { sendTurn } from "./play-turns";
+
+/**
+ * Readers who come, go, write and send by chance, on pages of two browsers, while one request in six is lost, and one answer
+ * in six. Pages and service are the real ones; the clock, the storage, the locks and the network between them are not.
+ */
+
+interface Tab {
+  /** What its browser keeps. */
+  storage: Map<string, string>;
+  play: Play;
+  leave(): void;
+  /** Nothing runs for it any more. */
+  isGone: boolean;
+}
+
+const LOST = 1 / 6;
+const STEPS = 60;
+
+/** For whose page something runs. */
+const tabs = new AsyncLocalStorage<Tab>();
+const ownTab = () => tabs.getStore() as Tab;
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test("whatever is typed stands once where it was typed, whoever comes, goes, is killed or isn't heard", async () => {
+  for (let seed = 1; seed <= 30; seed++) expect(await faultsOf(seed), `with the seed ${seed}`).toEqual([]);
+});
+
+async function faultsOf(seed: number): Promise<string[]> {
+  const next = numbersFrom(seed);
+  const below = (count: number) => Math.floor(next() * count);
+  const anyOf = <Item>(items: Item[]) => items[below(items.length)] as Item;
+  const book = smallBook({ nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [] }] });
+  const saves = ["a", "b"].map(id => smallSave(["雾。"], { id, book }));
+  const network = connect(playWindow({ books: [book], saves }), next);
+  const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+  let open: Tab[] = [];
+  const come = (storage: Tab["storage"]): Tab => {
+    const tab: Tab = { storage, play: createPlay({ id: book.id, isPreview: false }), leave() {}, isGone: false };
+    tabs.run(tab, () => (tab.leave = beginVisit(tab.play)));
+    open.push(tab);
+    return tab;
+  };
+  const end = (tab: Tab) => {
+    tab.isGone = true;
+    open = open.filter(one => one !== tab);
+  };
+  const close = (tab: Tab) => {
+    tabs.run(tab, tab.leave);
+    end(tab);
+  };
+
+  const browsers = [new Map<string, string>(), new Map<string, string>()];
+  const typed: { words: string; save: string }[] = [];
+  const write = (play: Play) => {
+    const { opening, openId, draft } = play.state;
+    if (opening.state !== "ready" && opening.state !== "loading") return;
+    const words = `灯${typed.length}。`;
+    typed.push({ words, save: openId });
+    setDraft(play, joined(draft, words));
+  };
+  let reader = come(anyOf(browsers));
+  for (let step = 0; step < STEPS; step++) {
+    if (reader.isGone || below(4) === 0) {
+      reader = open.length === 0 || below(8) === 0 ? come(anyOf(browsers)) : anyOf(open);
+      tabs.run(reader, () => void meetOthers(reader.play));
+    }
+    const { play, storage } = reader;
+    const chance = below(20);
+    if (chance === 0) end(reader);
+    else if (chance === 1) close(reader);
+    else if (chance === 2) {
+      close(reader);
+      reader = come(storage);
+    } else if (chance === 3) tabs.run(reader, () => void openConversation(play, anyOf(saves).id));
+    else if (chance < 6) tabs.run(reader, () => void sendTurn(play));
+    else tabs.run(reader, () => write(play));
+    await wait(below(3) ? below(300) : below(3000));
+  }
+
+  network.heal();
+  open.forEach(close);
+  await wait(20_000);
+  // What a browser has noted comes with its next visit.
+  for (const storage of browsers) {
+    const tab = come(storage);
+    for (const { id } of saves) {
+      await wait(5000);
+      tabs.run(tab, () => void openConversation(tab.play, id));
+    }
+    await wait(20_000);
+    close(tab);
+    await wait(5000);
+  }
+  const standing = saves.map(save => {
+    const played = new Set(save.turns.map(turn => turn.replicaRequest));
+    const unsent = linesOf(save).map(line => withoutPlayed(line, request => played.has(request)).words);
+    return [...unsent, ...save.turns.map(turn => turn.action)].join();
+  });
+  return typed.flatMap(({ words, save }) => {
+    const counts = standing.map(text => text.split(words).length - 1);
+    return saves.every(({ id }, at) => counts[at] === Number(id === save)) ? [] : `${words} in ${save}: ${counts}`;
+  });
+}
+
+/** Puts a browser around the pages that has this service behind it. */
+function connect(service: ReturnType<typeof playWindow>, next: () => number): { heal(): void } {
+  let lost = LOST;
+  service.connect();
+  vi.useFakeTimers({ now: 1_800_000_000_000, toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const { setTimeout: start } = globalThis;
+  vi.stubGlobal("setTimeout", (task: () => void, ms?: number) => {
+    const tab = ownTab();
+    return start(() => tab?.isGone || tabs.run(tab, task), ms);
+  });
+
+  async function travel(tab?: Tab): Promise<void> {
+    const isLost = next() < lost;
+    await new Promise<void>(done => start(done, next() < 0.75 ? 50 * next() : 900 * next()));
+    if (tab?.isGone) await new Promise(() => {});
+    if (isLost) throw new TypeError("Failed to fetch");
+  }
+  vi.stubGlobal(
+    "fetch",
+    async (address: string, { method = "GET", body = "{}" }: { method?: string; body?: string }) => {
+      const tab = ownTab();
+      // What is under way arrives also when its page has gone.
+      await travel();
+      const { pathname, searchParams } = new URL(address.replace("/api", ""), "http://site");
+      const fields = JSON.parse(body);
+      const ask = (): Promise<unknown> =>
+        method === "GET" ? service.get(pathname, Object.fromEntries(searchParams)) : service.post(pathname, fields);
+      const answer =
+        pathname === "/apps/chat-messages"
+          ? (await service.play(fields)).map(lineOf).join("")
+          : JSON.stringify(await ask().then(succeeded, failed));
+      await travel(tab);
+      return answerOf(answer);
+    },
+  );
+
+  const storage = {
+    getItem: (name: string) => ownTab().storage.get(name) ?? null,
+    setItem: (name: string, value: string) => void ownTab().storage.set(name, value),
+    removeItem: (name: string) => void ownTab().storage.delete(name),
+  };
+  const ownKeys = () => [...ownTab().storage.keys()];
+  const getOwnPropertyDescriptor = () => ({ enumerable: true, configurable: true });
+  vi.stubGlobal("localStorage", new Proxy(storage, { ownKeys, getOwnPropertyDescriptor }));
+
+  const holders = new Map<string, Tab>();
+  async function request(name: string, { ifAvailable }: LockOptions, task: (lock: object | null) => Promise<void>) {
+    const tab = ownTab();
+    const isHeld = () => holders.get(name)?.isGone === false;
+    if (ifAvailable && isHeld()) return task(null);
+    while (isHeld()) await new Promise<void>(done => setTimeout(done, 1000));
+    holders.set(name, tab);
+    await task({});
+    holders.delete(name);
+  }
+  vi.stubGlobal("navigator", { locks: { request } });
+  return { heal: () => void (lost = 0) };
+}
+
+const lineOf = (event: StreamEvent) => `data: ${JSON.stringify(event)}\n\n`;
+const succeeded = (data: unknown) => ({ code: 0, data });
+const failed = (error: Error) => ({ code: 400, msg: error.message });
+
+/** Read at once: a real one takes moments that the clock of the test doesn't know. */
+function answerOf(text: string): Response {
+  const pieces = [new TextEncoder().encode(text)];
+  const read = async () => ({ value: pieces[0], done: !pieces.shift() });
+  return { ok: true, json: async () => JSON.parse(text), body: { getReader: () => ({ read }) } } as unknown as Response;
+}
+
+/** From 0 to 1, and the same ones for the same seed. */
+function numbersFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
