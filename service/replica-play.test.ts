@@ -56,6 +56,13 @@ test("the shelf's latest edition is played, and one that has left it from its sa
   await expect(card.get("/apps/conversations")).rejects.toThrow("这个窗口无法打开其他作品。");
 });
 
+test("two conversations that are begun in one moment have two names", async () => {
+  const window = playWindow();
+  const begin = () => window.post<Conversation>("/apps/conversations");
+  const made = await Promise.all([begin(), begin()]);
+  expect(made.map(({ name }) => name)).toEqual(["新的对话-1", "新的对话-2"]);
+});
+
 test("a new conversation greets the player, or leaves the opening to the page", async () => {
   const greeted: Partial<Book> = { siteConfig: { ai_opening_statements: " 来了？\r\n\n" } };
   for (const [book, texts, statement] of [

@@ -261,23 +261,24 @@ function listConversations(asked: Asked): { items: Conversation[] } {
   return { items: saves.map(save => listedConversation(scope, save)) };
 }
 
-async function addConversation({ ctx, scope, data }: Asked): Promise<Conversation> {
-  const name = textOf(data.name) || `新的对话-${knownConversations(scope).length + 1}`;
-  const save = freshSave(scope.book, startOf(name, 150), ctx.opensWithMessage);
-  if (scope.preview) {
-    const { draft, version, routeId } = scope.preview;
-    save.replicaPreviewVersion = version;
-    save.replicaPreviewApp = ctx.draftApp?.(draft, routeId);
-  }
-  await ctx.writes.turn(async writes => {
+function addConversation({ ctx, scope, data }: Asked): Promise<Conversation> {
+  // Another one may be on its way, which counts too.
+  return ctx.writes.turn(async writes => {
+    const name = textOf(data.name) || `新的对话-${knownConversations(scope).length + 1}`;
+    const save = freshSave(scope.book, startOf(name, 150), ctx.opensWithMessage);
+    if (scope.preview) {
+      const { draft, version, routeId } = scope.preview;
+      save.replicaPreviewVersion = version;
+      save.replicaPreviewApp = ctx.draftApp?.(draft, routeId);
+    }
     const putBack = takeOut(scope.saves, isForgottenPreview([...scope.saves, save]));
     scope.saves.push(save);
     await writes.saveOrUndo(() => {
       takeOut(scope.saves, one => one === save);
       putBack();
     }, [scope.saves, "length"]);
+    return listedConversation(scope, save);
   });
-  return listedConversation(scope, save);
 }
 
 /** No page lists the previews before the last two versions, while each of them holds a whole copy of the book. */
