@@ -95,6 +95,7 @@ export async function createSite(service: { baseUrl: string; key: string }): Pro
     startRegexWorker: createRuleThreads(),
 
     worlds,
+    withdrawn: new Map(),
     revisions: firstRevisions(worlds, startedAt),
     comments: comments.flatMap(
       ({ world, by, text, rating = 0, isAnonymous = false, hoursAgo, replies = [] }, place) => {

@@ -22,7 +22,7 @@ export type Genre = (typeof genres)[number];
 export interface WorldContent {
   id: string;
   title: string;
-  /** Readers find the world under this title too, as another entry of the same id. */
+  /** Readers find the world under this title too. */
   formerTitle?: string;
   author: string;
   genre: Genre;

@@ -13,10 +13,10 @@ import { pageOf, readWords, searchFor } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
 import {
   favouritesOf,
+  findBegun,
   findWorld,
   isListed,
   likesOf,
-  newWorld,
   type Span,
   type StoredComment,
   suits,
@@ -139,8 +139,8 @@ function playedWorlds(site: ExploreRecords, user: User): { world: World; at: num
   const latest = new Map<string, { world: World; at: number; detail: string }>();
   for (const save of libraryOf(site, user, "shelf").db.saves) {
     const at = Date.parse(save.updatedAt) / 1000;
-    if (save.replicaDeleted || at <= (latest.get(save.bookId)?.at ?? 0)) continue;
-    const world = site.worlds.get(save.bookId) ?? newWorld(structuredClone(save.book), "", 0);
+    const world = findBegun(site, save.bookId);
+    if (!world || save.replicaDeleted || at <= (latest.get(world.id)?.at ?? 0)) continue;
     latest.set(world.id, { world, at, detail: save.name });
   }
   return [...latest.values()].sort((a, b) => b.at - a.at);

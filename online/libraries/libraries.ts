@@ -23,6 +23,7 @@ import type { User } from "../readers/people";
 import { type Call, notFound } from "../requests/call";
 import { checkMedia, keepMedia } from "../requests/media";
 import { handIn, type ReviewRecords, revisionOf } from "../worlds/reviews";
+import { findBegun } from "../worlds/worlds";
 import { addEarlierArchives, earlierSaves, earlierWorks } from "./beginnings";
 import {
   answerOf,
@@ -274,7 +275,7 @@ export function contextOf(
     openChapterEditor: () => {},
     knownTags: genres,
     hidesLore: holding.kind === "shelf",
-    opensWithMessage: site.worlds.get(bookId)?.kind === "character",
+    opensWithMessage: findBegun(site, bookId)?.kind === "character",
     authorName: user.name,
     lengthOf: text => site.media.textOf(nameOfStoredMedium(text) ?? "")?.length ?? text.length,
     loadMedium: site.loadMedium,

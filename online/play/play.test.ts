@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import type { StreamEvent } from "../../contract/guest";
-import type { Experience, Notice, SignedIn, SiteUser } from "../../contract/online";
+import type { Experience, Notice, SignedIn, SiteCharacter, SiteUser } from "../../contract/online";
 import type { Conversation, MessagesAnswer } from "../../contract/play";
 import type { CatalogueWork, DraftView } from "../../contract/studio";
 import { startSite, type Visitor } from "../start";
@@ -241,6 +241,14 @@ test("a character greets as its author wrote it", async () => {
   decide(site.site, site.site.revisions[0]?.id ?? "", { isApproved: true, note: "" });
   const { items } = await messages(other, (await begin(other, id)).id);
   expect(items).toMatchObject([{ query: "", answer: opening_statement }]);
+
+  // Taken back, it still talks with whoever knows it.
+  await reader.del(`/my/apps/${id}`);
+  const recent = await other.get<{ items: Experience[] }>("/experiences/recent");
+  expect(recent.items.find(one => one.id === id)).toMatchObject({ mode: "chat", url: `/xiyu?character=${id}` });
+  const knows = async (visitor: Visitor) =>
+    (await visitor.get<{ items: SiteCharacter[] }>("/characters")).items.some(one => one.id === id);
+  expect([await knows(other), await knows(reader), await knows(site.guest)]).toEqual([true, false, false]);
 });
 
 test("an author's replacement rules change the reply, and a slow one holds nobody up", async () => {

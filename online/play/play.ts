@@ -36,7 +36,7 @@ import { levelOf, refuseAtNight, refuseBanned, type User } from "../readers/peop
 import { type Call, notFound, type Table, type UserCall } from "../requests/call";
 import { readWords } from "../requests/fields";
 import { refuseForcedWords, type WordRecords } from "../requests/forced-words";
-import { authorOf, countPlay, coversOf, favouritesOf, ratingOf, suits, type World } from "../worlds/worlds";
+import { authorOf, countPlay, coversOf, favouritesOf, findBegun, ratingOf, suits, type World } from "../worlds/worlds";
 
 type Records = LibraryRecords & BillRecords & WordRecords;
 
@@ -196,7 +196,7 @@ async function openWorld(call: Call<Records>, fields: Fields): Promise<unknown> 
       description: siteConfig(book)?.source_description || world?.description || book.summary || "",
       // To a reader a story with choices is one of its own kind, however it was written.
       mode: book.nodes.some(({ choices }) => choices.length > 0) ? "advanced" : app.mode,
-      char_card: world?.kind === "character" ? 1 : 0,
+      char_card: findBegun(site, id)?.kind === "character" ? 1 : 0,
       is_anonymous: world?.is_anonymous ?? false,
       ...(world && authorOf(site, world, user)),
       play_count: world?.plays.ever ?? 0,

@@ -6,7 +6,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { refuseBanned, type User } from "../readers/people";
 import { notFound } from "../requests/call";
-import type { World } from "../worlds/worlds";
+import { findBegun, type World } from "../worlds/worlds";
 import type { NewWork } from "./work-records";
 
 type Records = LibraryRecords & { sealedArchives: Set<string> };
@@ -34,7 +34,7 @@ const saveView = (site: Records, user: User, id: string, title: string, save: Sa
 const isOpen = (world: World | undefined, user: User): boolean =>
   !!world && (world.allow_derivatives || world.author_id === user.id);
 
-const isWorld = ({ worlds }: Records, save: Save): boolean => worlds.get(save.bookId)?.kind !== "character";
+const isWorld = (site: Records, save: Save): boolean => findBegun(site, save.bookId)?.kind !== "character";
 
 const conversationsOf = (site: Records, user: User): Save[] =>
   libraryOf(site, user, "shelf")

@@ -68,7 +68,7 @@ export function decide(
   if (isTakenDown && known?.book !== book) throw new ServiceRefusal("作品已有新版本，请刷新后再操作。", 409);
   // What readers have made of a world outlives its editions.
   if (isApproved) site.worlds.set(id, { ...world, ...(known && readersPart(known)) });
-  else if (isTakenDown) site.worlds.delete(id);
+  else if (isTakenDown) takeOffShelf(site, id);
   revision.status = isApproved ? "approved" : "rejected";
   revision.note = note;
   notify(site.notices, site.people.users.get(author_id), "system", {
@@ -112,8 +112,14 @@ const firstRevision = (world: World, status: Revision["status"]): Revision => ({
   created_at: world.published_at,
 });
 
-/** Takes a work out of the queue and from everybody's shelf. Saves hold their own copy. */
+/** Takes a work out of the queue and from everybody's shelf. */
 export function withdrawWorld(site: ReviewRecords, bookId: string): void {
-  site.worlds.delete(bookId);
+  takeOffShelf(site, bookId);
   site.revisions = site.revisions.filter(one => one.world.id !== bookId);
+}
+
+function takeOffShelf({ worlds, withdrawn }: ReviewRecords, id: string): void {
+  const world = worlds.get(id);
+  if (world) withdrawn.set(id, world);
+  worlds.delete(id);
 }

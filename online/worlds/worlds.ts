@@ -15,6 +15,8 @@ import type { MediaRecords } from "../requests/media";
 
 export interface WorldRecords extends PeopleRecords, MediaRecords {
   worlds: Worlds;
+  /** No longer on anybody's shelf. Whoever has begun with one goes on. */
+  withdrawn: Worlds;
   /** What readers write on title pages. */
   comments: StoredComment[];
 }
@@ -38,7 +40,7 @@ export interface World {
   /** Shared by everybody's shelf, so nobody may change it. */
   book: Book;
   kind: "world" | "character";
-  /** Lists name the world under this title too. */
+  /** Readers find the world under this title too. */
   former_title?: string;
   /** For the title page of a book that brings none. */
   description?: string;
@@ -240,6 +242,10 @@ export function findWorld({ worlds }: WorldRecords, id: unknown): World {
   if (!world) throw notFound();
   return world;
 }
+
+/** Also one that was withdrawn, for whoever has begun with it. */
+export const findBegun = ({ worlds, withdrawn }: WorldRecords, id: string): World | undefined =>
+  worlds.get(id) ?? withdrawn.get(id);
 
 const marked = ({ users, earlier }: Marks): number => users.size + earlier;
 
