@@ -79,20 +79,14 @@ const visibleWorlds = ({ worlds }: ExploreRecords, viewer?: User): World[] =>
 function search({ site, user }: Call<ExploreRecords>, fields: Fields): { apps: WorldSummary[]; total: number } {
   const isFound = searchFor(fields.keywords);
   const tags = textOf(fields.tag_ids).split(",").filter(Boolean);
-  const found = ranked(site, textOf(fields.ranking), user)
-    .flatMap(world => entriesOf(site, world, user))
-    .filter(
-      ({ name, summary, author_name, tags: worn }) =>
-        isFound([name, summary, author_name, ...worn.map(tag => tag.name)]) &&
-        tags.every(id => worn.some(tag => tag.id === id)),
-    );
+  const found = ranked(site, textOf(fields.ranking), user).flatMap(world => {
+    const entry = worldSummary(site, world, user);
+    const { name, summary, author_name, tags: worn } = entry;
+    // Who remembers it by its former title finds it under that too.
+    const texts = [name, world.former_title, summary, author_name, ...worn.map(tag => tag.name)];
+    return isFound(texts) && tags.every(id => worn.some(tag => tag.id === id)) ? [entry] : [];
+  });
   return { apps: pageOf(found, fields, 30), total: found.length };
-}
-
-/** Who remembers a world by its former title finds it under that too. */
-function entriesOf(site: ExploreRecords, world: World, user?: User): WorldSummary[] {
-  const entry = worldSummary(site, world, user);
-  return world.former_title ? [entry, { ...entry, name: world.former_title }] : [entry];
 }
 
 const spanOf = new Map<string, Span>([

@@ -251,6 +251,14 @@ test("a character greets as its author wrote it", async () => {
   expect([await knows(other), await knows(reader), await knows(site.guest)]).toEqual([true, false, false]);
 });
 
+test("a world with a former title is found under both, and counted once", async () => {
+  for (const keywords of ["第七排没有人", "第七排满座"])
+    expect(await other.get(`/explore/search?keywords=${keywords}`)).toMatchObject({
+      total: 1,
+      apps: [{ name: "第七排没有人" }],
+    });
+});
+
 test("an author's replacement rules change the reply, and a slow one holds nobody up", async () => {
   const { id } = await reader.post<{ id: string }>("/my/apps", { name: "改写的世界" });
   const { config } = await reader.get<DraftView>(`/my/apps/${id}`);
