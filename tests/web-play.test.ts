@@ -14,9 +14,9 @@ test("a reader plays a world in an ordinary browser, and finds it again in anoth
   await words.press("Enter");
   await page.getByText("灰里埋着半枚丹药").waitFor();
   await words.fill("把丹药包好");
-  const kept = page.waitForResponse(answer => !!answer.request().postData()?.includes('"left"'));
-  await words.blur();
-  await kept;
+  const requests = site.record();
+  await page.goto("about:blank");
+  await expect.poll(() => requests.some(({ body }) => body.isLeft)).toBe(true);
 
   const other = await another(true);
   await other.visit("/play/cloud-ledger", "reader@example.com");

@@ -2,7 +2,7 @@ import type { UnfinishedAnswer, UnfinishedRequest } from "../../contract/play";
 import type { UnsentLine } from "../../contract/unsent-line";
 import { holdName } from "../requests/hold-name";
 import { markNames, recall, remember } from "../requests/page-memory";
-import { siteApi } from "../requests/site-api";
+import { apiRequest, RequestFailure } from "../requests/site-api";
 import { draftKey, type PlayPlace, placeFields } from "./play-place";
 
 /**
@@ -45,6 +45,8 @@ const REST_MS = 400;
 const LONGEST_WAIT_MS = 1500;
 /** How long a page that was here before may take to go, on a busy machine for seconds. */
 const LEAVING_MS = 15_000;
+/** Characters that a page can still send while it ends. */
+const MOST_AT_THE_END = 20_000;
 
 export function openLine(place: PlayPlace, conversation = "", brought = ""): OpenLine {
   const name = crypto.randomUUID();
@@ -93,6 +95,8 @@ export function takeFound(line: OpenLine): UnsentLine[] {
 export function leave(line: OpenLine): void {
   if (!line.conversation) return;
   Object.assign(line, { isAsking: false, written: { ...line.written, isLeft: true } });
+  // A page that ends can't wait for the answer to what it has told before.
+  if (line.keeping) void tell(line, line.written).catch(() => {});
   void keep(line);
   void line.held?.then(free => free?.());
   delete line.held;
@@ -127,8 +131,11 @@ async function tellAll(line: OpenLine): Promise<void> {
   if (!line.written.line.words || line.written.isLeft) remember(markOf(line), null);
 }
 
-const tell = ({ place, conversation }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> =>
-  siteApi.post("/conversations/unfinished", { conversation_id: conversation, ...fields, ...placeFields(place) });
+function tell({ place, conversation }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
+  const body = { conversation_id: conversation, ...fields, ...placeFields(place) };
+  const keepalive = fields.isLeft && JSON.stringify(body).length < MOST_AT_THE_END;
+  return apiRequest("/conversations/unfinished", { method: "POST", body, keepalive });
+}
 
 /** Tells what this browser's pages that are gone have noted and perhaps could no longer tell. */
 async function tellMarks(line: OpenLine): Promise<void> {
@@ -138,6 +145,9 @@ async function tellMarks(line: OpenLine): Promise<void> {
     try {
       if (mark) await tell(line, { ...readMark(mark), isLeft: true });
       if (mark) remember(name, null);
+    } catch (error) {
+      // What is refused stays noted, and is in nobody's way.
+      if (!(error instanceof RequestFailure)) throw error;
     } finally {
       free?.();
     }

@@ -25,7 +25,7 @@ export function useVisit(play: Play, words = ""): void {
   });
   useEffect(() => {
     const go = () => leave(play.line);
-    addEventListener("beforeunload", go);
-    return () => removeEventListener("beforeunload", go);
+    addEventListener("pagehide", go);
+    return () => removeEventListener("pagehide", go);
   }, [play]);
 }

@@ -77,20 +77,23 @@ interface RequestParts {
   params?: Params;
   body?: unknown;
   signal?: AbortSignal;
+  /** It goes out also when its page ends. Browsers take no more than 64 KB of that at a time. */
+  keepalive?: boolean;
   /** In place of the page's own. Such a request asks who somebody is, and says nothing about the page's session. */
   token?: string;
 }
 
 export async function apiRequest<Answer>(
   path: string,
-  { method = "GET", params, body, signal, token }: RequestParts = {},
+  { method = "GET", params, body, signal, keepalive, token }: RequestParts = {},
 ): Promise<Answer> {
   const query = params
     ? `?${new URLSearchParams(Object.entries(params).map(([key, value]) => [key, String(value)]))}`
     : "";
   const own = readSiteToken();
   const answer = await reach(path, async () => {
-    const response = await fetch(`/api${path}${query}`, { method, ...contentOf(method, body, token ?? own), signal });
+    const content = contentOf(method, body, token ?? own);
+    const response = await fetch(`/api${path}${query}`, { method, ...content, signal, keepalive });
     return (await response.json()) as Envelope;
   });
   if (answer.code === 401 && token === undefined) tellRefusal(method, own);
