@@ -25,8 +25,9 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
     if (data.intro_done === true) patch.replicaIntroPassed = true;
     if (Object.entries(patch).some(([name, value]) => save[name as keyof Save] !== value))
       await writes.change(save, patch);
+    const found = line && data.isAsking ? takeLines(save, line.name) : [];
     if (line && data.isLeft) leaveLine(save, line.name);
-    return { found: line && data.isAsking ? takeLines(save, line.name) : [] };
+    return { found };
   });
 }
 

@@ -326,7 +326,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     });
     line.onFound = () => showFound(play, line);
     line.onFound();
-    dropStored(play, answer.items);
+    dropStored(play);
     void meetReturned(play);
     awaitLeaving(line);
   } catch (error) {
@@ -394,7 +394,7 @@ export async function reloadMessages(play: Play, holds = sameView(play)): Promis
   const [answer, settings] = await Promise.all([messages, config]);
   if (holds()) {
     change(play, { ...shownMessages(answer), config: settings.config });
-    dropStored(play, answer.items);
+    dropStored(play);
   }
   return answer.items;
 }

@@ -291,10 +291,12 @@ export function showFound(play: Play, line: OpenLine): void {
 }
 
 /** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */
-export function dropStored(play: Play, rows: MessageRow[]): void {
+export function dropStored(play: Play): void {
   const { line, state } = play;
   const { sent } = line.written.line;
-  const rest = withoutPlayed({ words: state.draft, sent }, request => rows.some(row => row.request_id === request));
+  const rest = withoutPlayed({ words: state.draft, sent }, request =>
+    state.messages.some(row => row.request_id === request),
+  );
   if (!line.underway && rest.sent.length < sent.length) setDraft(play, rest.words, rest.sent);
 }
 

@@ -19,6 +19,7 @@ import { warningOf } from "./offences";
 import { placeFields } from "./play-place";
 import {
   addToDraft,
+  dropStored,
   endIntro,
   joined,
   modelFields,
@@ -104,6 +105,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   else takeBack(play, task, failure || manner.broken);
   // What has been typed meanwhile comes after words that come back.
   setDraft(play, joined(isStored || again ? "" : words, play.state.draft), isStored ? [] : undefined);
+  dropStored(play);
   endWork(play, task);
   lookAfterReply(play);
   const reply = isStored && play.state.messages.findLast(row => row.answer);

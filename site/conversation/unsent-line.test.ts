@@ -36,22 +36,48 @@ afterEach(() => {
 });
 
 test("whatever is typed stands once where it was typed, whoever comes, goes, is killed or isn't heard", async () => {
-  for (let seed = 1; seed <= 30; seed++) expect(await faultsOf(seed), `with the seed ${seed}`).toEqual([]);
+  for (let seed = 1; seed <= 40; seed++) expect(await faultsOf(seed), `with the seed ${seed}`).toEqual([]);
+});
+
+test("what was left is there again as soon as the service can be reached, and its page has gone", async () => {
+  const { come, lose, wait } = connect(() => 0.5);
+  const turnTo = async (tab: Tab, conversation: string) => {
+    tabs.run(tab, () => void openConversation(tab.play, conversation));
+    await wait(5000);
+    return tab.play.state.draft;
+  };
+  const storage = new Map<string, string>();
+  const tab = come(storage);
+  await turnTo(tab, "a");
+  tabs.run(tab, () => setDraft(tab.play, "点灯"));
+  lose(1);
+  expect(await turnTo(tab, "b")).toBe("");
+  lose(0);
+  expect(await turnTo(tab, "a")).toBe("点灯");
+
+  const next = come(storage);
+  expect(await turnTo(next, "a")).toBe("");
+  tab.isGone = true;
+  await wait(5000);
+  expect(next.play.state.draft).toBe("点灯");
+  tabs.run(next, next.leave);
+
+  lose(1);
+  const last = come(new Map());
+  await turnTo(last, "a");
+  lose(0);
+  expect(await turnTo(last, "a")).toBe("点灯");
 });
 
 async function faultsOf(seed: number): Promise<string[]> {
   const next = numbersFrom(seed);
   const below = (count: number) => Math.floor(next() * count);
   const anyOf = <Item>(items: Item[]) => items[below(items.length)] as Item;
-  const book = smallBook({ nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [] }] });
-  const saves = ["a", "b"].map(id => smallSave(["雾。"], { id, book }));
-  const network = connect(playWindow({ books: [book], saves }), next);
-  const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-
+  const { saves, lose, wait, ...network } = connect(next);
+  lose(LOST);
   let open: Tab[] = [];
   const come = (storage: Tab["storage"]): Tab => {
-    const tab: Tab = { storage, play: createPlay({ id: book.id, isPreview: false }), leave() {}, isGone: false };
-    tabs.run(tab, () => (tab.leave = beginVisit(tab.play)));
+    const tab = network.come(storage);
     open.push(tab);
     return tab;
   };
@@ -86,13 +112,13 @@ async function faultsOf(seed: number): Promise<string[]> {
     else if (chance === 2) {
       close(reader);
       reader = come(storage);
-    } else if (chance === 3) tabs.run(reader, () => void openConversation(play, anyOf(saves).id));
-    else if (chance < 6) tabs.run(reader, () => void sendTurn(play));
+    } else if (chance < 5) tabs.run(reader, () => void openConversation(play, anyOf(saves).id));
+    else if (chance < 8) tabs.run(reader, () => void sendTurn(play));
     else tabs.run(reader, () => write(play));
     await wait(below(3) ? below(300) : below(3000));
   }
 
-  network.heal();
+  lose(0);
   open.forEach(close);
   await wait(20_000);
   // What a browser has noted comes with its next visit.
@@ -117,10 +143,13 @@ async function faultsOf(seed: number): Promise<string[]> {
   });
 }
 
-/** Puts a browser around the pages that has this service behind it. */
-function connect(service: ReturnType<typeof playWindow>, next: () => number): { heal(): void } {
-  let lost = LOST;
+/** Two conversations with a world, and what a browser has around their pages. */
+function connect(next: () => number) {
+  const book = smallBook({ nodes: [{ id: "quay", title: "码头", text: "雾。", choices: [] }] });
+  const saves = ["a", "b"].map(id => smallSave(["雾。"], { id, book }));
+  const service = playWindow({ books: [book], saves });
   service.connect();
+  let lost = 0;
   vi.useFakeTimers({ now: 1_800_000_000_000, toFake: ["setTimeout", "clearTimeout", "Date"] });
   const { setTimeout: start } = globalThis;
   vi.stubGlobal("setTimeout", (task: () => void, ms?: number) => {
@@ -128,30 +157,30 @@ function connect(service: ReturnType<typeof playWindow>, next: () => number): { 
     return start(() => tab?.isGone || tabs.run(tab, task), ms);
   });
 
+  const pass = (ms: number) => new Promise<void>(done => start(done, ms));
+  service.answer = () => pass(3000 * next()).then(() => "雾散了。");
   async function travel(tab?: Tab): Promise<void> {
     const isLost = next() < lost;
-    await new Promise<void>(done => start(done, next() < 0.75 ? 50 * next() : 900 * next()));
+    await pass(next() < 0.75 ? 50 * next() : 900 * next());
     if (tab?.isGone) await new Promise(() => {});
     if (isLost) throw new TypeError("Failed to fetch");
   }
-  vi.stubGlobal(
-    "fetch",
-    async (address: string, { method = "GET", body = "{}" }: { method?: string; body?: string }) => {
-      const tab = ownTab();
-      // What is under way arrives also when its page has gone.
-      await travel();
-      const { pathname, searchParams } = new URL(address.replace("/api", ""), "http://site");
-      const fields = JSON.parse(body);
-      const ask = (): Promise<unknown> =>
-        method === "GET" ? service.get(pathname, Object.fromEntries(searchParams)) : service.post(pathname, fields);
-      const answer =
-        pathname === "/apps/chat-messages"
-          ? (await service.play(fields)).map(lineOf).join("")
-          : JSON.stringify(await ask().then(succeeded, failed));
-      await travel(tab);
-      return answerOf(answer);
-    },
-  );
+  vi.stubGlobal("fetch", async (address: string, { method = "GET", body = "{}", signal }: Asked) => {
+    const tab = ownTab();
+    // What is under way arrives also when its page has gone.
+    await travel();
+    const { pathname, searchParams } = new URL(address.replace("/api", ""), "http://site");
+    const fields = JSON.parse(body);
+    const ask = (): Promise<unknown> =>
+      method === "GET" ? service.get(pathname, Object.fromEntries(searchParams)) : service.post(pathname, fields);
+    const answer =
+      pathname === "/apps/chat-messages"
+        ? (await service.play(fields)).map(lineOf).join("")
+        : JSON.stringify(await ask().then(succeeded, failed));
+    await travel(tab);
+    signal?.throwIfAborted();
+    return answerOf(answer);
+  });
 
   const storage = {
     getItem: (name: string) => ownTab().storage.get(name) ?? null,
@@ -173,7 +202,23 @@ function connect(service: ReturnType<typeof playWindow>, next: () => number): { 
     holders.delete(name);
   }
   vi.stubGlobal("navigator", { locks: { request } });
-  return { heal: () => void (lost = 0) };
+  return {
+    saves,
+    wait: (ms: number) => vi.advanceTimersByTimeAsync(ms),
+    /** This share of all requests and answers. */
+    lose: (share: number) => void (lost = share),
+    come(storage: Tab["storage"]): Tab {
+      const tab: Tab = { storage, play: createPlay({ id: book.id, isPreview: false }), leave() {}, isGone: false };
+      tabs.run(tab, () => (tab.leave = beginVisit(tab.play)));
+      return tab;
+    },
+  };
+}
+
+interface Asked {
+  method?: string;
+  body?: string;
+  signal?: AbortSignal;
 }
 
 const lineOf = (event: StreamEvent) => `data: ${JSON.stringify(event)}\n\n`;

@@ -94,7 +94,7 @@ export function takeFound(line: OpenLine): UnsentLine[] {
 /** The conversation or the whole page is left. */
 export function leave(line: OpenLine): void {
   if (!line.conversation) return;
-  Object.assign(line, { isAsking: false, written: { ...line.written, isLeft: true } });
+  line.written = { ...line.written, isLeft: true };
   // A page that ends can't wait for the answer to what it has told before.
   if (line.keeping) void tell(line, line.written).catch(() => {});
   void keep(line);
@@ -117,10 +117,9 @@ async function tellAll(line: OpenLine): Promise<void> {
     const { written, isAsking } = line;
     line.isAsking = false;
     try {
-      if (isAsking) await tellMarks(line);
+      if (isAsking) for (const name of marksBeside(line)) await tellMark(line, name);
       const { found } = await tell(line, { ...written, isAsking });
-      const known = [...(line.written.over ?? []), ...line.found.map(({ name }) => name)];
-      line.found.push(...found.filter(({ name }) => !known.includes(name)));
+      line.found.push(...found);
     } catch (error) {
       line.isAsking ||= isAsking;
       throw error;
@@ -137,32 +136,31 @@ function tell({ place, conversation }: OpenLine, fields: Partial<UnfinishedReque
   return apiRequest("/conversations/unfinished", { method: "POST", body, keepalive });
 }
 
-/** Tells what this browser's pages that are gone have noted and perhaps could no longer tell. */
-async function tellMarks(line: OpenLine): Promise<void> {
-  for (const name of marksBeside(line)) {
-    const free = await holdName(name);
-    const mark = free && recall(name);
-    try {
-      if (mark) await tell(line, { ...readMark(mark), isLeft: true });
-      if (mark) remember(name, null);
-    } catch (error) {
-      // What is refused stays noted, and is in nobody's way.
-      if (!(error instanceof RequestFailure)) throw error;
-    } finally {
-      free?.();
-    }
+/** Tells what a page of this browser has noted and perhaps could no longer tell. Not while somebody is still there. */
+async function tellMark(line: OpenLine, name: string, wishes?: LockOptions): Promise<boolean> {
+  const free = await holdName(name, wishes);
+  const mark = free && recall(name);
+  try {
+    if (mark) await tell(line, { ...readMark(mark), isLeft: true });
+    if (mark) remember(name, null);
+  } catch (error) {
+    // What is refused stays noted, and is in nobody's way.
+    if (!(error instanceof RequestFailure)) throw error;
+  } finally {
+    free?.();
   }
+  return !!mark;
 }
 
 /** Asks once more when a page has gone that was still leaving. */
 export function awaitLeaving(line: OpenLine): void {
-  for (const name of marksBeside(line))
-    void holdName(name, { signal: AbortSignal.timeout(LEAVING_MS) }).then(free => {
-      free?.();
-      if (!free || line.written.isLeft) return;
-      line.isAsking = true;
-      void keep(line);
-    });
+  const askAfter = async (name: string) => {
+    const isTold = await tellMark(line, name, { signal: AbortSignal.timeout(LEAVING_MS) });
+    if (!isTold || line.written.isLeft) return;
+    line.isAsking = true;
+    await keep(line);
+  };
+  for (const name of marksBeside(line)) askAfter(name).catch(() => {}); // the next page tells it
 }
 
 const marksBeside = (line: OpenLine): string[] =>

@@ -25,7 +25,11 @@ export function useVisit(play: Play, words = ""): void {
   });
   useEffect(() => {
     const go = () => leave(play.line);
-    addEventListener("pagehide", go);
-    return () => removeEventListener("pagehide", go);
+    // A window of the application ends right behind the first, and phones know the second alone.
+    const ends = ["beforeunload", "pagehide"];
+    for (const end of ends) addEventListener(end, go);
+    return () => {
+      for (const end of ends) removeEventListener(end, go);
+    };
   }, [play]);
 }
