@@ -169,10 +169,12 @@ test("a turn that the service has stored counts, also when the connection broke 
   site.order("POST /apps/chat-messages", { breakAfter: 0, times: 1 });
   const sent = say(play, "敲钟");
   await vi.waitFor(() => expect(requests.some(({ path }) => path.startsWith("/operations/"))).toBe(true));
+  // Said again, it is to be played again.
+  setDraft(play, "敲钟");
   finish();
   await sent;
   expect(shown(play).slice(-2)).toEqual(["敲钟", "灯停了。门开了。"]);
-  expect(play.state).toMatchObject({ alert: "", draft: "" });
+  expect(play.state).toMatchObject({ alert: "", draft: "敲钟" });
 });
 
 test("stopping works without the service, and drops what comes late", async () => {
