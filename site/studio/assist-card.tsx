@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { ask } from "../controls/ask";
 import { useByokSelection } from "../controls/byok";
 import { OwnModelSelect } from "../controls/own-models";
@@ -17,8 +17,14 @@ export function AiAssistCard() {
   const { eff: ownModel } = useByokSelection();
   const canAsk = !isBusy && !!brief.trim();
   const isNext = useWork(lacksPrompt);
+  // In a narrow window it stands before the fields of a work that has long been written.
+  const [isFolded, setFolded] = useState(!isNext && mode === "all" && !brief);
+  const choose = (mode: "all" | "one") => {
+    setFolded(false);
+    changeAssist(editor, { mode });
+  };
   return (
-    <section className="st-assist" aria-labelledby="assist-title">
+    <section className="st-assist" data-folded={isFolded || undefined} aria-labelledby="assist-title">
       <div className="st-label">
         <h2 id="assist-title">✨ AI 辅助创作</h2>
         {ownModel && <p className="l-muted">🌐 自定义模式：使用你的自定义 API</p>}
@@ -26,10 +32,10 @@ export function AiAssistCard() {
         <AiModelSelect />
       </div>
       <div className="la-tabs">
-        <button type="button" aria-pressed={mode === "all"} onClick={() => changeAssist(editor, { mode: "all" })}>
+        <button type="button" aria-pressed={mode === "all"} onClick={() => choose("all")}>
           💠 全向辅助
         </button>
-        <button type="button" aria-pressed={mode === "one"} onClick={() => changeAssist(editor, { mode: "one" })}>
+        <button type="button" aria-pressed={mode === "one"} onClick={() => choose("one")}>
           ➿ 单向辅助
         </button>
       </div>
