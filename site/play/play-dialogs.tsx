@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { ActionButton } from "../controls/action-button";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
@@ -82,8 +83,9 @@ export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
             onApply={result => {
               addToDraft(play, result);
               change(play, { info: "组件结果已填入草稿，确认后发送", alert: "" });
-              onClose();
-              requestAnimationFrame(focusDraft);
+              // At once, or it would take the focus from whatever is pressed next.
+              flushSync(onClose);
+              focusDraft();
             }}
           />
         )}

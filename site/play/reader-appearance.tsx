@@ -1,4 +1,5 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { ReaderCommand } from "../../contract/reader-settings";
 import { Tick } from "../controls/tick";
 import type { ReaderPreferences } from "./reader-settings";
@@ -48,8 +49,8 @@ export function CommandSettings({ reader: { value, change } }: Props) {
   const newButton = useRef<HTMLButtonElement>(null);
 
   function rest(): void {
-    setEditor({ state: "idle" });
-    requestAnimationFrame(() => newButton.current?.focus());
+    flushSync(() => setEditor({ state: "idle" }));
+    newButton.current?.focus();
   }
 
   function save(command: ReaderCommand): void {
