@@ -27,7 +27,7 @@ const endings: Record<string, string> = { jpeg: "jpg", mpeg: "mp3", mp4: "m4a" }
 interface ExportParts {
   permissions: PermissionsStore;
   desktop: Pick<Desktop, "askForPath" | "revealFile">;
-  documentsFolder: string;
+  documentsFolder: string | undefined;
 }
 
 interface SaveRequest {
@@ -117,8 +117,8 @@ function baseName(title: unknown): string {
 async function startFolder(
   { spaces, revoked }: Permissions,
   workspaceId: unknown,
-  documentsFolder: string,
-): Promise<string> {
+  documentsFolder: string | undefined,
+): Promise<string | undefined> {
   const id = String(workspaceId ?? "");
   if (revoked.has(id)) throw new Error("工作区不可用，请重新选择文件夹");
   const root = spaces.get(id);

@@ -72,10 +72,10 @@ export function createOffice({ desktop, ask, dataFolder, documentsFolder = findD
   };
 }
 
-/** On some systems the folder has a name in the user's language. */
-function findDocuments(): string {
+/** It may have a name in the user's language, or lie in a cloud folder. Then the system's dialog knows best where to begin. */
+function findDocuments(): string | undefined {
   const usual = join(homedir(), "Documents");
-  return existsSync(usual) ? usual : homedir();
+  return existsSync(usual) ? usual : undefined;
 }
 
 async function inPlainWords(task: () => Promise<unknown>): Promise<unknown> {
