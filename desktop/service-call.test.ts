@@ -1,5 +1,13 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { exchange, send } from "./service-call";
+
+const trusted = vi.hoisted(() => ["a known one"]);
+vi.mock("node:tls", () => ({
+  default: {
+    getCACertificates: (store: string) => (store === "system" ? ["the scanner's"] : trusted),
+    setDefaultCACertificates: (all: string[]) => void trusted.splice(0, trusted.length, ...all),
+  },
+}));
 
 const headers = { Authorization: "Bearer sk-secret" };
 const call = (address: string, request?: typeof fetch) =>
@@ -18,9 +26,17 @@ const codes: [code: string, text: string][] = [
   ["UND_ERR_HEADERS_TIMEOUT", "等待服务超时，请检查网络，或稍后重试。"],
   ["ECONNRESET", "与服务的连接中断，请检查地址和网络后重试。"],
 ];
+const failingWith = (code: string) =>
+  Promise.reject(new TypeError("fetch failed", { cause: Object.assign(new Error("sk-secret"), { code }) }));
 for (const [code, text] of codes)
   test(`explains ${code}`, async () => {
-    const cause = Object.assign(new Error("sk-secret"), { code });
-    const failing = () => Promise.reject(new TypeError("fetch failed", { cause }));
-    await expect(call("https://example.com", failing)).rejects.toThrow(new Error(text));
+    await expect(call("https://example.com", () => failingWith(code))).rejects.toThrow(new Error(text));
   });
+
+test("a service is asked again when only the system knows the certificate that a virus scanner has put before it", async () => {
+  trusted.splice(1);
+  const request = () =>
+    trusted.includes("the scanner's") ? Promise.resolve(new Response()) : failingWith("SELF_SIGNED_CERT_IN_CHAIN");
+  expect((await call("https://example.com", request)).ok).toBe(true);
+  expect(trusted).toContain("a known one");
+});

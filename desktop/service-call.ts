@@ -1,4 +1,5 @@
 import type { Cut } from "../contract/bridge";
+import { trustSystemCertificates } from "./system-certificates";
 
 /** The longest unterminated line of an event stream. */
 const MAX_LINE_LENGTH = 2_000_000;
@@ -38,7 +39,12 @@ export async function send(
   request: typeof fetch = fetch,
 ): Promise<Response> {
   if (!canSend(init.headers)) throw new Error("密钥含有无法发送的字符，请重新填写。");
-  const reply = await request(address, { ...init, redirect: "error" });
+  const ask = () => request(address, { ...init, redirect: "error" });
+  const reply = await ask().catch(failure => {
+    // Nothing has been sent yet, and loading them takes too long to do it for everybody.
+    if (UNTRUSTED.test(codeOf(failure)) && trustSystemCertificates()) return ask();
+    throw failure;
+  });
   if (!reply.ok) throw new Error(await refusal(reply.status, reply));
   // Once the runtime has collected its request, an abort no longer reaches a reply that is being read.
   const body = reply.body?.pipeThrough(new TransformStream(), { signal: init.signal });
@@ -169,21 +175,28 @@ function canSend(headers: Record<string, string> | undefined): boolean {
 
 const LATE = "等待服务超时，请检查网络，或稍后重试。";
 
-/** By the system's error code, or the runtime's words where it gives none. */
+const UNTRUSTED = /CERT|LEAF_SIGNATURE/;
+
 const causes: [code: RegExp, text: string][] = [
   [/ENOTFOUND|EAI_AGAIN/, "找不到服务地址，请检查基础地址的拼写和网络连接。"],
   [/ECONNREFUSED/, "服务没有接受连接，请检查地址和端口，并确认服务已经启动。"],
-  [/CERT|LEAF_SIGNATURE/, "服务的安全证书无效，请检查基础地址和本机时间。"],
+  [UNTRUSTED, "服务的安全证书无效，请检查基础地址和本机时间。"],
   [/SSL|EPROTO/, "无法与服务建立安全连接，请检查地址应以 https 还是 http 开头。"],
   [/TIMEOUT|TIMEDOUT/, LATE],
   [/redirect/, "服务要求转到另一个地址，已拒绝。请填写服务最终的基础地址。"],
 ];
 
 function explained(failure: unknown): unknown {
-  // The runtime reports every network failure as a TypeError with a cause.
-  if (!(failure instanceof TypeError && failure.cause instanceof Error)) return failure;
-  const { cause } = failure;
-  const code = "code" in cause ? String(cause.code) : cause.message;
+  const code = codeOf(failure);
+  if (!code) return failure;
   const text = causes.find(([pattern]) => pattern.test(code))?.[1] ?? "与服务的连接中断，请检查地址和网络后重试。";
-  return new Error(text, { cause });
+  return new Error(text, { cause: (failure as Error).cause });
+}
+
+/** The system's error code, or the runtime's words where it gives none. Empty for what is no failure of the network. */
+function codeOf(failure: unknown): string {
+  // The runtime reports every such failure as a TypeError with a cause.
+  if (!(failure instanceof TypeError && failure.cause instanceof Error)) return "";
+  const { cause } = failure;
+  return "code" in cause ? String(cause.code) : cause.message;
 }
