@@ -189,6 +189,8 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
     if (entry === undefined || (field instanceof HTMLSelectElement && !hasChoice(field, entry))) continue;
     field.value = entry;
     field.dispatchEvent(new Event("change", { bubbles: true }));
+    // Nobody should save by chance what they have left behind.
+    if (!(field instanceof HTMLSelectElement)) field.focus();
   }
   holdWindow(dialog);
   dialog.addEventListener("close", () => {

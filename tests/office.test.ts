@@ -220,7 +220,8 @@ test("somebody from a story is hired, and works by the rules of the post on what
   await page.keyboard.press("Escape");
   await act("hire").click();
   await submit();
-  // What was written is there again, also for another project.
+  // What was written is there again, where the eye falls, also for another project.
+  expect(await rules().evaluate(field => field === document.activeElement)).toBe(true);
   const here = await project().inputValue();
   await project().selectOption("");
   await expect.poll(() => project().inputValue()).toBe("");
