@@ -195,7 +195,7 @@ export function describePlugin(desk: OfficeDesk): void {
 const purposes: Record<PluginKind, string> = {
   outline: "摘出每份材料开头的几行",
   numbers: "找出有数字的行",
-  keywords: "找出有这些词的行",
+  keywords: "找出有关键词的行",
   stats: "数出每份材料的字数和行数",
   csvsum: "把表格里的数按组相加",
   csvcompare: "核对几张表的数是否一致",
@@ -206,8 +206,8 @@ export const pluginNote = ({ name, kind, keywords }: MaterialPlugin): Markup =>
   dotted(
     name !== kinds.get(kind) && html`<span>${kinds.get(kind)}</span>`,
     html`<span>${purposes[kind]}</span>`,
-    keywords?.length > 0 && userText(keywords.join("、")),
     html`<span>读取选中材料</span>`,
+    keywords?.length > 0 && userText(keywords.join("、")),
   );
 
 export const installedIn = (store: Office): MaterialPlugin[] =>

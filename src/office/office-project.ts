@@ -39,8 +39,14 @@ export function projectPage(page: OfficePage): Markup {
           ? html`<span class="of-path" translate="no">${space.path}</span>`
           : "打开项目目录后，可检索文件或运行项目测试。"
       }</p>
-        ${!space && html`<p class="of-row">${button("workspace", "打开工作区", "", "primary")}</p>`}
-        ${!!space && !isOpen && html`<p class="of-row">${button("revoke", "重新授权目录", workspaceId, "primary")}</p>`}
+        ${
+          !isOpen &&
+          html`<p class="of-row">${
+            space
+              ? button("revoke", "重新授权目录", workspaceId, "primary")
+              : button("workspace", "打开工作区", "", "primary")
+          }</p>`
+        }
       </div>
       ${isOpen && html`<div class="ui-actions">${button("revoke", "撤销目录授权", workspaceId, "text")}</div>`}
     </header>

@@ -530,7 +530,8 @@ async function writeBack(
     writableSources(task).map(file => ask("refreshSources", { workspaceId, tokens: tokensOf([file]) })),
   );
   const files = reads.flatMap(read => (read.status === "fulfilled" ? read.value : []));
-  for (const read of reads) if (files.length === 0 && read.status === "rejected") throw read.reason;
+  const failed = reads.find(read => read.status === "rejected");
+  if (files.length === 0 && failed) throw failed.reason;
   const body = html`<div class="of-form">
     ${selectField("file", "工作区原文件", html`${files.map(({ path }, at) => option(at, path, at === 0, "no"))}`)}
     <p class="s-note">本次修改用当前交付稿替换所选文件的全部正文。保留原文以供还原。</p>
