@@ -10,15 +10,13 @@ export function showAppearance(page: HTMLElement, { db: { settings } }: PageCont
   fill(
     page,
     html`
-      <div class="s-grid">
+      <div class="s-rows">
         ${selectField({ "data-setting": "uiLanguage" }, "界面语言", choices([...locales], settings.uiLanguage))}
         ${selectField({ "data-setting": "fontScale" }, "界面缩放", choices(scales, settings.fontScale))}
-      </div>
-      <section>
         ${tick({ "data-setting": "reduceMotion" }, "减少界面动效", settings.reduceMotion)}
         <p class="s-note">系统的减少动态效果设置也会自动生效。</p>
         ${tick({ "data-setting": "highContrast" }, "增强界面对比度", settings.highContrast)}
         ${tick({ "data-setting": "muted" }, "全局静音", settings.muted)}
-      </section>`,
+      </div>`,
   );
 }

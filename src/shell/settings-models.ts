@@ -59,7 +59,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
         connections.length > 0 &&
         html`<section>
           <h3>模块默认模型</h3>
-          <div class="s-grid">
+          <div class="s-rows">
             ${[...groups].map(([group, label]) => selectField({ "data-route": group }, label, choices([first, ...names], chosen(routes[group]))))}
           </div>
         </section>`
@@ -76,7 +76,7 @@ export function showModels(page: HTMLElement, ctx: PageContext): void {
           )}
         </div>
       </section>
-      <section class="s-grid">${selectField({ "data-setting": "generationLanguage" }, "生成语言", choices(spoken, generationLanguage))}</section>`,
+      <section class="s-rows">${selectField({ "data-setting": "generationLanguage" }, "生成语言", choices(spoken, generationLanguage))}</section>`,
   );
 }
 
