@@ -13,6 +13,20 @@ export function titleClass(title: string): string {
   return title.length > 14 ? "longest" : title.length > 5 ? "long" : "";
 }
 
+/** A title that has no room on its slip, and stands below the cover. */
+export const hasLongTitle = (book: Pick<Book, "title">): boolean => titleOf(book).length > 22;
+
+/** The slip on a cover: it carries the title, and opens the book. In a list it is a plain line. */
+export function titleSlip(book: Pick<Book, "id" | "title">, act: string, isListed = false): Markup {
+  const title = titleOf(book);
+  const isPlain = isListed || hasLongTitle(book);
+  const { markup, signs } = isPlain ? { markup: html`${title}`, signs: 0 } : titleColumns(title);
+  return html`
+    <h3 class="wr-slip ${!isChinese(title) && "flat"}" style="--signs: ${signs}" translate="no">
+      <button type="button" data-act="${act}" data-id="${book.id}">${markup}</button>
+    </h3>`;
+}
+
 /** From the top down, a number or a letter or two among Chinese stand upright in the room of one sign. */
 export function verticalTitle(title: string): Markup {
   if (!isChinese(title)) return html`${title}`;

@@ -1,6 +1,8 @@
 import type { Book, Save } from "../../contract/library";
 import { html, type Markup, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { worldStyle } from "../../kit/world-atmosphere";
+import { hasLongTitle, titleOf, titleSlip } from "../../kit/world-titles";
 import { bookArt, button, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import type { CardShelf } from "./desk";
@@ -35,9 +37,9 @@ export function characterLibrary(
       }
       <div class="ui-section">
         <h2>角色作品</h2><span>${cards.length}</span>
-        <input type="search" aria-label="搜索角色卡" placeholder="搜索角色卡" value="${shelf.query}" translate="no">
+        <input type="search" aria-label="搜索角色卡" placeholder="搜索角色卡" value="${shelf.query}">
       </div>
-      <div class="bd-shelf">${cards.map(cardMarkup)}</div>
+      <div class="wr-catalogue detailed bd-shelf">${cards.map(cardMarkup)}</div>
       <p class="l-muted bd-none" hidden>没有匹配的角色卡。</p>`,
     {
       leave,
@@ -72,9 +74,9 @@ const saveRow = ({ id, book, name, updatedAt }: Save): Markup => html`
   </button>`;
 
 const cardMarkup = (book: Book): Markup => html`
-  <article data-card="${book.id}">
-    <button type="button" class="bd-cover" data-act="start" data-id="${book.id}" tabindex="-1" aria-label="进入${book.title}">${bookArt(book, true)}</button>
-    <h3 translate="no">${book.title}</h3>
-    <p translate="no">${book.summary}</p>
+  <article class="wr-card ${hasLongTitle(book) && "long"}" data-card="${book.id}" style="${worldStyle(book)}">
+    <button type="button" class="wr-cover" data-act="start" data-id="${book.id}" tabindex="-1" aria-label="进入${titleOf(book)}">${bookArt(book, true)}</button>
+    ${titleSlip(book, "start")}
+    <p class="wr-summary" translate="no">${book.summary}</p>
     <footer><span translate="no">${book.author}</span>${button("start", "进入开场", book.id, "text")}</footer>
   </article>`;

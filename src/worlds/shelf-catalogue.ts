@@ -1,7 +1,7 @@
 import type { Book, Save } from "../../contract/library";
 import { html, type Markup } from "../../kit/markup";
 import { worldStyle } from "../../kit/world-atmosphere";
-import { isChinese, lastTitle, titleColumns, titleOf } from "../../kit/world-titles";
+import { hasLongTitle, lastTitle, titleOf, titleSlip } from "../../kit/world-titles";
 import { bookArt, button, empty } from "../../kit/world-ui";
 import { type ShelfCriteria, shelfScopes, shelfSorts } from "./shelf-searches";
 
@@ -43,19 +43,15 @@ function picker(name: keyof ShelfCriteria, label: string, options: readonly stri
 /** One book of the catalogue, with its latest save where there is one. */
 export function card(book: Book, save: Save | undefined, { density, showImages }: ShelfDisplay): Markup {
   const title = titleOf(book);
-  const isLong = title.length > 22;
-  const { markup, signs } = isLong ? { markup: html`${title}`, signs: 0 } : titleColumns(title);
   return html`
-    <article class="wr-card ${isLong && "long"}" data-key="${book.id}" style="${worldStyle(book)}">
+    <article class="wr-card ${hasLongTitle(book) && "long"}" data-key="${book.id}" style="${worldStyle(book)}">
       ${
         showImages
           ? html`<button type="button" class="wr-cover" data-act="detail" data-id="${book.id}" tabindex="-1"
               aria-label="查看${title}">${bookArt(book, true)}</button>`
           : density === "detailed" && html`<span class="wr-cover"><span class="wr-art wr-bound"><i></i></span></span>`
       }
-      <h3 class="wr-slip ${!isChinese(title) && "flat"}" style="--signs: ${signs}" translate="no">
-        <button type="button" data-act="detail" data-id="${book.id}">${density === "compact" ? title : markup}</button>
-      </h3>
+      ${titleSlip(book, "detail", density === "compact")}
       <p class="wr-tags" translate="no">${book.tags?.slice(0, 2).join(" / ")}</p>
       ${density === "detailed" && html`<p class="wr-summary" translate="no">${book.summary}</p>`}
       <footer role="group" aria-label="${title}">
