@@ -186,6 +186,11 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.locator(".wr-avatar img[src^='/assets/stored/']").waitFor();
   await page.click("#open-settings");
   await page.getByRole("tab", { name: "阅读与外观" }).click();
+  const language = page.locator("[data-setting=uiLanguage]");
+  await language.selectOption("en");
+  await page.getByPlaceholder("Write a message…").waitFor();
+  await language.selectOption("zh");
+  await page.getByPlaceholder("给对方写一条消息…").waitFor();
   await page.getByLabel("增强界面对比度").check();
   await panel.locator(":root.high-contrast").waitFor();
   // The settings that are open turn to what the panel asks for.

@@ -232,8 +232,8 @@ function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
         }
         <div class="wr-draft ${reply && "running"}">
           ${reply && html`<div class="ui-tide"></div>`}
-          <textarea name="draft" aria-label="聊天消息" placeholder="给对方写一条消息…" maxlength="16000" data-submit="send" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
-          <footer><span dir="ltr">${!reply && isConnected && "Ctrl Enter 发送"}</span>${
+          <textarea name="draft" aria-label="${displayLabel("聊天消息")}" placeholder="${displayLabel("给对方写一条消息")}…" maxlength="16000" data-submit="send" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
+          <footer><span dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply
               ? button("stop", "停止生成", "", "")
               : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", desk.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
@@ -403,11 +403,7 @@ async function send(view: View, bond: Bond): Promise<void> {
   const { ctx, section } = view;
   if (replyTo(bond)) return;
   if (ctx.db.settings.connections.length === 0) {
-    ctx.openSettings("models").addEventListener("close", () => {
-      if (!isShown(ctx.db, bond)) return;
-      bonds(ctx);
-      writeOn(view);
-    });
+    ctx.openSettings("models").addEventListener("close", () => isShown(ctx.db, bond) && writeOn(view));
     return;
   }
   const onText = onceAFrame(() => {

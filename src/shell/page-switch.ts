@@ -28,7 +28,7 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
 
   for (const { key, label } of pages) {
     const link = element(html`
-      <button type="button" class="rail-link" data-page="${key}" title="${label}" aria-label="${label}">
+      <button type="button" class="rail-link" id="page-${key}" data-page="${key}" title="${label}" aria-label="${label}">
         ${ctx.icon(key)}<span>${label}</span>
       </button>`);
     link.addEventListener("click", () => navigate(key));
@@ -41,9 +41,8 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
 
   return {
     show(key) {
-      const page = pages.find(one => one.key === key);
       const section = sections.get(key);
-      if (!page || !section) return false;
+      if (!section) return false;
       // Before the first page there is nothing to measure, and measuring would lay out the window once more.
       if (shown !== ctx) scrolls.set(active, stage.scrollTop);
       active = key;
@@ -53,7 +52,8 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
         else link.removeAttribute("aria-current");
       }
       document.documentElement.dataset.surface = key;
-      stage.setAttribute("aria-label", page.label);
+      // Its name follows the language with that of the button.
+      stage.setAttribute("aria-labelledby", `page-${key}`);
       const pageContext: PageContext = { ...ctx, root: section, refresh: () => render(key, pageContext) };
       shown = pageContext;
       shown.refresh();

@@ -95,11 +95,12 @@ async function start(parts: ShellParts): Promise<void> {
     toast,
     openSettings(tab?: SettingsTab) {
       const dialog = settings(ctx, tab);
-      // What the reader and the office offer depends on there being a model.
-      dialog.addEventListener("close", redraws("worlds", "office"));
+      // What these pages offer depends on there being a model.
+      dialog.addEventListener("close", redraws("worlds", "bonds", "office"));
       return dialog;
     },
-    prefs: () => applyPreferences(db.settings, desktop),
+    // The pages themselves name the fields in which somebody writes.
+    prefs: () => void applyPreferences(db.settings, desktop).then(redraws("worlds", "bonds")),
     refresh: () => go(pages.active()),
     openChapterEditor(draft) {
       db.settings.authorEditor = { draftId: draft.id, tab: "scene", node: draft.book.opening };
@@ -172,7 +173,7 @@ async function start(parts: ShellParts): Promise<void> {
   desktop.onIncoming(file => void ctx.importWorld(file));
   desktop.onClose(() => void closing.ask());
   acceptDroppedBooks(file => ctx.importWorld(file), toast);
-  ctx.prefs();
+  void applyPreferences(db.settings, desktop);
   const lastPage = () =>
     parts.pages.find(({ key }) => key === db.settings.lastPage && key !== "create")?.key ?? "worlds";
   if (!areas.some(({ page }) => page?.key === lastPage())) await takeOthers();
@@ -221,7 +222,8 @@ async function openLibrary({ desktop, seedBooks }: ShellParts, tell: (told: Told
   return { db, info, link, queue };
 }
 
-function applyPreferences(settings: Settings, desktop: DesktopBridge): void {
+/** Ends when the page speaks its language. */
+function applyPreferences(settings: Settings, desktop: DesktopBridge): Promise<void> {
   const { muted, fontScale, uiLanguage } = settings;
   applyAppearance(settings);
   spreadAppearance(settings);
@@ -229,8 +231,9 @@ function applyPreferences(settings: Settings, desktop: DesktopBridge): void {
   root.lang = uiLanguage === "zh" ? "zh-CN" : uiLanguage;
   root.dir = uiLanguage === "ar" || uiLanguage === "ur" ? "rtl" : "ltr";
   if (muted) speechSynthesis.cancel();
-  const calls = [desktop.setMuted(!!muted), desktop.zoom((Number(fontScale) || 100) / 100), localize(uiLanguage)];
+  const calls = [desktop.setMuted(!!muted), desktop.zoom((Number(fontScale) || 100) / 100)];
   for (const call of calls) call.catch(console.error);
+  return localize(uiLanguage).catch(console.error);
 }
 
 function connectTools(ctx: PageContext, openQuick: () => void): void {

@@ -3,6 +3,7 @@ import { option, selectField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { dialog } from "../../kit/world-ui";
+import { turnCount } from "./world-timelines";
 
 /** Two saves side by side from where their ways part, and the branches that all of them form. */
 export function compareSaves(saves: Save[]): void {
@@ -35,7 +36,7 @@ function comparison(left: Save, right: Save): Markup {
       save => html`
         <section>
           <h3 translate="no">${save.name}</h3>
-          <p class="l-muted" translate="no">${save.identity} · ${save.turns.length} 回合</p>
+          <p class="l-muted"><span translate="no">${save.identity}</span> · ${turnCount(save)}</p>
           <ol start="${shared + 1}" translate="no">${save.turns
             .slice(shared)
             .map(turn => html`<li><b>${turn.title}</b><small>${turn.action || "开场"}</small></li>`)}</ol>

@@ -17,7 +17,7 @@ export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redr
   const box = dialog(
     "管理作品",
     html`
-      <p><span translate="no">${titleOf(book)}</span> · ${size.toFixed(1)} KB 作品数据</p>
+      <p><span translate="no">${titleOf(book)}</span> · ${size.toFixed(1)} KB <span class="la-fixed">作品数据</span></p>
       <p class="l-muted">本机版本：${versions.map(one => `v${one.version}`).join("、")}。关联 ${saveCount} 个存档，存档内保留各自版本的快照。</p>
       <div class="ui-actions wr-manage">
         ${button("favorite", marks.favorite ? "取消收藏" : "收藏作品")}

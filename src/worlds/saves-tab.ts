@@ -5,6 +5,7 @@ import type { PageContext } from "../../kit/page-context";
 import { lastTitle, titleOf } from "../../kit/world-titles";
 import { button, dialog, dotted, empty, field, versionLabel, when } from "../../kit/world-ui";
 import { branchedFrom } from "./world-detail";
+import { turnCount } from "./world-timelines";
 
 /** All saves of all worlds, then the novels made from them. */
 export function savesTab(ctx: PageContext, saves: Save[], search: string): Markup {
@@ -43,7 +44,7 @@ function saveRow(save: Save): Markup {
       <div>
         <b translate="no">${save.name}</b>
         <small translate="no">${dotted(`《${titleOf(save.book)}》`, save.identity, lastTitle(save))}</small>
-        <small>${dotted(branchedFrom(save), versionLabel(save.version), `${save.turns.length} 回合`, when(save.updatedAt))}</small>
+        <small>${dotted(branchedFrom(save), versionLabel(save.version), turnCount(save), when(save.updatedAt))}</small>
       </div>
       <div class="ui-actions" role="group" aria-label="${save.name}">
         ${button("read", "继续", save.id, "text")}

@@ -94,6 +94,10 @@ function turnPositions(): (save: Save, turnId: string | undefined) => number {
 export const turnNumber = (number: number): Markup =>
   html`<span class="wr-turn-number"><span>第</span> <span dir="ltr">${number}</span> <span>回合</span></span>`;
 
+/** How many turns a save has, such as "5 回合". */
+export const turnCount = ({ turns }: Save): Markup =>
+  html`<span dir="ltr">${turns.length}</span> <span class="la-fixed">回合</span>`;
+
 /** All timelines of the world, with where each one forked. */
 export function timelineRail({ lines }: Timelines, current: Save): Markup {
   return html`
