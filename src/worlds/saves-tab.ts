@@ -4,7 +4,7 @@ import { html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { lastTitle, titleOf } from "../../kit/world-titles";
 import { button, dialog, dotted, empty, field, versionLabel, when } from "../../kit/world-ui";
-import { branchedFrom } from "./world-detail";
+import { branchedFrom, saveName } from "./world-detail";
 import { turnCount } from "./world-timelines";
 
 /** All saves of all worlds, then the novels made from them. */
@@ -42,7 +42,7 @@ function saveRow(save: Save): Markup {
   return html`
     <div class="ui-line" data-key="${save.id}" data-search="${searchText(save)}">
       <div>
-        <b translate="no">${save.name}</b>
+        ${saveName(save)}
         <small translate="no">${dotted(`《${titleOf(save.book)}》`, save.identity, lastTitle(save))}</small>
         <small>${dotted(branchedFrom(save), versionLabel(save.version), turnCount(save), when(save.updatedAt))}</small>
       </div>

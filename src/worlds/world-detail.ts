@@ -103,7 +103,7 @@ const firstParagraph = (book: Book, opening: StoryNode | undefined): string | un
 const timelineRow = (save: Save): Markup => html`
   <div class="ui-line">
     <div>
-      <b translate="no">${save.name}</b>
+      ${saveName(save)}
       <small translate="no">${lastTitle(save)}</small>
       <small class="l-muted">${dotted(
         save.identity && html`<span translate="no">${save.identity}</span>`,
@@ -116,6 +116,10 @@ const timelineRow = (save: Save): Markup => html`
       ${button("read", "继续", save.id, "text")}${button("readLocal", "时间线", save.id, "text")}
     </div>
   </div>`;
+
+/** It goes on with the save, as the button at the row's end does. */
+export const saveName = ({ id, name }: Save): Markup =>
+  html`<b translate="no"><button type="button" data-act="read" data-id="${id}" tabindex="-1">${name}</button></b>`;
 
 export const branchedFrom = ({ parent }: Save): Markup | undefined =>
   parent && html`<span class="l-muted">分自</span> <span translate="no">${parent.name}</span>`;
