@@ -40,6 +40,14 @@ test("among many saves the one in hand stays in sight, and the keyboard where it
   const page = await start(smallBook({ panels: [{ title: "随身物品", items: [] }] }), saves);
   await button(page, "我的存档").click();
 
+  // What has just been made is there to be opened again.
+  await row(page, "第 3 夜").getByRole("button", { name: "整理成小说" }).click();
+  await button(page, "保存书稿").click();
+  await page.getByText("书稿已保存").waitFor();
+  await button(page, "关闭小说编辑器").click();
+  await until(async () => (await focused(page)) === "打开书稿");
+  expect(await isInSight(page, "[data-act=manuscript]")).toBe(true);
+
   // Searching doesn't move the field, and whoever archives and restores goes on from there.
   const search = page.getByLabel("搜索存档");
   const place = (await search.boundingBox())?.x;

@@ -339,7 +339,19 @@ function pageActs(ctx: PageContext): Acts {
     },
     rename: withSave(save => renameSave(ctx, save, refresh)),
     archive: withSave(save => archiveSave(ctx, save, refresh)),
-    novel: withSave(save => openNovel(ADD_ONS, (data, signal) => novelRequest(ctx, save, data, signal), refresh)),
+    novel: withSave(save => {
+      const { novelManuscripts } = db.settings;
+      return openNovel(
+        ADD_ONS,
+        (data, signal) => novelRequest(ctx, save, data, signal),
+        () => {
+          refresh();
+          // It stands below the saves, where nobody would look for what they have just made.
+          if (db.settings.novelManuscripts !== novelManuscripts)
+            ctx.root.querySelector<HTMLElement>(`[data-act=manuscript][data-id="${CSS.escape(save.id)}"]`)?.focus();
+        },
+      );
+    }),
     manuscript: id => openNovel(ADD_ONS, (data, signal) => savedNovelRequest(ctx, id, data, signal), refresh),
   };
 }
