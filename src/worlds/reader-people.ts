@@ -14,7 +14,7 @@ export function peopleTab(ctx: PageContext, save: Save, met: Meeting[] | null): 
   return html`
     <section class="wr-people">
       <div>
-        <header class="ui-head"><h2>相遇角色</h2>${button("identify", "从本回合识别人物")}</header>
+        <header class="ui-head"><h2>相遇角色</h2>${button("identify", "从本回合识别人物", "", "text")}</header>
         ${met?.map(
           ({ character, turn }) => html`
             <div class="wr-person" data-key="${character.id}" role="group" aria-label="${character.name}">
