@@ -162,13 +162,13 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
         <button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button>
       </header>
       <div class="dlg-body">
+        <div class="bd-fields">${fields.map(field => fieldMarkup(field, book))}</div>
         <div class="bd-cardface">
           <div class="bd-face"></div>
           <label class="wr-btn small">头像与封面<input type="file" class="ui-hidden" accept="${pictureTypes.join()}"></label>
           <label class="ui-field"><span>朗读音色</span><select name="voice" translate="no"></select></label>
           ${button("try", "试听开场白", "", "small")}
         </div>
-        <div class="bd-fields">${fields.map(field => fieldMarkup(field, book))}</div>
       </div>
       <footer><p class="l-muted" role="status"></p>${tools}</footer>
     </dialog>`);
