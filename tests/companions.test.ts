@@ -70,6 +70,7 @@ test("whoever was met can be taken along and written to the same evening, and re
 
   expect(await page.getByText("还记得我们怎么认识的吗？").count()).toBe(1);
   const box = page.getByRole("textbox", { name: "聊天消息" });
+  await expect.poll(() => box.evaluate(one => one === document.activeElement)).toBe(true);
   await box.fill("下次低潮是几点？我带一盏新灯过来。");
   service.reply("五点四十。\n水退到第三级台阶的时候，我在。");
   await box.press("Control+Enter");
@@ -184,6 +185,7 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await page.locator("dialog [type=submit]").click();
   await panel.getByRole("heading", { name: "阿舟" }).waitFor();
   await panel.locator(".wr-avatar img[src^='/assets/stored/']").waitFor();
+  await press("聊天记录");
   await page.click("#open-settings");
   await page.getByRole("tab", { name: "阅读与外观" }).click();
   const language = page.locator("[data-setting=uiLanguage]");
@@ -197,6 +199,11 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.getByRole("button", { name: "模型设置" }).click();
   await page.getByRole("tab", { name: "模型连接", selected: true }).waitFor();
   expect(await page.locator("dialog[open]").count()).toBe(1);
+  await page.getByRole("button", { name: "移除" }).click();
+  await press("移除连接");
+  await page.locator(".s-page .ui-line").waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  await page.locator(".bd-compose").getByRole("button", { name: "连接模型" }).waitFor();
   await page.reload();
   await until(() => panel.isClosed());
 });

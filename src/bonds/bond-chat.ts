@@ -18,7 +18,7 @@ import { pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
 import { mountCharacterStudio } from "./card-studio";
 import { characterLibrary } from "./character-library";
-import { type BondDesk, type BondTab, changeBond, deskOf, isShown, showChange, sourceSave } from "./desk";
+import { type BondDesk, type BondTab, changeBond, deskOf, isShown, showChange, sourceSave, writeNext } from "./desk";
 import { type Encounter, picker, recentEncounters } from "./invite-dialog";
 import { watchLetters } from "./letters";
 import {
@@ -90,6 +90,7 @@ function openBond(ctx: PageContext, bondId: string): void {
   desk.cards.open = false;
   Object.assign(desk, { activeId: bondId, tab: "chat", archived: false });
   ctx.go("bonds");
+  writeNext();
 }
 
 function openCharacterLibrary(ctx: PageContext): void {

@@ -92,6 +92,14 @@ export async function changeBond(
   deskOf(db).redraw?.();
 }
 
+/** Whoever has opened somebody's chat writes next, once the dialog is gone that led there. */
+export function writeNext(): void {
+  const write = () => document.querySelector<HTMLElement>(".bd-compose textarea")?.focus({ preventScroll: true });
+  const dialog = document.querySelector("dialog[open]");
+  if (dialog) dialog.addEventListener("close", write, { once: true });
+  else write();
+}
+
 /** The saves whose people can be asked. */
 export const livingSaves = (db: Library): Save[] =>
   db.saves.filter(save => save.book && save.turns.length > 0 && !save.replicaDeleted);

@@ -8,7 +8,7 @@ import { avatar, dialog } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import type { Meeting } from "../../story/replica-relationships";
 import { latestTurn } from "../../story/world-scene";
-import { deskOf, livingSaves } from "./desk";
+import { deskOf, livingSaves, writeNext } from "./desk";
 
 /** Somebody met in a save. */
 export interface Encounter extends Meeting {
@@ -58,6 +58,7 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
       const bond = await inviteFrom(ctx, save, character.id, form.has("independent"));
       Object.assign(deskOf(ctx.db), { activeId: bond.id, archived: false, tab: "chat" });
       deskOf(ctx.db).redraw?.();
+      writeNext();
     },
     "打开vozi",
   );
