@@ -94,6 +94,12 @@ test("whoever was met can be taken along and written to the same evening, and re
   ]);
   expect(bond.memories.at(-1)).toMatchObject({ source: "聊天约定 · 玩家确认", messageId: bond.messages[0]?.id });
   expect(JSON.stringify(service.requests.at(-1)?.body)).toContain("请用中文扮演闻舟");
+
+  await press("从初遇原文记录人物特点");
+  await page.getByLabel("引用一段原文").fill("北堤浪急");
+  await page.getByLabel("你从中认识到的特点").fill("浪再急也先看信。");
+  await press("确认记住");
+  await page.locator(".bd-memories").getByText("浪再急也先看信。").waitFor();
 });
 
 test("a reply that is broken off stays with its person, and the letter can be sent again", async () => {

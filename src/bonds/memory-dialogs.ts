@@ -20,8 +20,9 @@ import {
   sharedText,
 } from "./bond-memories";
 import { appendPair, replyTo } from "./bond-replies";
+import { followThread } from "./bond-thread";
 import { openBondCard } from "./card-studio";
-import { changeBond, deskOf, sourceSave } from "./desk";
+import { changeBond, deskOf, isShown, sourceSave } from "./desk";
 
 /** The passage in which the two met. */
 export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
@@ -48,6 +49,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
       // The draft goes only when it is the question that was sent.
       const rest = () => (bond.draft === shown ? "" : (bond.draft ?? ""));
       await appendPair(ctx, bond, pair, "handwritten", rest);
+      followThread(bond);
       deskOf(ctx.db).redraw?.();
     },
     "保存对话",
@@ -60,15 +62,25 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
   const box = dialog(
     memory ? "更正共同记忆" : "添加共同记忆",
     field("text", "角色可以记住的事情", memory?.text, true),
-    form => {
+    async form => {
       const text = trimmedEntry(form, "text");
-      return changeBond(ctx, bond, now =>
+      await changeBond(ctx, bond, now =>
         memory ? correctMemory(now, memory.id, text) : addMemory(now, { text, pinned: false, source: "手动补充" }),
       );
+      if (!memory) showNewest(ctx, bond);
     },
     "保存记忆",
   );
   keepEntries(box, memory ?? bond);
+}
+
+/** The newest memory stands at the end of all. */
+function showNewest({ db }: PageContext, bond: Bond): void {
+  if (!isShown(db, bond)) return;
+  const desk = deskOf(db);
+  desk.tab = "memory";
+  desk.redraw?.();
+  document.querySelector(".bd-memories > :last-child")?.scrollIntoView({ block: "nearest" });
 }
 
 export function deleteMemory(ctx: PageContext, bond: Bond, memory: BondMemory): void {
@@ -120,7 +132,10 @@ export function recordTrait(ctx: PageContext, bond: Bond): void {
       <p class="l-muted">只选这条时间线亲眼见到的行为或听到的原话。</p>
       <blockquote class="bd-excerpt" translate="no">${plainProse(excerpt)}</blockquote>
       ${field("quote", "引用一段原文", "", true)}${field("trait", "你从中认识到的特点", "", true)}`,
-    form => changeBond(ctx, bond, now => keepTrait(now, trimmedEntry(form, "quote"), trimmedEntry(form, "trait"))),
+    async form => {
+      await changeBond(ctx, bond, now => keepTrait(now, trimmedEntry(form, "quote"), trimmedEntry(form, "trait")));
+      showNewest(ctx, bond);
+    },
     "确认记住",
   );
   showTexts(box);
@@ -153,7 +168,7 @@ export function importLater(ctx: PageContext, bond: Bond): void {
       const turn = later.find(({ id }) => id === form.get("turn"));
       if (!turn) return;
       await ctx.writes.turn(writes => writes.change(bond, keepMeeting(bond, turn, trimmedEntry(form, "text"))));
-      deskOf(ctx.db).redraw?.();
+      showNewest(ctx, bond);
     },
     "加入共同记忆",
   );
