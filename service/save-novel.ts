@@ -1,17 +1,15 @@
-import type { Chat } from "../contract/chat";
-import type { Library, Save, Settings, Turn } from "../contract/library";
+import type { Library, Save, Settings } from "../contract/library";
 import { type Fields, isRecord } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import type { IllustrationPlace, Novel, NovelChapter, OpenedNovel } from "../contract/novel";
-import { html, trusted } from "../kit/markup";
 import type { PageApi } from "../kit/page-context";
-import { takeStates } from "../kit/reply-text";
 import { isCharacterCard } from "../story/book-kind";
 import { withEmbeddedMedia } from "../story/embedded-media";
-import { markupText } from "../story/markup-text";
 import { validAssetURL } from "../story/package-world";
-import { endOf, fileName, startOf } from "../story/plain-text";
-import { choiceNumber } from "../story/world-scene";
+import { fileName, startOf } from "../story/plain-text";
+import { sourceChapters } from "./novel-chapters";
+import { novelPage, novelText } from "./novel-file";
+import { polish, stopPolishing } from "./novel-polish";
 import type { ServiceContext } from "./service-request";
 
 /** A stored novel, with the pictures that it had when it was saved. */
@@ -46,12 +44,6 @@ interface Sources {
   stored?: Manuscript;
   save?: Save;
 }
-
-const UNTITLED = "未题名章节";
-const TURNS_IN_CHAPTER = 4;
-const CHAPTER_LENGTH = 6500;
-const PIECE_LENGTH = 6000;
-const LEAD_IN_LENGTH = 1300;
 
 /** Runs one action of the novel editor for a save that is being played, or was when the editor opened. */
 export async function novelRequest(
@@ -98,7 +90,7 @@ async function answer(
   const fields = isRecord(data) ? data : {};
   const { action } = fields;
   if (action === "stop") {
-    jobsOf(owner).get(String(fields.job))?.abort();
+    stopPolishing(owner, fields.job);
     return {};
   }
   const novel = assemble(stored, save, fields);
@@ -140,69 +132,6 @@ function assemble(stored: Manuscript | undefined, save: Save | undefined, { acti
     chapters,
     excluded: stored?.excluded ?? [],
   };
-}
-
-/** Gathers turns into chapters, but those that a written chapter already holds. */
-export function sourceChapters(save: Save, written: NovelChapter[]): NovelChapter[] {
-  const used = new Set(written.flatMap(chapter => chapter.turnIds));
-  const chapters: NovelChapter[] = [];
-  let current: NovelChapter | undefined;
-  for (const [index, turn] of save.turns.entries()) {
-    if (used.has(turn.id)) {
-      current = undefined;
-      continue;
-    }
-    const text = turnText(save, turn, index);
-    if (!text) continue;
-    const fits =
-      current?.title === turn.title &&
-      current.turnIds.length < TURNS_IN_CHAPTER &&
-      current.text.length + text.length <= CHAPTER_LENGTH;
-    if (current && fits) {
-      current.turnIds.push(turn.id);
-      current.text += `\n\n${text}`;
-    } else {
-      current = { id: turn.id, title: turn.title || UNTITLED, text, turnIds: [turn.id] };
-      chapters.push(current);
-    }
-  }
-  return chapters;
-}
-
-function turnText(save: Save, turn: Turn, index: number): string {
-  const said = turn.replicaQuery ?? turn.action;
-  // Nobody reads in a novel by which number a choice was taken.
-  const action = turn.replicaHideQuery ? "" : prose(choiceNumber(said) ? turn.action : said);
-  const body = turn.replicaHideAnswer ? "" : narration(index === 0 ? openingText(save, turn) : turn.text);
-  return [action, body].filter(Boolean).join("\n\n");
-}
-
-/** A reply without the state lines that its author keeps in it. */
-export function narration(reply: string): string {
-  const { text, states } = takeStates(reply);
-  return prose(states.length ? text.replace(WIDE_GAP, "\n\n") : reply);
-}
-
-/** An imported transcript has an opening of its own. */
-function openingText(save: Save, first: Turn): string {
-  if (save.replicaOpening) return save.replicaOpening;
-  return save.turns[1]?.kind === "import" ? "" : first.text;
-}
-
-const PAGE_CODE = /```(?:html?|css|javascript|js)[^\S\n]*\n[\s\S]*?```/gi;
-const WIDE_GAP = /\n(?:[ \t]*\n){2,}/g;
-const LOOKS_LIKE_TAG = /<[a-z][a-z0-9-]*[\s/>]/i;
-
-/** The narration of a turn, without the page code and the tags that a reply may carry. */
-export function prose(value: unknown): string {
-  const written = String(value ?? "");
-  const story = written.replace(PAGE_CODE, "");
-  const text = (story === written ? story : story.replace(WIDE_GAP, "\n\n")).trim();
-  if (!LOOKS_LIKE_TAG.test(text)) return text;
-  // A tag that never ends would take the rest of the text with it.
-  const end = text.lastIndexOf(">") + 1;
-  const markup = text.slice(0, end) + text.slice(end).replaceAll("<", "&lt;");
-  return markupText(markup).replace(WIDE_GAP, "\n\n").trim();
 }
 
 /** The illustrations of these turns: those that the novel was saved with, then those placed in the save since. */
@@ -256,93 +185,6 @@ function opened(novel: Novel, images: Illustrations, model: boolean): OpenedNove
     return { ...chapter, illustrations, imageCount: illustrations.filter(one => one.included).length };
   });
   return { ...novel, chapters, model };
-}
-
-/** The running calls of a save or stored novel, by job id. */
-const runningJobs = new WeakMap<object, Map<string, AbortController>>();
-
-function jobsOf(owner: object): Map<string, AbortController> {
-  const jobs = runningJobs.get(owner) ?? new Map();
-  runningJobs.set(owner, jobs);
-  return jobs;
-}
-
-const INSTRUCTION =
-  "把玩家这条时间线的行动与剧情整理为可出版的连贯小说。保留原作语言、已有视角、人物、事件、对话与结局，融入玩家抉择，删去界面用语，不虚构后续剧情。仅返回当前片段的完整小说正文，不要增添标题或说明。";
-
-/** Has a chapter rewritten piece by piece. Nothing is stored: the editor decides what becomes of the text. */
-async function polish(
-  chat: Chat,
-  owner: object,
-  novel: Novel,
-  { id, text, job, title, preceding }: Fields,
-  signal: AbortSignal | undefined,
-): Promise<string> {
-  const at = novel.chapters.findIndex(chapter => chapter.id === id);
-  const chapter = novel.chapters[at];
-  if (!chapter || typeof text !== "string" || !text.trim()) throw new Error("本章还没有可整理的正文。");
-  if (typeof job !== "string" || !/^[A-Za-z0-9-]{1,80}$/.test(job)) throw new Error("本次整理的编号无效。");
-  const jobs = jobsOf(owner);
-  if (jobs.has(job)) throw new Error("此章节正在整理。");
-
-  const control = new AbortController();
-  const stop = () => control.abort();
-  signal?.addEventListener("abort", stop);
-  if (signal?.aborted) stop();
-  jobs.set(job, control);
-  const refuseWhenStopped = () => {
-    if (control.signal.aborted) throw new Error("整理已停止。");
-  };
-  try {
-    let leadIn = endOf(
-      typeof preceding === "string" ? preceding : (novel.chapters[at - 1]?.text ?? ""),
-      LEAD_IN_LENGTH,
-    );
-    const polished: string[] = [];
-    for (const piece of polishPieces(text)) {
-      refuseWhenStopped();
-      const task = { 作品: novel.title, 本章: title || chapter.title, 衔接前文: leadIn, 当前片段: piece };
-      let isCut = false;
-      const answer = await chat({
-        purpose: "create",
-        stream: false,
-        signal: control.signal,
-        maxTokens: 10_000,
-        onCut: () => (isCut = true),
-        messages: [
-          { role: "system", content: INSTRUCTION },
-          { role: "user", content: JSON.stringify(task) },
-        ],
-      });
-      refuseWhenStopped();
-      const result = answer.trim();
-      if (!result) throw new Error("模型没有返回正文，原稿已保留。");
-      // In the place of the whole piece it would take the rest out of the chapter.
-      if (isCut) throw new Error("模型没有把这一章写完，原稿已保留。请换一个上下文和输出更长的模型。");
-      polished.push(result);
-      leadIn = endOf(result, LEAD_IN_LENGTH);
-    }
-    return polished.join("\n\n");
-  } finally {
-    jobs.delete(job);
-    signal?.removeEventListener("abort", stop);
-  }
-}
-
-/** Cuts a long text after a line break where there is one. Blank pieces would only make the model invent something. */
-export function polishPieces(text: string): string[] {
-  const characters = Array.from(text);
-  const pieces: string[] = [];
-  for (let from = 0; from < characters.length; ) {
-    let end = characters.length;
-    if (end - from > PIECE_LENGTH) {
-      const lineBreak = characters.lastIndexOf("\n", from + PIECE_LENGTH);
-      end = lineBreak > from ? lineBreak + 1 : from + PIECE_LENGTH;
-    }
-    pieces.push(characters.slice(from, end).join(""));
-    from = end;
-  }
-  return pieces.filter(piece => piece.trim());
 }
 
 /** The novel with what the editor sent, once that is checked. */
@@ -402,83 +244,14 @@ async function exportManuscript(
   format: unknown,
 ): Promise<boolean> {
   if (format !== "txt" && format !== "html") throw new Error("不支持的小说格式。");
-  const text =
-    format === "txt" ? novelText(novel) : novelPage(novel, new Map(await withEmbeddedMedia([...images], loadMedium)));
+  const chapters = novel.chapters.map(chapter => ({
+    ...chapter,
+    pictures: chapterImages(chapter, images, novel.excluded).filter(image => image.included),
+  }));
+  const bound = { title: novel.title, chapters };
+  const text = format === "txt" ? novelText(bound) : novelPage(await withEmbeddedMedia(bound, loadMedium));
   const path = await api.saveText({ name: `${nameOf(novel)}.${format}`, text, extensions: [format] });
   return path !== null;
 }
 
 const nameOf = ({ title }: Novel): string => startOf(fileName(title).replace(/[.\s]+$/, ""), 80) || "小说";
-
-const heading = ({ title }: NovelChapter, index: number): string => `第 ${index + 1} 章　${title}`;
-
-function novelText({ title, chapters }: Novel): string {
-  return [title, ...chapters.map((chapter, index) => `${heading(chapter, index)}\n\n${chapter.text}`)].join("\n\n\n");
-}
-
-/** One file that opens in any browser, with its pictures in it and nothing from elsewhere. */
-function novelPage(novel: Novel, images: Illustrations): string {
-  const { title, chapters, excluded } = novel;
-  return html`<!doctype html>
-<html lang="zh-CN">
-<head>
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'">
-<title>${title}</title>
-<style>${pageStyle}</style>
-</head>
-<body>
-<main>
-<h1 dir="auto">${title}</h1>
-<nav id="contents">
-<h2>目录</h2>
-<ol>
-${chapters.map((chapter, at) => html`<li><a href="#ch-${at}">${heading(chapter, at)}</a></li>\n`)}</ol>
-</nav>
-${chapters.map(
-  (chapter, at) => html`<section id="ch-${at}">
-<h2>${heading(chapter, at)}</h2>
-${paragraphs(chapter.text).map(text => html`<p dir="auto">${text}</p>\n`)}${chapterImages(chapter, images, excluded)
-  .filter(image => image.included)
-  .map(
-    ({ url, name }) => html`<figure><img src="${url}" alt="${name}"></figure>\n`,
-  )}<a class="back" href="#contents">返回目录</a>
-</section>
-`,
-)}</main>
-</body>
-</html>
-`.toString();
-}
-
-/** The page indents by itself, so the blanks that a text begins its lines with would push them in twice. */
-const paragraphs = (text: string): string[] =>
-  text
-    .split(/\n\s*\n/)
-    .filter(block => block.trim())
-    .map(block => block.replace(/^[^\S\n]+/gm, ""));
-
-const pageStyle = trusted(`
-:root { color-scheme: light; }
-body { margin: 0; background: #f5f0e4; color: #2b261d; font: 1.125rem/1.9 "Noto Serif SC", "Source Han Serif SC", "Songti SC", SimSun, serif; line-break: strict; text-autospace: normal; text-spacing-trim: trim-start; }
-main { max-width: 42rem; margin: 0 auto; padding: 12vh 1.5rem 6rem; }
-h1, h2 { line-height: 1.5; text-wrap: balance; }
-h1 { margin: 0 0 12vh; text-align: center; font-size: 2.25rem; }
-h2 { margin: 0 0 1.5em; font-size: 1.5rem; }
-nav h2 { margin: 0 0 .75em; font-size: 1.125rem; }
-ol { margin: 0; padding: 0; list-style: none; }
-a { color: #6b4a1c; text-decoration: none; }
-a:hover { text-decoration: underline; text-underline-offset: .3em; }
-section { padding-top: 6rem; }
-p { margin: 0 0 .45em; text-align: justify; text-indent: 2em; text-indent: 2em each-line; white-space: pre-line; overflow-wrap: anywhere; }
-figure { margin: 2.5rem 0; text-align: center; }
-img { max-width: 100%; max-height: 90vh; }
-.back { display: block; margin-top: 2.5rem; font-size: .875rem; text-align: center; }
-@media print {
-  body { background: none; }
-  nav, .back { display: none; }
-  section { break-before: page; padding-top: 0; }
-  figure { break-inside: avoid; }
-}
-`);

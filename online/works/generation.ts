@@ -15,7 +15,7 @@ import {
   type WorkContent,
 } from "../../contract/works";
 import { failureText } from "../../kit/failures";
-import { polishPieces } from "../../service/save-novel";
+import { polishPieces } from "../../service/novel-polish";
 import { ServiceRefusal } from "../../service/service-request";
 import { endOf, jsonIn, startOf } from "../../story/plain-text";
 import { contextOf, type LibraryRecords, libraryOf } from "../libraries/libraries";

@@ -1,7 +1,7 @@
 import type { Save } from "../../contract/library";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { MOST_CHAPTERS, type SourceSave, type WorkSources } from "../../contract/works";
-import { sourceChapters } from "../../service/save-novel";
+import { sourceChapters } from "../../service/novel-chapters";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { refuseBanned, type User } from "../readers/people";

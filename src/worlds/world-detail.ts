@@ -4,7 +4,7 @@ import type { PageContext } from "../../kit/page-context";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { lastTitle, titleClass, titleOf } from "../../kit/world-titles";
 import { bookArt, button, dotted, versionLabel, when } from "../../kit/world-ui";
-import { narration } from "../../service/save-novel";
+import { narration } from "../../service/novel-chapters";
 import { openingOf, readableOpening } from "../../story/world-engine";
 import { isWrittenStory } from "./shelf-lists";
 import { turnNumber } from "./world-timelines";

@@ -1,0 +1,78 @@
+import type { NovelChapter } from "../contract/novel";
+import { html, trusted } from "../kit/markup";
+
+/** A novel as its readers get it. */
+interface BoundNovel {
+  title: string;
+  chapters: (Pick<NovelChapter, "title" | "text"> & { pictures: { url: string; name: string }[] })[];
+}
+
+export function novelText({ title, chapters }: BoundNovel): string {
+  return [title, ...chapters.map((chapter, index) => `${heading(chapter, index)}\n\n${chapter.text}`)].join("\n\n\n");
+}
+
+/** One file that opens in any browser, with its pictures in it and nothing from elsewhere. */
+export function novelPage({ title, chapters }: BoundNovel): string {
+  return html`<!doctype html>
+<html lang="zh-CN">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'">
+<title>${title}</title>
+<style>${pageStyle}</style>
+</head>
+<body>
+<main>
+<h1 dir="auto">${title}</h1>
+<nav id="contents">
+<h2>目录</h2>
+<ol>
+${chapters.map((chapter, at) => html`<li><a href="#ch-${at}">${heading(chapter, at)}</a></li>\n`)}</ol>
+</nav>
+${chapters.map(
+  (chapter, at) => html`<section id="ch-${at}">
+<h2>${heading(chapter, at)}</h2>
+${paragraphs(chapter.text).map(text => html`<p dir="auto">${text}</p>\n`)}${chapter.pictures.map(
+  ({ url, name }) => html`<figure><img src="${url}" alt="${name}"></figure>\n`,
+)}<a class="back" href="#contents">返回目录</a>
+</section>
+`,
+)}</main>
+</body>
+</html>
+`.toString();
+}
+
+const heading = ({ title }: { title: string }, index: number): string => `第 ${index + 1} 章　${title}`;
+
+/** The page indents by itself, so the blanks that a text begins its lines with would push them in twice. */
+const paragraphs = (text: string): string[] =>
+  text
+    .split(/\n\s*\n/)
+    .filter(block => block.trim())
+    .map(block => block.replace(/^[^\S\n]+/gm, ""));
+
+const pageStyle = trusted(`
+:root { color-scheme: light; }
+body { margin: 0; background: #f5f0e4; color: #2b261d; font: 1.125rem/1.9 "Noto Serif SC", "Source Han Serif SC", "Songti SC", SimSun, serif; line-break: strict; text-autospace: normal; text-spacing-trim: trim-start; }
+main { max-width: 42rem; margin: 0 auto; padding: 12vh 1.5rem 6rem; }
+h1, h2 { line-height: 1.5; text-wrap: balance; }
+h1 { margin: 0 0 12vh; text-align: center; font-size: 2.25rem; }
+h2 { margin: 0 0 1.5em; font-size: 1.5rem; }
+nav h2 { margin: 0 0 .75em; font-size: 1.125rem; }
+ol { margin: 0; padding: 0; list-style: none; }
+a { color: #6b4a1c; text-decoration: none; }
+a:hover { text-decoration: underline; text-underline-offset: .3em; }
+section { padding-top: 6rem; }
+p { margin: 0 0 .45em; text-align: justify; text-indent: 2em; text-indent: 2em each-line; white-space: pre-line; overflow-wrap: anywhere; }
+figure { margin: 2.5rem 0; text-align: center; }
+img { max-width: 100%; max-height: 90vh; }
+.back { display: block; margin-top: 2.5rem; font-size: .875rem; text-align: center; }
+@media print {
+  body { background: none; }
+  nav, .back { display: none; }
+  section { break-before: page; padding-top: 0; }
+  figure { break-inside: avoid; }
+}
+`);
