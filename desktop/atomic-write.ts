@@ -29,7 +29,8 @@ export async function atomicMake(filename: string, make: (temporary: string) => 
     await make(temporary);
     await moveFile(temporary, filename);
   } finally {
-    await rm(temporary, { force: true });
+    // One that another program holds open stays. What has failed before is what the user must hear of.
+    await rm(temporary, { force: true }).catch(console.warn);
   }
 }
 

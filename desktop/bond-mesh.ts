@@ -1,9 +1,7 @@
-import { randomUUID } from "node:crypto";
-import { open, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { open } from "node:fs/promises";
 import type { FigureTask } from "../contract/library";
 import { FIGURE_GONE, MESHY_BASE_URL } from "../contract/model-address";
-import { moveFile } from "./atomic-write";
+import { atomicMake } from "./atomic-write";
 import type { ChannelRegistry } from "./channels";
 import { selectSave } from "./files";
 import type { Desktop } from "./platform/types";
@@ -60,12 +58,10 @@ export async function saveGlb(location: string, link: string, request: typeof fe
   await exchange(DOWNLOAD_TIMEOUT_MS, async signal => {
     const reply = await send(link, { signal }, () => NO_MODEL, request);
     if (!reply.body || Number(reply.headers.get("content-length")) > MAX_MODEL_BYTES) throw new Error(NO_MODEL);
-    const temporary = join(dirname(location), `.${randomUUID()}.tmp`);
+    const { body } = reply;
     try {
-      await writeGlb(temporary, reply.body);
-      await moveFile(temporary, location);
+      await atomicMake(location, temporary => writeGlb(temporary, body));
     } catch (failure) {
-      await rm(temporary, { force: true });
       throw isFileFailure(failure)
         ? new Error("GLB 未能写入，请检查所选文件夹的权限和剩余空间。", { cause: failure })
         : failure;

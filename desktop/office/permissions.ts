@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readFile, rename } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../contract/loose-values";
-import { atomicWritePieces } from "../atomic-write";
+import { atomicWritePieces, moveFile } from "../atomic-write";
 
 /** A file inside a granted folder, and the SHA-256 of the bytes that it had then. */
 export interface KnownFile {
@@ -70,7 +70,7 @@ async function readPermissions(path: string): Promise<Permissions> {
     return parse(JSON.parse(text));
   } catch {
     // Nothing is granted until the user grants it again; the damaged file stays for whoever can mend it.
-    await rename(path, `${path}.${randomUUID()}.damaged`);
+    await moveFile(path, `${path}.${randomUUID()}.damaged`);
     return parse({});
   }
 }
