@@ -25,7 +25,8 @@ const LINUX_BROWSERS = [
  * @returns {string | null}
  */
 export function findBrowser() {
-  const chosen = process.env.LTXY_BROWSER;
+  // On Windows the quotes around a path with blanks become part of the setting.
+  const chosen = process.env.LTXY_BROWSER?.replaceAll('"', "");
   if (chosen) return isProgram(chosen) ? chosen : findOnPath([chosen]);
   if (process.platform === "win32") return findOnWindows();
   if (process.platform === "darwin") return findOnMac();

@@ -12,7 +12,7 @@ describe.skipIf(process.platform !== "linux")("on Linux", () => {
     const chromium = provide("chromium");
     expect(findBrowser()).toBe(chromium);
     const chosen = provide("my-browser");
-    for (const setting of [chosen, "my-browser"]) {
+    for (const setting of [chosen, `"${chosen}"`, "my-browser"]) {
       process.env.LTXY_BROWSER = setting;
       expect(findBrowser()).toBe(chosen);
     }

@@ -126,7 +126,7 @@ async function startBrowser(options: PlatformOptions, flags: string[]): Promise<
       const number = Number(version.product.match(/\/(\d+)/)?.[1]);
       if (number >= OLDEST_VERSION) return devtools;
       devtools.kill();
-      throw new Error(`浏览器版本过旧（${number}），请更新到 ${OLDEST_VERSION} 或更新的版本。`);
+      throw new Error(`浏览器版本过旧（${number}），请更新到 ${OLDEST_VERSION} 或更新的版本：${browser}`);
     }
     // The other one may have ended just now, so there is a second try in any case.
     const wasInUse = IN_USE_CODES.includes(await devtools.exited) && (tries === 1 || locks.some(isThere));
