@@ -332,12 +332,16 @@ test("over a window that was pushed aside a question still comes, and in sight",
   await main.placement.set({ left, top });
 });
 
-test("windows open also after the system has ended the process that opens them", async () => {
-  const processes = execFileSync("pgrep", ["-f", `${dataFolder}/.*--extension-process`], { encoding: "utf8" });
-  for (const id of processes.trim().split("\n")) process.kill(Number(id), "SIGKILL");
-  await pause(1000);
-  await (await openWindow()).destroy();
-});
+// Windows has no program that finds a process by its arguments.
+test.skipIf(process.platform === "win32")(
+  "windows open also after the system has ended the process that opens them",
+  async () => {
+    const processes = execFileSync("pgrep", ["-f", `${dataFolder}/.*--extension-process`], { encoding: "utf8" });
+    for (const id of processes.trim().split("\n")) process.kill(Number(id), "SIGKILL");
+    await pause(1000);
+    await (await openWindow()).destroy();
+  },
+);
 
 test("the browser's own file dialog gives the real path", async () => {
   const page = main.page as unknown as {
