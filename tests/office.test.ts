@@ -269,6 +269,22 @@ test("the small window hands a task to the post, and shows it", async () => {
   await panel.close();
 });
 
+test("a new bot is in sight, behind all others", async () => {
+  await app.resize(780, 560);
+  await page.getByRole("button", { name: "Bot 团队", exact: true }).click();
+  await act("edit-bot").click();
+  await dialog().getByLabel("名称").fill("写信的人");
+  await dialog().getByLabel("职责").fill("给居民写信，一封只说一件事。");
+  await submit();
+  await dialog().waitFor({ state: "detached" });
+  const bottom = () =>
+    page
+      .locator(".of-bot")
+      .last()
+      .evaluate(row => row.getBoundingClientRect().bottom);
+  await expect.poll(bottom).toBeLessThanOrEqual(560);
+});
+
 test("every page fits its window", async () => {
   for (const width of [1440, 1024, 780]) {
     await app.resize(width);

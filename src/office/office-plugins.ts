@@ -7,7 +7,7 @@ import { button, dotted } from "../../kit/world-ui";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
 import type { OfficeDesk } from "./office-desk";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
-import { runInDialog, userText } from "./office-view";
+import { runInDialog, showNew, userText } from "./office-view";
 import { type SelfTest, selftestPlugin, usualTest } from "./plugin-runner";
 
 const MOST_HISTORY = 8;
@@ -22,6 +22,15 @@ export function installPlugin(plugins: MaterialPlugin[], definition: PluginDefin
   if ((definition.release ?? 1) <= (installed.release || 1)) throw new Error("已安装相同或更高版本");
   const history = [...(installed.history ?? []), portablePlugin(installed)].slice(-MOST_HISTORY);
   return plugins.map(plugin => (plugin === installed ? redefined(installed, definition, history) : plugin));
+}
+
+/** The same in the store, where the user sees it. */
+export async function addPlugin({ ctx, store, change }: OfficeDesk, definition: PluginDefinition): Promise<void> {
+  const { plugins } = store;
+  await change(store, {}, patch => {
+    patch.plugins = installPlugin(store.plugins, definition);
+  });
+  showNew(ctx, store.plugins, plugins);
 }
 
 /** The plugin with another definition. Nothing of the one before stays, or the plugin could no longer travel. */
@@ -126,17 +135,14 @@ function editPluginDraft(
   about: object = draft,
   onInstalled?: () => void,
 ): void {
-  const { ctx, store, popup, change } = desk;
+  const { ctx, popup } = desk;
   const body = html`<div class="of-form">
     <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false" required>${JSON.stringify(draft, null, 2)}</textarea></label>
     <div>${button("try", "用示例试跑", "", "small")}</div>
     <div class="of-trial" role="status"></div>
   </div>`;
   const box = popup("审阅插件草稿", body, "自测并安装", async form => {
-    const definition = readDraft(entry(form, "draft"));
-    await change(store, {}, patch => {
-      patch.plugins = installPlugin(store.plugins, definition);
-    });
+    await addPlugin(desk, readDraft(entry(form, "draft")));
     onInstalled?.();
   });
   keepEntries(box, about);

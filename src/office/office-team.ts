@@ -6,9 +6,9 @@ import { button, dotted } from "../../kit/world-ui";
 import type { BotChats } from "./office-chat";
 import { botDefinition, pluginDefinition, portableBot, portablePlugin } from "./office-definitions";
 import type { OfficePage } from "./office-page";
-import { describePlugin, installPlugin, pluginManager, pluginNote } from "./office-plugins";
+import { addPlugin, describePlugin, pluginManager, pluginNote } from "./office-plugins";
 import { kinds, memoryOf, pluginEnabled, workspaceKey } from "./office-store";
-import { options, userText } from "./office-view";
+import { options, showNew, userText } from "./office-view";
 import { selftestPlugin } from "./plugin-runner";
 
 export const botsPage = (page: OfficePage): Markup => html`
@@ -75,10 +75,11 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
     const plugin = store.plugins.find(one => one.id === id);
     return plugin && act(plugin);
   };
-  const install = (definition: ReturnType<typeof pluginDefinition>) =>
-    change(store, {}, patch => {
-      patch.plugins = installPlugin(store.plugins, definition);
-    });
+  const addBot = async (bot: OfficeBot) => {
+    const { bots } = store;
+    await change(store, { bots: [...bots, bot] });
+    showNew(ctx, store.bots, bots);
+  };
   const exportAs = (title: string, definition: unknown) =>
     ask("exportDefinition", { workspaceId: store.workspaceId, title, definition });
 
@@ -96,7 +97,7 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
         archived: false,
         enabled: true,
       };
-      await change(store, { bots: [...store.bots, copy] });
+      await addBot(copy);
       botDialog(page, copy);
     }),
     "archive-bot": onBot(bot => change(bot, { archived: !bot.archived, enabled: !!bot.archived })),
@@ -110,14 +111,14 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
       const file = await ask("importDefinition");
       if (!file) return;
       const bot = botDefinition(file, store.plugins);
-      await change(store, { bots: [...store.bots, { ...bot, id: crypto.randomUUID() }] });
+      await addBot({ ...bot, id: crypto.randomUUID() });
       const isWhole = bot.plugins.length === (file as { plugins: string[] }).plugins.length;
       ctx.toast(isWhole ? "已导入 Bot" : "已导入 Bot，未安装的插件未绑定");
     },
     "export-bot": onBot(bot => exportAs(bot.name, portableBot(bot))),
 
     "describe-plugin": () => describePlugin(page),
-    "edit-plugin": () => pluginDialog(page, install),
+    "edit-plugin": () => pluginDialog(page),
     async "import-plugin"() {
       const file = await ask("importDefinition");
       if (!file) return;
@@ -130,7 +131,7 @@ export function teamActs(page: OfficePage, chats: BotChats): Acts {
         <p>示例自测 · <span class="of-status ${ok ? "done" : "failed"}">${ok ? "已通过" : "未通过"}</span></p>
         <pre translate="no">${output}</pre>
       </div>`;
-      popup("安装 / 升级材料插件", body, "安装版本", () => install(definition));
+      popup("安装 / 升级材料插件", body, "安装版本", () => addPlugin(page, definition));
     },
     "toggle-plugin": id => pluginManager(page, id),
     "export-plugin": onPlugin(plugin => exportAs(plugin.name, portablePlugin(plugin))),
@@ -173,19 +174,18 @@ function botDialog({ ctx, store, popup, change }: OfficePage, bot: OfficeBot | u
     };
     const id = bot?.id ?? crypto.randomUUID();
     const memory = { ...store.memory?.[key], [id]: trimmedEntry(form, memoryField) };
+    const { bots } = store;
     await change(store, { memory: { ...store.memory, [key]: memory } }, patch => {
       patch.bots = bot
         ? store.bots.map(one => (one.id === id ? { ...one, ...fields } : one))
         : [...store.bots, { id, ...fields }];
     });
+    showNew(ctx, store.bots, bots);
   });
   keepEntries(box, bot ?? store);
 }
 
-function pluginDialog(
-  { store, popup }: OfficePage,
-  install: (definition: ReturnType<typeof pluginDefinition>) => Promise<void>,
-): void {
+function pluginDialog(page: OfficePage): void {
   const body = html`<div class="of-form">
     ${textField("name", "插件名称", { required: true, max: 60 })}
     ${selectField("kind", "可用能力", html`${[...kinds].map(([kind, name]) => option(kind, name, kind === "keywords"))}`)}
@@ -198,12 +198,13 @@ function pluginDialog(
     ${textField("expects", "自测预期输出片段", { max: 500 })}
     <p class="s-note">创建时先运行示例自测，再安装到本机。留空使用内置自测。</p>
   </div>`;
-  const box = popup("新建材料插件", body, "创建插件", form => {
+  const box = page.popup("新建材料插件", body, "创建插件", form => {
     const fields = ["name", "kind", "groupBy", "sumBy", "example", "expects"].map(name => [name, entry(form, name)]);
     const keywords = entry(form, "keywords")
       .split(/[,，、\n]/)
       .map(word => word.trim());
-    return install(
+    return addPlugin(
+      page,
       pluginDefinition({
         ...Object.fromEntries(fields),
         type: "lt-office-plugin",
@@ -213,5 +214,5 @@ function pluginDialog(
       }),
     );
   });
-  keepEntries(box, store);
+  keepEntries(box, page.store);
 }

@@ -37,6 +37,12 @@ export const options = (list: (Pick<ModelConnection, "id" | "name"> & { model?: 
 
 export const ticked = (isTicked: unknown): Markup | false => !!isTicked && trusted("checked");
 
+/** Brings into sight what is new among the rows of a list: it stands behind all others. */
+export function showNew<Row extends { id: string }>({ root }: PageContext, rows: Row[], before: Row[]): void {
+  const row = rows.find(one => !before.includes(one));
+  root.querySelector(`[data-key="${row?.id}"]`)?.scrollIntoView({ block: "nearest" });
+}
+
 /** The office's dialog. Without a label for its button it only shows. */
 export type Popup = (
   title: string | Markup,
