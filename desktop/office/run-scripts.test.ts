@@ -63,17 +63,11 @@ test("a report of values that refuse to become text is cut, and ends nothing", a
 });
 
 test("an endless loop ends on time, a hungry one too, and both can be cancelled", async () => {
-  const ends: number[] = [];
-  const endless = async (seconds: number) => {
-    expect(await run(suite(`test("一", () => { for (;;); });`), { seconds })).toMatchObject({ status: "timeout" });
-    ends.push(seconds);
-  };
-  await Promise.all([endless(3), endless(1)]);
-  expect(ends).toEqual([1, 3]);
-  expect(await run(suite(`test("一", () => { let a = "潮"; for (;;) a += a; });`))).toMatchObject({ status: "failed" });
+  const endless = suite(`test("一", () => { for (;;); });`);
   const abort = new AbortController();
-  setTimeout(() => abort.abort(), 300);
-  expect(await run(suite(`test("一", () => { for (;;); });`), { signal: abort.signal })).toMatchObject({
-    status: "cancelled",
-  });
+  const longer = run(endless, { seconds: 20, signal: abort.signal });
+  expect(await run(endless, { seconds: 1 })).toMatchObject({ status: "timeout" });
+  abort.abort();
+  expect(await longer).toMatchObject({ status: "cancelled" });
+  expect(await run(suite(`test("一", () => { let a = "潮"; for (;;) a += a; });`))).toMatchObject({ status: "failed" });
 });

@@ -1,11 +1,14 @@
 import { act, type ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import { onTestFinished } from "vitest";
 
 /** Draws components in a test's document. Every call settles when what it has set off is drawn. */
 export function createScreen() {
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
   const place = document.body.appendChild(document.createElement("div"));
   const root: Root = createRoot(place);
+  // Its timers would run on when the document is gone.
+  onTestFinished(() => act(async () => root.unmount()));
   return {
     draw: (node: ReactNode) => act(async () => root.render(node)),
     press: (name: string) =>

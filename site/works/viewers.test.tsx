@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { MemoryRouter, useLocation } from "react-router";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Scene } from "../../contract/works";
 import { createScreen } from "../controls/rendering";
 import { LanguageProvider } from "../languages/use-language";
@@ -14,8 +14,9 @@ const novel = { id: "n", kind: "novel" as const, language: "zh-Hans", content: {
 
 const Address = () => useLocation().search;
 
+// A page that leaves notes where it was.
+beforeEach(() => localStorage.clear());
 afterEach(() => {
-  localStorage.clear();
   vi.useRealTimers();
 });
 
