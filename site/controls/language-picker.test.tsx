@@ -27,7 +27,7 @@ test("of two languages that are chosen quickly only the last one counts, and its
     asked.push(later());
     return (asked.at(-1) as Later<void>).promise;
   };
-  vi.mocked(useLanguage).mockReturnValue({ lang: "zh", setLang, t: key => key });
+  vi.mocked(useLanguage).mockReturnValue({ lang: "zh", dir: "ltr", setLang, t: key => key });
   const screen = createScreen();
   await screen.draw(<Picker />);
   await screen.press("de");

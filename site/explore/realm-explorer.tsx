@@ -4,7 +4,6 @@ import type { WorldSummary } from "../../contract/online";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { MotionToggle } from "../controls/motion-toggle";
 import { realmContext } from "../controls/realm-context";
-import { uiDirection } from "../languages/languages";
 import { realmText, titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { pathOf } from "../requests/return-path";
@@ -30,7 +29,7 @@ export interface RealmParts {
 
 /** The worlds of the list below as planets over the sea, six at a time. One of them is chosen and tells what it is about. */
 export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre, onGenre, onRetry }: RealmParts) {
-  const { lang } = useLanguage();
+  const { lang, dir } = useLanguage();
   const text = (key: Parameters<typeof realmText>[0]) => realmText(key, lang);
   const isMoving = !!use(realmContext)?.active;
   const worlds = useMemo(() => filterRealmWorlds(failure ? [] : list), [list, failure]);
@@ -55,7 +54,7 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
       aria-labelledby="l-realm-title"
       aria-busy={isBusy}
       lang={lang}
-      dir={uiDirection(lang)}
+      dir={dir}
     >
       <header>
         <div>

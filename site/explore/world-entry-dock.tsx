@@ -1,6 +1,5 @@
 import { type RefObject, useEffect, useState } from "react";
 import { Link } from "react-router";
-import { uiDirection } from "../languages/languages";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { WorldIcon } from "../worlds/world-icon";
@@ -16,7 +15,7 @@ interface DockParts {
 
 /** In a narrow window the way in stays in reach once its button has left the view. */
 export function WorldEntryDock({ name, quota, entrance, enterButton }: DockParts) {
-  const { lang } = useLanguage();
+  const { lang, dir } = useLanguage();
   const [isShown, setShown] = useState(false);
   useEffect(() => {
     const button = enterButton.current;
@@ -31,7 +30,7 @@ export function WorldEntryDock({ name, quota, entrance, enterButton }: DockParts
       role="group"
       aria-label={titleText("enter", lang)}
       lang={lang}
-      dir={uiDirection(lang)}
+      dir={dir}
     >
       <WorldIcon name="portal" size={22} />
       <p>

@@ -5,7 +5,6 @@ import { titleClass } from "../../kit/world-titles";
 import { ActionButton } from "../controls/action-button";
 import { Outcome } from "../controls/outcome";
 import type { Action } from "../controls/use-action";
-import { uiDirection } from "../languages/languages";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { isVideoUrl } from "../requests/uploads";
@@ -33,7 +32,7 @@ interface HeroParts {
 
 /** One world as a place to enter: what it looks like, how it is played, what it costs, and the way in. */
 export function WorldTitleHero({ world, quota, entrance, enterButton, report, ...parts }: HeroParts) {
-  const { lang } = useLanguage();
+  const { lang, dir } = useLanguage();
   const text = (key: Parameters<typeof titleText>[0]) => titleText(key, lang);
   const { name, summary, tags, cover, char_card, mode, is_favorite, is_like, is_follow, creator } = world;
   const { play_count, rating_count, rating_sum, fav_count } = world;
@@ -42,7 +41,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
   const figure = new Intl.NumberFormat(lang);
   const average = new Intl.NumberFormat(lang, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
   return (
-    <header className="l-title-hero" lang={lang} dir={uiDirection(lang)}>
+    <header className="l-title-hero" lang={lang} dir={dir}>
       <div className="l-hero-art">
         <WorldCover app={world} isFirst />
       </div>

@@ -6,7 +6,6 @@ import { Failure } from "../controls/outcome";
 import { MobileNavButton } from "../controls/page-title";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
-import { uiDirection } from "../languages/languages";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { pathOf, safeHomeReturnPath, signInPath } from "../requests/return-path";
@@ -39,7 +38,7 @@ interface Mod {
 
 function TitlePage({ id }: { id: string }) {
   const { user } = useSession();
-  const { lang } = useLanguage();
+  const { lang, dir } = useLanguage();
   const navigate = useNavigate();
   const location = useLocation();
   const signIn = signInPath(pathOf(location));
@@ -96,7 +95,7 @@ function TitlePage({ id }: { id: string }) {
   const questions = cfg.suggested_questions ?? [];
   return (
     <main id="l-main" className="content" lang="zh-Hans" dir="ltr" style={worldStyleVars(app)}>
-      <nav className="l-crumb" aria-label="当前位置" dir={uiDirection(lang)}>
+      <nav className="l-crumb" aria-label="当前位置" dir={dir}>
         <MobileNavButton />
         <Link to={back} lang={lang}>
           <WorldIcon name="back" />
@@ -168,9 +167,9 @@ interface UnopenedParts {
 
 /** Until the world has come, or when it can't. */
 function Unopened({ failure, back, onRetry }: UnopenedParts) {
-  const { lang } = useLanguage();
+  const { lang, dir } = useLanguage();
   return (
-    <main id="l-main" className="content" lang={lang} dir={uiDirection(lang)}>
+    <main id="l-main" className="content" lang={lang} dir={dir}>
       <MobileNavButton />
       {failure ? (
         <div className="l-unopened">

@@ -16,6 +16,8 @@ import { isLoaded, loadLanguage, type TextValues, translateUi } from "./site-tex
 interface Language {
   /** One of the eleven codes. */
   lang: string;
+  /** In which its lines run. */
+  dir: "ltr" | "rtl";
   /** Fails when the texts of the language can't be read. The page then stays as it is, and the next one has another try. */
   setLang(value: string): Promise<void>;
   /** A text of the site dictionary. */
@@ -23,7 +25,7 @@ interface Language {
 }
 
 /** Guest windows of the application have no provider, and stay Chinese. */
-const LanguageContext = createContext<Language>({ lang: "zh", setLang: async () => {}, t: key => key });
+const LanguageContext = createContext<Language>({ lang: "zh", dir: "ltr", setLang: async () => {}, t: key => key });
 
 export const useLanguage = (): Language => useContext(LanguageContext);
 
@@ -60,6 +62,7 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
   const language = useMemo(
     () => ({
       lang,
+      dir: uiDirection(lang),
       setLang,
       t: (key: string, values?: TextValues | string, fallback?: string) => translateUi(lang, key, values, fallback),
     }),

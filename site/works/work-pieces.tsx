@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { CreativeWork, OutlineEntry, WorkKind, WorkSource, WorkStatus } from "../../contract/works";
 import { CosmicIcon } from "../controls/cosmic-icon";
-import { uiDirection, uiLanguages } from "../languages/languages";
+import { uiLanguages } from "../languages/languages";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { kindRoutes } from "./creative-work";
@@ -159,9 +159,9 @@ export function IpMobileToolbar() {
 
 /** Leads from the studio, where worlds are written, to where novels are. */
 export function NovelWorkshopEntry() {
-  const { lang } = useLanguage();
+  const { lang, dir } = useLanguage();
   return (
-    <aside className="lip-studio-entry" lang={lang} dir={uiDirection(lang)}>
+    <aside className="lip-studio-entry" lang={lang} dir={dir}>
       <div>
         <h2>{workshopText("小说创意工坊")}</h2>
         <p>{workshopText("从空白开始，或导入已有文字，整理章纲、打磨正文，再提交审核。")}</p>

@@ -1,4 +1,4 @@
-import type { CSSProperties } from "react";
+import { type CSSProperties, useState } from "react";
 import {
   type Capabilities,
   type GenerationAction,
@@ -10,9 +10,58 @@ import {
 } from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
-import { jobActionLabel } from "../works/creative-work";
-import { isUnderWay } from "./desk-rows";
-import type { Desk } from "./desk-state";
+import { jobActionLabel, jobMediaType } from "../works/creative-work";
+import type { DeskProps } from "./desk-props";
+import { isUnderWay, pendingCandidate } from "./desk-rows";
+import type { DeskChapters } from "./desk-state";
+
+/** What the author wants of models. */
+export interface Wishes {
+  /** Beyond a chapter's goal. */
+  directorInstruction: string;
+  /** By type, such as "text". Without one, the page's own is taken. */
+  chosenModels: Record<string, string>;
+}
+
+export type Assistant = ReturnType<typeof useAssistant>;
+
+/** Models that work for the desk, one task at a time, until its result has been taken or set aside. */
+export function useAssistant(page: DeskProps, { row, current, brief }: DeskChapters, wishes: Wishes) {
+  const { work, jobs = [], capabilities, busy, locked, onGenerate } = page;
+  const { directorInstruction, chosenModels } = wishes;
+  const [setAsideJobs, setSetAsideJobs] = useState<string[]>([]);
+  const isWorking = jobs.some(isUnderWay);
+  const candidate = pendingCandidate(jobs, work.version, setAsideJobs);
+  const generationLocked = busy || locked || isWorking || !!candidate;
+
+  function requestGeneration(action: GenerationAction, index: number, prompt: string): void {
+    if (generationLocked || !generationActions.includes(action)) return;
+    onGenerate(action, index, prompt, chosenModels[jobMediaType(action) ?? ""] || undefined);
+  }
+
+  /** Nothing when there is too little to go by. */
+  function questionFor(action: GenerationAction): [index: number, prompt: string] | undefined {
+    const wish = directorInstruction.trim() && directorInstruction;
+    if (action === "draft") return row && (wish || brief.trim()) ? [current, wish || brief] : undefined;
+    if (action === "polish") return row?.text.trim() ? [current, wish] : undefined;
+    return [0, action === "outline" ? wish || work.summary || work.title : wish];
+  }
+
+  return {
+    isWorking,
+    candidate,
+    setAside: (job: GenerationJob) => setSetAsideJobs([...setAsideJobs, job.id]),
+    generationLocked,
+    requestGeneration,
+    /** Nothing when it can't be asked now. */
+    asker(action: GenerationAction): (() => void) | undefined {
+      const question = questionFor(action);
+      return generationLocked || !capabilities?.text || !question
+        ? undefined
+        : () => requestGeneration(action, ...question);
+    },
+  };
+}
 
 const askLabels: Record<GenerationAction, string> = {
   draft: "AI 起草当前章节",
@@ -22,37 +71,30 @@ const askLabels: Record<GenerationAction, string> = {
 };
 
 interface AskParts {
-  desk: Desk;
+  assistant: Assistant;
   action: GenerationAction;
   className?: string;
 }
 
 /** Asks what it would cost to let a model do something for the work. */
-export function AskButton({ desk, action, className = "" }: AskParts) {
-  const question = questionFor(desk, action);
+export function AskButton({ assistant, action, className = "" }: AskParts) {
+  const ask = assistant.asker(action);
   return (
-    <button
-      type="button"
-      className={`wr-btn ${className}`}
-      disabled={desk.generationLocked || !desk.capabilities.text || !question}
-      onClick={() => question && desk.requestGeneration(action, question.index, question.prompt)}
-    >
+    <button type="button" className={`wr-btn ${className}`} disabled={!ask} onClick={ask}>
       {workshopText(askLabels[action])}
     </button>
   );
 }
 
-/** Nothing when there is too little to go by. */
-function questionFor(desk: Desk, action: GenerationAction): { index: number; prompt: string } | undefined {
-  const { work, row, current, brief, directorInstruction } = desk;
-  const wish = directorInstruction.trim() && directorInstruction;
-  if (action === "draft") return row && (wish || brief.trim()) ? { index: current, prompt: wish || brief } : undefined;
-  if (action === "polish") return row?.text.trim() ? { index: current, prompt: wish } : undefined;
-  return { index: 0, prompt: action === "outline" ? wish || work.summary || work.title : wish };
+interface DirectorParts {
+  page: DeskProps;
+  assistant: Assistant;
+  wishes: Wishes;
+  onWish(wishes: Wishes): void;
 }
 
-export function DirectorPanel({ desk }: { desk: Desk }) {
-  const { work, capabilities, locked, chosenModels } = desk;
+export function DirectorPanel({ page, assistant, wishes, onWish }: DirectorParts) {
+  const { work, capabilities = {}, locked } = page;
   const { plan } = work.content.production ?? {};
   return (
     <>
@@ -61,8 +103,8 @@ export function DirectorPanel({ desk }: { desk: Desk }) {
       <ModelSelect
         type="text"
         capabilities={capabilities}
-        value={chosenModels.text}
-        onChange={text => desk.keepTools({ chosenModels: { ...chosenModels, text } })}
+        value={wishes.chosenModels.text}
+        onChange={text => onWish({ ...wishes, chosenModels: { ...wishes.chosenModels, text } })}
         disabled={locked}
       />
       <textarea
@@ -72,15 +114,15 @@ export function DirectorPanel({ desk }: { desk: Desk }) {
         aria-label={workshopText("导演指令")}
         placeholder={workshopText("说明这次想要的情绪、风格或修改方向…")}
         readOnly={locked}
-        value={desk.directorInstruction}
-        onChange={event => desk.keepTools({ directorInstruction: event.target.value })}
+        value={wishes.directorInstruction}
+        onChange={event => onWish({ ...wishes, directorInstruction: event.target.value })}
       />
       <div className="lpb-asks">
         {(["draft", "polish", "outline", "plan"] as const).map(action => (
-          <AskButton key={action} desk={desk} action={action} className="small" />
+          <AskButton key={action} assistant={assistant} action={action} className="small" />
         ))}
       </div>
-      {desk.isWorking && (
+      {assistant.isWorking && (
         <p className="l-muted" role="status">
           {workshopText("当前任务进行中，完成后预览结果再继续生成。")}
         </p>
@@ -93,14 +135,18 @@ export function DirectorPanel({ desk }: { desk: Desk }) {
       {plan && (
         <AiPlan
           plan={{ ...plan, steps: plan.steps.filter(({ action }) => generationActions.includes(action)) }}
-          onRun={({ action, index, instruction }) => desk.requestGeneration(action, index, instruction)}
-          busy={desk.generationLocked}
+          onRun={({ action, index, instruction }) => assistant.requestGeneration(action, index, instruction)}
+          busy={assistant.generationLocked}
         />
       )}
-      <JobList jobs={desk.jobs} onPreview={desk.onJobPreview} onCancel={desk.onCancelJob} busy={desk.busy} />
+      <DeskJobs page={page} />
     </>
   );
 }
+
+export const DeskJobs = ({ page }: { page: DeskProps }) => (
+  <JobList jobs={page.jobs ?? []} onPreview={page.onJobPreview} onCancel={page.onCancelJob} busy={page.busy} />
+);
 
 interface PlanParts {
   plan?: ProductionPlan;

@@ -10,13 +10,13 @@ import {
   useRef,
   useState,
 } from "react";
-import type { CanvasPoint, Chapter } from "../../contract/works";
+import type { CanvasPoint, Chapter, CreativeWork } from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { DeskIcon } from "../works/desk-icon";
 import { WorkKindIcon } from "../works/work-kind-icon";
 import { canvasPosition, rowTitle } from "../works/work-rows";
-import type { Desk } from "./desk-state";
+import type { Desk, DeskChapters } from "./desk-state";
 
 /** In units of the canvas. */
 const CARD = { width: 280, height: 290, wire: 120 };
@@ -36,21 +36,40 @@ interface Drag {
   start: CanvasPoint;
 }
 
+/** How the canvas lies. */
+export interface CanvasPlace {
+  /** Pixels for one of its units. */
+  zoom: number;
+  pan: CanvasPoint;
+}
+
+/** When nobody has moved it. */
+export const restingCanvas: CanvasPlace = { zoom: 0.75, pan: { x: 0, y: 0 } };
+
+interface CanvasParts extends CanvasPlace {
+  work: CreativeWork;
+  chapters: DeskChapters;
+  moveCanvas(place: CanvasPlace): void;
+  setProductionField: Desk["setProductionField"];
+  /** Shows the selected chapter's text. */
+  onWrite(): void;
+}
+
 /** Chapters as cards that lie where their author puts them. */
-export function CanvasView({ desk }: { desk: Desk }) {
-  const { rows, current, zoom, pan, locked } = desk;
+export function CanvasView(parts: CanvasParts) {
+  const { chapters, zoom, pan } = parts;
+  const { rows, current, locked } = chapters;
+  const { dir } = useLanguage();
   const surface = useRef<HTMLDivElement>(null);
-  const setZoom = useZoom(desk, surface);
-  const { places, startDrag, dragMove, endDrag } = useDragging(desk);
-  const { pushCard, followFocus } = useKeys(desk, surface, places);
+  const setZoom = useZoom(parts, surface);
+  const { places, startDrag, dragMove, endDrag } = useDragging(parts);
+  const { pushCard, followFocus } = useKeys(parts, surface, places);
 
   function press(target: Element): void {
     const index = target.closest<HTMLElement>("[data-row]")?.dataset.row;
     if (index === undefined) return;
-    desk.selectRow(Number(index));
-    if (!target.closest("button")) return;
-    desk.showPanel("edit");
-    desk.switchView("writing");
+    chapters.selectRow(Number(index));
+    if (target.closest("button")) parts.onWrite();
   }
 
   return (
@@ -88,10 +107,10 @@ export function CanvasView({ desk }: { desk: Desk }) {
         ))}
       </div>
       {rows.length === 0 && (
-        <div className="wr-empty" dir={desk.dir}>
+        <div className="wr-empty" dir={dir}>
           <DeskIcon name="canvas" />
           <h2>{workshopText("把故事的第一块拼图放在这里")}</h2>
-          <button type="button" className="wr-btn primary" disabled={locked} onClick={desk.addRow}>
+          <button type="button" className="wr-btn primary" disabled={locked} onClick={chapters.addRow}>
             {workshopText("添加节点")}
           </button>
         </div>
@@ -112,15 +131,14 @@ export function CanvasView({ desk }: { desk: Desk }) {
 type Surface = RefObject<HTMLDivElement | null>;
 
 /** Gives what sets how large the cards are. The wheel does it too. */
-function useZoom({ zoom, pan, setPan, keepTools }: Desk, surface: Surface): (next: number) => void {
+function useZoom({ zoom, pan, moveCanvas }: CanvasParts, surface: Surface): (next: number) => void {
   /** What lies under this point of the surface stays there; without one, what lies in its middle. */
   function setZoom(next: number, point?: CanvasPoint): void {
     const { clientWidth, clientHeight } = surface.current as HTMLElement;
     const { x, y } = point ?? { x: clientWidth / 2, y: clientHeight / 2 };
     const clamped = Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, next));
     const share = clamped / zoom;
-    keepTools({ zoom: clamped });
-    setPan({ x: x - (x - pan.x) * share, y: y - (y - pan.y) * share });
+    moveCanvas({ zoom: clamped, pan: { x: x - (x - pan.x) * share, y: y - (y - pan.y) * share } });
   }
 
   const turnWheel = useEffectEvent((event: WheelEvent) => {
@@ -140,11 +158,13 @@ function useZoom({ zoom, pan, setPan, keepTools }: Desk, surface: Surface): (nex
 }
 
 /** Pulls a card, or the whole canvas. Gives where the cards lie meanwhile. */
-function useDragging(desk: Desk) {
-  const { work, rows, zoom, pan, setPan, locked } = desk;
+function useDragging(parts: CanvasParts) {
+  const { work, chapters, zoom, pan, moveCanvas } = parts;
   const drag = useRef<Drag>(undefined);
   const [dragPreview, setDragPreview] = useState<CanvasPoint & { index: number }>();
-  const places = rows.map((_, index) => (dragPreview?.index === index ? dragPreview : canvasPosition(work, index)));
+  const places = chapters.rows.map((_, index) =>
+    dragPreview?.index === index ? dragPreview : canvasPosition(work, index),
+  );
 
   function startDrag(event: PointerEvent<HTMLElement>): void {
     const target = event.target as HTMLElement;
@@ -152,9 +172,9 @@ function useDragging(desk: Desk) {
     const card = target.closest<HTMLElement>("[data-row]");
     const index = card ? Number(card.dataset.row) : undefined;
     const start = index === undefined ? pan : places[index];
-    if (index !== undefined) desk.selectRow(index);
+    if (index !== undefined) chapters.selectRow(index);
     card?.focus({ preventScroll: true });
-    if (!start || (card && locked)) return;
+    if (!start || (card && chapters.locked)) return;
     event.preventDefault();
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { pointerId: event.pointerId, index, pointer: { x: event.clientX, y: event.clientY }, start };
@@ -164,7 +184,7 @@ function useDragging(desk: Desk) {
     if (event.pointerId !== drag.current?.pointerId) return;
     const { index, pointer, start } = drag.current;
     const [x, y] = [event.clientX - pointer.x, event.clientY - pointer.y];
-    if (index === undefined) setPan({ x: start.x + x, y: start.y + y });
+    if (index === undefined) moveCanvas({ zoom, pan: { x: start.x + x, y: start.y + y } });
     else setDragPreview({ index, x: clampPlace(start.x + x / zoom), y: clampPlace(start.y + y / zoom) });
   }
 
@@ -175,23 +195,23 @@ function useDragging(desk: Desk) {
     if (!dragPreview) return;
     const { index, x, y } = dragPreview;
     setDragPreview(undefined);
-    if (x !== start.x || y !== start.y) putCard(desk, index, { x, y });
+    if (x !== start.x || y !== start.y) putCard(parts, index, { x, y });
   }
 
   return { places, startDrag, dragMove, endDrag };
 }
 
 /** Keeps the card in sight to which somebody comes, and lets the arrows push it. */
-function useKeys(desk: Desk, surface: Surface, places: CanvasPoint[]) {
-  const { current, zoom, pan, setPan, locked } = desk;
+function useKeys(parts: CanvasParts, surface: Surface, places: CanvasPoint[]) {
+  const { chapters, zoom, pan, moveCanvas } = parts;
+  const { current, locked } = chapters;
 
   /** Moves the canvas just so far that a card is seen. */
   function reveal({ x, y }: CanvasPoint): void {
     const { clientWidth, clientHeight } = surface.current as HTMLElement;
-    setPan({
-      x: pan.x + shiftInto(pan.x + zoom * x, zoom * CARD.width, clientWidth),
-      y: pan.y + shiftInto(pan.y + zoom * y, zoom * CARD.height, clientHeight),
-    });
+    const right = shiftInto(pan.x + zoom * x, zoom * CARD.width, clientWidth);
+    const down = shiftInto(pan.y + zoom * y, zoom * CARD.height, clientHeight);
+    moveCanvas({ zoom, pan: { x: pan.x + right, y: pan.y + down } });
   }
 
   const lookUp = useEffectEvent((index: number) => {
@@ -210,7 +230,7 @@ function useKeys(desk: Desk, surface: Surface, places: CanvasPoint[]) {
     if (locked) return;
     const length = event.shiftKey ? 50 : 10;
     const pushed = { x: place.x + right * length, y: place.y + down * length };
-    putCard(desk, index, pushed);
+    putCard(parts, index, pushed);
     reveal(pushed);
   }
 
@@ -218,14 +238,14 @@ function useKeys(desk: Desk, surface: Surface, places: CanvasPoint[]) {
     const card = event.target.closest<HTMLElement>("[data-row]");
     const place = places[Number(card?.dataset.row)];
     if (!card || !place) return;
-    desk.selectRow(Number(card.dataset.row));
+    chapters.selectRow(Number(card.dataset.row));
     if (event.target.matches(":focus-visible")) reveal(place);
   }
 
   return { pushCard, followFocus };
 }
 
-const putCard = ({ work, setProductionField }: Desk, index: number, place: CanvasPoint): void =>
+const putCard = ({ work, setProductionField }: CanvasParts, index: number, place: CanvasPoint): void =>
   setProductionField("positions", { ...work.content.production?.positions, [index]: place });
 
 const arrows: Record<string, [right: number, down: number]> = {

@@ -10,11 +10,11 @@ import { DeskIcon } from "../works/desk-icon";
 import { showWithin } from "../works/show-within";
 import { WorkContent } from "../works/work-content";
 import { rowTextLength, rowTitle } from "../works/work-rows";
-import { DirectorPanel, JobList } from "./desk-assistant";
-import { CanvasView } from "./desk-canvas";
+import { type Assistant, DeskJobs, DirectorPanel, useAssistant, type Wishes } from "./desk-assistant";
+import { type CanvasPlace, CanvasView, restingCanvas } from "./desk-canvas";
 import { CurrentRowPanel, MaterialsPanel } from "./desk-panels";
 import type { DeskProps } from "./desk-props";
-import { type Desk, type DeskPanel, type KeptTools, restingCanvas, useDesk } from "./desk-state";
+import { type DeskChapters, useDesk } from "./desk-state";
 import { OutlineEditor, SelectionBar, WritingView } from "./desk-writing";
 import "./desk.css";
 
@@ -23,24 +23,14 @@ export const DeskRoute = (props: DeskProps) =>
   props.work.kind === "novel" ? <ProductionDesk {...props} /> : <RedirectTo to="/workshop?kind=novel" />;
 
 function ProductionDesk(props: DeskProps) {
-  const [tools, setTools] = useState<KeptTools>({
-    zoom: restingCanvas.zoom,
-    directorInstruction: "",
-    chosenModels: {},
-  });
+  const [zoom, setZoom] = useState(restingCanvas.zoom);
+  const [wishes, setWishes] = useState<Wishes>({ directorInstruction: "", chosenModels: {} });
   useWholeWindow();
   const save = useEffectEvent(() => {
     if (props.dirty) props.onSave();
   });
   useEffect(() => onSaveKey(window, () => save()), []);
-  return (
-    <DeskOfWork
-      key={props.work.id}
-      page={props}
-      tools={tools}
-      keepTools={changes => setTools(before => ({ ...before, ...changes }))}
-    />
-  );
+  return <DeskOfWork key={props.work.id} page={props} {...{ zoom, setZoom, wishes, setWishes }} />;
 }
 
 /** The page behind the desk rests. */
@@ -57,20 +47,37 @@ function useWholeWindow(): void {
 
 interface WorkParts {
   page: DeskProps;
-  tools: KeptTools;
-  keepTools(changes: Partial<KeptTools>): void;
+  /** What stays as it is when another work is opened. */
+  zoom: number;
+  setZoom(zoom: number): void;
+  wishes: Wishes;
+  setWishes(wishes: Wishes): void;
 }
 
-function DeskOfWork({ page, tools, keepTools }: WorkParts) {
-  const desk = useDesk(page, tools, keepTools);
-  const { work, view } = desk;
+function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
+  const { work, locked } = page;
+  const { content } = work;
+  const desk = useDesk(page);
+  const { view, switchView, chapters, updateCurrentRow, setProductionField } = desk;
+  const assistant = useAssistant(page, chapters, wishes);
+  const { candidate } = assistant;
+  const { dir } = useLanguage();
+  const [panel, setPanel] = useState<DeskPanel>("edit");
+  const [pan, setPan] = useState(restingCanvas.pan);
   const [hasPen, setPen] = useState(false);
+
+  function moveCanvas(place: CanvasPlace): void {
+    setZoom(place.zoom);
+    setPan(place.pan);
+  }
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only follows where the pen is
     <div
       className={`lpb-desk lpb-kind-${work.kind} lpb-view-${view} ${hasPen ? "lpb-pen" : ""}`}
       data-kind={work.kind}
       data-view={view}
+      // Chapters, sheet and panels lie from left to right in every language.
       dir="ltr"
       // A sheet that asked for it with :has() would look through all chapters at every letter.
       onFocus={event => setPen(event.target.matches(".lpb-text"))}
@@ -78,16 +85,85 @@ function DeskOfWork({ page, tools, keepTools }: WorkParts) {
       onCompositionStart={() => desk.compose(true)}
       onCompositionEnd={() => desk.compose(false)}
     >
-      <Toolbar desk={desk} />
-      <RowList desk={desk} />
-      <Stage desk={desk} />
-      <Inspector desk={desk} />
+      <Toolbar page={page} view={view} onView={switchView} />
+      <RowList chapters={chapters} />
+      <section className="lpb-stage">
+        <div className="lpb-tools">
+          <button type="button" className="wr-btn text" disabled={!desk.canUndo} onClick={desk.undoChange}>
+            {workshopText("撤销")}
+          </button>
+          <button type="button" className="wr-btn text" disabled={!desk.canRedo} onClick={desk.redoChange}>
+            {workshopText("重做")}
+          </button>
+          <span>{workshopText(view === "canvas" ? "拖动画布平移 · 拖动卡片编排" : "章节写作")}</span>
+          {view === "canvas" && (
+            <button type="button" className="wr-btn text" onClick={() => moveCanvas(restingCanvas)}>
+              {workshopText("复位视图")}
+            </button>
+          )}
+        </div>
+        {candidate && <CandidateNotice {...{ page, assistant, candidate }} />}
+        {page.notices}
+        {view === "writing" && (
+          <>
+            <SelectionBar chapters={chapters} />
+            <WritingView {...{ work, chapters, assistant, updateCurrentRow, setProductionField }} />
+          </>
+        )}
+        {view === "outline" && (
+          <OutlineEditor
+            outline={content.production?.outline}
+            locked={locked}
+            assistant={assistant}
+            onChange={outline => setProductionField("outline", outline)}
+            onFill={() => void desk.fillChaptersFromOutline()}
+          />
+        )}
+        {view === "canvas" && (
+          <CanvasView
+            {...{ work, chapters, zoom, pan, moveCanvas, setProductionField }}
+            onWrite={() => {
+              setPanel("edit");
+              switchView("writing");
+            }}
+          />
+        )}
+        {view === "preview" && (
+          <div className="lpb-page lpb-preview" dir={dir}>
+            <WorkContent
+              key={chapters.current}
+              begin={chapters.current}
+              work={work}
+              token={page.capabilities?.media_token}
+            />
+          </div>
+        )}
+      </section>
+      <aside className="lpb-side" dir={dir}>
+        <Choices name="制作面板" choices={panels} chosen={panel} onChoose={next => setPanel(next)} />
+        <div className="lpb-panel" key={panel}>
+          {panel === "edit" && (
+            <CurrentRowPanel
+              chapters={chapters}
+              updateCurrentRow={view === "canvas" && updateCurrentRow}
+              onWrite={() => switchView("writing")}
+              onAsk={() => setPanel("director")}
+            />
+          )}
+          {panel === "assets" && (
+            <MaterialsPanel
+              notes={content.character_notes ?? ""}
+              locked={locked}
+              onChange={notes => desk.setContentField("character_notes", notes)}
+            />
+          )}
+          {panel === "director" && <DirectorPanel {...{ page, assistant, wishes }} onWish={setWishes} />}
+          {panel === "jobs" && <DeskJobs page={page} />}
+          {panel === "project" && page.children}
+        </div>
+      </aside>
     </div>
   );
-}
-
-interface Parts {
-  desk: Desk;
 }
 
 const views: [DeskView, label: string][] = [
@@ -97,6 +173,8 @@ const views: [DeskView, label: string][] = [
   ["preview", "预览"],
 ];
 
+type DeskPanel = "edit" | "assets" | "director" | "jobs" | "project";
+
 const panels: [DeskPanel, label: string][] = [
   ["edit", "当前内容"],
   ["assets", "设定"],
@@ -105,12 +183,18 @@ const panels: [DeskPanel, label: string][] = [
   ["project", "项目与发布"],
 ];
 
-function Toolbar({ desk }: Parts) {
-  const { work, busy, dirty } = desk;
+interface BarParts {
+  page: DeskProps;
+  view: DeskView;
+  onView(view: DeskView): void;
+}
+
+function Toolbar({ page, view, onView }: BarParts) {
+  const { work, busy, dirty } = page;
   const title = useFreeFocus();
   return (
     <header className="lpb-bar">
-      <button type="button" className="lpb-back" aria-label={workshopText("返回项目空间")} onClick={desk.onBack}>
+      <button type="button" className="lpb-back" aria-label={workshopText("返回项目空间")} onClick={page.onBack}>
         <DeskIcon name="back" />
       </button>
       <div className="lpb-title">
@@ -121,11 +205,11 @@ function Toolbar({ desk }: Parts) {
           {workKindLabel(work.kind)} / <span>{workshopText(dirty ? "有未保存的修改" : "已保存到云端")}</span>
         </p>
       </div>
-      <Choices name="工作区视图" choices={views} chosen={desk.view} onChoose={desk.switchView} />
-      <button type="button" className="wr-btn lpb-save" disabled={busy || !dirty} onClick={desk.onSave}>
+      <Choices name="工作区视图" choices={views} chosen={view} onChoose={onView} />
+      <button type="button" className="wr-btn lpb-save" disabled={busy || !dirty} onClick={page.onSave}>
         {workshopText(busy ? "处理中…" : "保存项目")}
       </button>
-      <button type="button" className="wr-btn text" disabled={busy} onClick={desk.onPreview}>
+      <button type="button" className="wr-btn text" disabled={busy} onClick={page.onPreview}>
         {workshopText("全屏预览")}
       </button>
     </header>
@@ -149,8 +233,9 @@ const Choices = <Key extends string>({ name, choices, chosen, onChoose }: Choice
   </nav>
 );
 
-function RowList({ desk }: Parts) {
-  const { rows, current, rowSelection, locked, isListOpen, selectRow } = desk;
+function RowList({ chapters }: { chapters: DeskChapters }) {
+  const { rows, current, rowSelection, locked, canAdd, selectRow } = chapters;
+  const [isOpen, setOpen] = useState(false);
   const list = useRef<HTMLOListElement>(null);
   useLayoutEffect(() => showWithin(list.current, list.current?.children[current]), [current]);
 
@@ -168,13 +253,8 @@ function RowList({ desk }: Parts) {
 
   return (
     <aside className="lpb-rows">
-      <button
-        type="button"
-        className="wr-btn text lpb-fold"
-        aria-expanded={isListOpen}
-        onClick={() => desk.openList(!isListOpen)}
-      >
-        {workshopText(isListOpen ? "收起章节目录" : "展开章节目录")}
+      <button type="button" className="wr-btn text lpb-fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        {workshopText(isOpen ? "收起章节目录" : "展开章节目录")}
       </button>
       <h2>{workshopText("章节目录")}</h2>
       {/* One listener for hundreds of lines, of which a typed letter then draws a single one. */}
@@ -186,7 +266,7 @@ function RowList({ desk }: Parts) {
           const target = event.target as Element;
           const index = Number(target.closest("li")?.dataset.row);
           if (target.closest("button")) selectRow(index);
-          else if (target.matches("input")) desk.toggleRowSelection(index);
+          else if (target.matches("input")) chapters.toggleRowSelection(index);
         }}
       >
         {rows.map((row, index) => (
@@ -194,7 +274,7 @@ function RowList({ desk }: Parts) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a chapter is its place
             key={index}
             index={index}
-            title={rowTitle(row, index, desk.work.kind)}
+            title={rowTitle(row, index, "novel")}
             length={rowTextLength(row)}
             isCurrent={index === current}
             isTicked={rowSelection.includes(index)}
@@ -202,10 +282,10 @@ function RowList({ desk }: Parts) {
           />
         ))}
       </ol>
-      <button type="button" className="wr-btn text lpb-add" disabled={locked || !desk.canAdd} onClick={desk.addRow}>
+      <button type="button" className="wr-btn text lpb-add" disabled={locked || !canAdd} onClick={chapters.addRow}>
         {workshopText("添加章节")}
       </button>
-      {!desk.canAdd && <p className="l-muted">{workshopText("已达到当前制作上限，请先整理内容。")}</p>}
+      {!canAdd && <p className="l-muted">{workshopText("已达到当前制作上限，请先整理内容。")}</p>}
     </aside>
   );
 }
@@ -248,45 +328,15 @@ const RowLine = memo(function RowLine({ index, title, length, isCurrent, isTicke
   );
 });
 
-function Stage({ desk }: Parts) {
-  const { view, current, candidate, locked } = desk;
-  return (
-    <section className="lpb-stage">
-      <div className="lpb-tools">
-        <button type="button" className="wr-btn text" disabled={locked || !desk.canUndo} onClick={desk.undoChange}>
-          {workshopText("撤销")}
-        </button>
-        <button type="button" className="wr-btn text" disabled={locked || !desk.canRedo} onClick={desk.redoChange}>
-          {workshopText("重做")}
-        </button>
-        <span>{workshopText(view === "canvas" ? "拖动画布平移 · 拖动卡片编排" : "章节写作")}</span>
-        {view === "canvas" && (
-          <button type="button" className="wr-btn text" onClick={desk.resetCanvas}>
-            {workshopText("复位视图")}
-          </button>
-        )}
-      </div>
-      {candidate && <CandidateNotice desk={desk} candidate={candidate} />}
-      {desk.notices}
-      {view === "writing" && (
-        <>
-          <SelectionBar desk={desk} />
-          <WritingView desk={desk} />
-        </>
-      )}
-      {view === "outline" && <OutlineEditor desk={desk} />}
-      {view === "canvas" && <CanvasView desk={desk} />}
-      {view === "preview" && (
-        <div className="lpb-page lpb-preview" dir={desk.dir}>
-          <WorkContent key={current} begin={current} work={desk.work} token={desk.capabilities.media_token} />
-        </div>
-      )}
-    </section>
-  );
+interface NoticeParts {
+  page: DeskProps;
+  assistant: Assistant;
+  candidate: GenerationJob;
 }
 
 /** It comes while somebody writes. The page below it gets smaller, but its lines stay where they are. */
-function CandidateNotice({ desk, candidate }: Parts & { candidate: GenerationJob }) {
+function CandidateNotice({ page, assistant, candidate }: NoticeParts) {
+  const { dir } = useLanguage();
   const notice = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const page = notice.current?.parentElement?.querySelector<HTMLElement>(".lpb-page");
@@ -298,37 +348,19 @@ function CandidateNotice({ desk, candidate }: Parts & { candidate: GenerationJob
     };
   }, []);
   return (
-    <div className="lpb-candidate" role="status" dir={desk.dir} ref={notice}>
+    <div className="lpb-candidate" role="status" dir={dir} ref={notice}>
       <p>{workshopText("已有生成候选。先预览采纳，或暂存候选后继续制作。")}</p>
       <button
         type="button"
         className="wr-btn small primary"
-        disabled={desk.busy}
-        onClick={() => desk.onJobPreview(candidate)}
+        disabled={page.busy}
+        onClick={() => page.onJobPreview(candidate)}
       >
         {workshopText("预览生成候选")}
       </button>
-      <button type="button" className="wr-btn text" disabled={desk.busy} onClick={() => desk.setAside(candidate)}>
+      <button type="button" className="wr-btn text" disabled={page.busy} onClick={() => assistant.setAside(candidate)}>
         {workshopText("暂存候选，继续制作")}
       </button>
     </div>
-  );
-}
-
-function Inspector({ desk }: Parts) {
-  const { panel } = desk;
-  return (
-    <aside className="lpb-side" dir={desk.dir}>
-      <Choices name="制作面板" choices={panels} chosen={panel} onChoose={desk.showPanel} />
-      <div className="lpb-panel" key={panel}>
-        {panel === "edit" && <CurrentRowPanel desk={desk} />}
-        {panel === "assets" && <MaterialsPanel desk={desk} />}
-        {panel === "director" && <DirectorPanel desk={desk} />}
-        {panel === "jobs" && (
-          <JobList jobs={desk.jobs} onPreview={desk.onJobPreview} onCancel={desk.onCancelJob} busy={desk.busy} />
-        )}
-        {panel === "project" && desk.children}
-      </div>
-    </aside>
   );
 }

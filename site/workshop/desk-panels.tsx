@@ -1,24 +1,28 @@
 import type { CSSProperties } from "react";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
-import type { Desk } from "./desk-state";
+import type { Desk, DeskChapters } from "./desk-state";
 import { pasteParagraphs } from "./paste-paragraphs";
 
-interface Parts {
-  desk: Desk;
+interface RowParts {
+  chapters: DeskChapters;
+  /** Where the stage doesn't show the text itself. */
+  updateCurrentRow?: Desk["updateCurrentRow"] | false;
+  onWrite(): void;
+  onAsk(): void;
 }
 
 /** What the open chapter is about, beside whatever the stage shows. */
-export function CurrentRowPanel({ desk }: Parts) {
-  const { work, row, current, brief, locked } = desk;
+export function CurrentRowPanel({ chapters, updateCurrentRow, onWrite, onAsk }: RowParts) {
+  const { row, current, brief, locked } = chapters;
   if (!row) return null;
   return (
     <>
-      <h2 dir="auto">{rowTitle(row, current, work.kind)}</h2>
+      <h2 dir="auto">{rowTitle(row, current, "novel")}</h2>
       <p className="lpb-note" dir="auto">
         {brief || workshopText("先写章节目标，再起草正文。")}
       </p>
-      {desk.view === "canvas" && (
+      {updateCurrentRow && (
         <textarea
           key={current}
           className="ui-sheet book"
@@ -28,14 +32,14 @@ export function CurrentRowPanel({ desk }: Parts) {
           readOnly={locked}
           value={row.text}
           onPaste={pasteParagraphs}
-          onChange={event => desk.updateCurrentRow({ text: event.target.value })}
+          onChange={event => updateCurrentRow({ text: event.target.value })}
         />
       )}
       <div className="ui-actions">
-        <button type="button" className="wr-btn small" onClick={() => desk.switchView("writing")}>
+        <button type="button" className="wr-btn small" onClick={onWrite}>
           {workshopText("章节写作")}
         </button>
-        <button type="button" className="wr-btn small" onClick={() => desk.showPanel("director")}>
+        <button type="button" className="wr-btn small" onClick={onAsk}>
           {workshopText("AI 助手")}
         </button>
       </div>
@@ -43,7 +47,13 @@ export function CurrentRowPanel({ desk }: Parts) {
   );
 }
 
-export function MaterialsPanel({ desk }: Parts) {
+interface MaterialParts {
+  notes: string;
+  locked: boolean;
+  onChange(notes: string): void;
+}
+
+export function MaterialsPanel({ notes, locked, onChange }: MaterialParts) {
   const name = workshopText("人物与世界设定");
   return (
     <>
@@ -54,9 +64,9 @@ export function MaterialsPanel({ desk }: Parts) {
         style={{ "--rows": 6 } as CSSProperties}
         dir="auto"
         aria-label={name}
-        readOnly={desk.locked}
-        value={desk.work.content.character_notes ?? ""}
-        onChange={event => desk.setContentField("character_notes", event.target.value)}
+        readOnly={locked}
+        value={notes}
+        onChange={event => onChange(event.target.value)}
       />
     </>
   );

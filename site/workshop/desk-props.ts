@@ -13,7 +13,7 @@ import type { Capabilities, CreativeWork, GenerationAction, GenerationJob } from
  *     desk-history.ts     undo and redo
  *     desk-rows.ts        chapters added, doubled, removed and moved, with the selection that follows them
  *     desk-outline.ts     planned chapters become real ones
- *     desk-assistant.tsx  AiPlan, ModelSelect and JobList, which the page may show too
+ *     desk-assistant.tsx  what models are asked; AiPlan and JobList, which the page shows too
  */
 
 export interface DeskProps {

@@ -1,28 +1,35 @@
 import { useState } from "react";
-import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
+import {
+  type CreativeWork,
+  MOST_CHAPTER_TITLE_LETTERS,
+  MOST_OUTLINE_ENTRIES,
+  type OutlineEntry,
+} from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
+import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
-import { AskButton } from "./desk-assistant";
-import type { Desk } from "./desk-state";
+import { AskButton, type Assistant } from "./desk-assistant";
+import type { Desk, DeskChapters } from "./desk-state";
 import { pasteParagraphs } from "./paste-paragraphs";
 
 const MOST_BRIEF_LETTERS = 3000;
 
-interface Parts {
-  desk: Desk;
+interface SelectionParts {
+  chapters: DeskChapters;
 }
 
 /** What can be done with the ticked chapters, or with the one that is open. */
-export function SelectionBar({ desk }: Parts) {
-  const { rows, rowSelection, locked } = desk;
+export function SelectionBar({ chapters }: SelectionParts) {
+  const { rows, rowSelection, locked } = chapters;
+  const { dir } = useLanguage();
   const areAllTicked = rows.length > 0 && rowSelection.length === rows.length;
   return (
-    <div className="lpb-select" dir={desk.dir}>
+    <div className="lpb-select" dir={dir}>
       <button
         type="button"
         className="wr-btn text"
         disabled={locked || rows.length === 0}
-        onClick={() => desk.selectAllRows(!areAllTicked)}
+        onClick={() => chapters.selectAllRows(!areAllTicked)}
       >
         {workshopText(areAllTicked ? "取消选择" : "选择全部")}
       </button>
@@ -30,20 +37,20 @@ export function SelectionBar({ desk }: Parts) {
         {workshopText("已选")} {rowSelection.length}
       </span>
       {rowSelection.length > 0 && <small>{workshopText("仅本地编辑，不会启动生成或扣费。")}</small>}
-      <RowActions desk={desk} />
+      <RowActions chapters={chapters} />
     </div>
   );
 }
 
-function RowActions({ desk }: Parts) {
-  const { rows, row, current, rowSelection, locked } = desk;
+function RowActions({ chapters }: SelectionParts) {
+  const { rows, row, current, rowSelection, locked } = chapters;
   const isResting = locked || !row;
   const hasTicks = rowSelection.length > 0;
   const actions: [name: string, isResting: boolean, act: () => unknown][] = [
-    ["前移", isResting || current === 0, () => desk.shiftTargets(-1)],
-    ["后移", isResting || current === rows.length - 1, () => desk.shiftTargets(1)],
-    [hasTicks ? "复制所选" : "复制", locked || !desk.canDuplicate, desk.duplicateRows],
-    [hasTicks ? "删除所选" : "删除", isResting, desk.removeRows],
+    ["前移", isResting || current === 0, () => chapters.shiftTargets(-1)],
+    ["后移", isResting || current === rows.length - 1, () => chapters.shiftTargets(1)],
+    [hasTicks ? "复制所选" : "复制", locked || !chapters.canDuplicate, chapters.duplicateRows],
+    [hasTicks ? "删除所选" : "删除", isResting, chapters.removeRows],
   ];
   return (
     <span className="lpb-moves">
@@ -57,14 +64,20 @@ function RowActions({ desk }: Parts) {
   );
 }
 
+interface WritingParts extends Pick<Desk, "updateCurrentRow" | "setProductionField"> {
+  work: CreativeWork;
+  chapters: DeskChapters;
+  assistant: Assistant;
+}
+
 /** The chapter on its sheet: what it is called, what it is to tell, and the text. */
-export function WritingView({ desk }: Parts) {
-  const { content } = desk.work;
-  const { row, rows, current, brief, locked } = desk;
+export function WritingView({ work, chapters, assistant, updateCurrentRow, setProductionField }: WritingParts) {
+  const { row, rows, current, brief, locked } = chapters;
+  const { dir } = useLanguage();
   if (!row)
     return (
-      <div className="lpb-page wr-empty" dir={desk.dir}>
-        <button type="button" className="wr-btn primary" disabled={locked} onClick={desk.addRow}>
+      <div className="lpb-page wr-empty" dir={dir}>
+        <button type="button" className="wr-btn primary" disabled={locked} onClick={chapters.addRow}>
           {workshopText("添加章节")}
         </button>
       </div>
@@ -72,7 +85,7 @@ export function WritingView({ desk }: Parts) {
   const titleLabel = workshopText("章节标题");
   return (
     // Another chapter begins at its top, with a pen that knows nothing of the last one.
-    <div className="lpb-page lpb-writing" dir={desk.dir} key={current}>
+    <div className="lpb-page lpb-writing" dir={dir} key={current}>
       <div className="lpb-paper">
         <input
           className="lpb-head"
@@ -81,10 +94,10 @@ export function WritingView({ desk }: Parts) {
           placeholder={titleLabel}
           maxLength={MOST_CHAPTER_TITLE_LETTERS}
           // biome-ignore lint/a11y/noAutofocus: the author has just asked for the chapter
-          autoFocus={desk.newRow === current}
+          autoFocus={chapters.newRow === current}
           readOnly={locked}
           value={row.title}
-          onChange={event => desk.updateCurrentRow({ title: event.target.value })}
+          onChange={event => updateCurrentRow({ title: event.target.value })}
         />
         <label className="lpb-goal">
           <span>{workshopText("章节目标")}</span>
@@ -95,8 +108,8 @@ export function WritingView({ desk }: Parts) {
             readOnly={locked}
             value={brief}
             onChange={event =>
-              desk.setProductionField("chapter_briefs", {
-                ...content.production?.chapter_briefs,
+              setProductionField("chapter_briefs", {
+                ...work.content.production?.chapter_briefs,
                 [current]: event.target.value,
               })
             }
@@ -104,19 +117,19 @@ export function WritingView({ desk }: Parts) {
         </label>
         <div className="lpb-write">
           <span>{workshopText("正文写作")}</span>
-          <AskButton desk={desk} action="draft" className="text" />
-          <AskButton desk={desk} action="polish" className="text" />
+          <AskButton assistant={assistant} action="draft" className="text" />
+          <AskButton assistant={assistant} action="polish" className="text" />
         </div>
         <textarea
           className="lpb-text"
           dir="auto"
-          lang={desk.work.language}
+          lang={work.language}
           aria-label={workshopText("正文写作")}
           placeholder={workshopText("先写章节目标，再起草正文。")}
           readOnly={locked}
           value={row.text}
           onPaste={pasteParagraphs}
-          onChange={event => desk.updateCurrentRow({ text: event.target.value })}
+          onChange={event => updateCurrentRow({ text: event.target.value })}
         />
       </div>
       <footer className="lpb-count">
@@ -131,16 +144,22 @@ export function WritingView({ desk }: Parts) {
   );
 }
 
+interface OutlineParts {
+  outline?: OutlineEntry[];
+  locked: boolean;
+  assistant: Assistant;
+  onChange(outline: OutlineEntry[]): void;
+  onFill(): void;
+}
+
 /** Chapters that are planned, and the way to make real ones of them. */
-export function OutlineEditor({ desk }: Parts) {
-  const { locked } = desk;
-  const { outline = [] } = desk.work.content.production ?? {};
+export function OutlineEditor({ outline = [], locked, assistant, onChange, onFill }: OutlineParts) {
+  const { dir } = useLanguage();
   const [isAdding, setAdding] = useState(false);
-  const write = (entries: OutlineEntry[]) => desk.setProductionField("outline", entries);
   const change = (place: number, changes: Partial<OutlineEntry>) =>
-    write(outline.map((entry, index) => (index === place ? { ...entry, ...changes } : entry)));
+    onChange(outline.map((entry, index) => (index === place ? { ...entry, ...changes } : entry)));
   return (
-    <div className="lpb-page lpb-outline" dir={desk.dir}>
+    <div className="lpb-page lpb-outline" dir={dir}>
       <header>
         <h2>{workshopText("故事大纲")}</h2>
         <p>{workshopText("大纲只规划章节，不会覆盖正文。")}</p>
@@ -150,7 +169,7 @@ export function OutlineEditor({ desk }: Parts) {
           type="button"
           className="wr-btn primary"
           disabled={locked || !outline.some(({ title }) => title.trim())}
-          onClick={() => void desk.fillChaptersFromOutline()}
+          onClick={onFill}
         >
           {workshopText("按大纲补充章节")}
         </button>
@@ -160,12 +179,12 @@ export function OutlineEditor({ desk }: Parts) {
           disabled={locked || outline.length >= MOST_OUTLINE_ENTRIES}
           onClick={() => {
             setAdding(true);
-            write([...outline, { title: "", brief: "" }]);
+            onChange([...outline, { title: "", brief: "" }]);
           }}
         >
           {workshopText("添加大纲章节")}
         </button>
-        <AskButton desk={desk} action="outline" />
+        <AskButton assistant={assistant} action="outline" />
       </div>
       <p className="l-muted">{workshopText("已有正文将完整保留，只追加标题尚不存在的章节。")}</p>
       <ol>
@@ -197,7 +216,7 @@ export function OutlineEditor({ desk }: Parts) {
               type="button"
               className="wr-btn text"
               disabled={locked}
-              onClick={() => write(outline.toSpliced(place, 1))}
+              onClick={() => onChange(outline.toSpliced(place, 1))}
             >
               {workshopText("删除")}
             </button>

@@ -1,7 +1,6 @@
 import { Link } from "react-router";
 import type { WorldApp } from "../../contract/play";
 import { pictureAddress } from "../../kit/picture-address";
-import { uiDirection } from "../languages/languages";
 import { titleText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { WorldCover } from "./world-cover";
@@ -16,8 +15,8 @@ interface ArrivalParts {
 
 /** The world introduces itself to a conversation without a word. */
 export function WorldArrival({ app, hasTitlePage }: ArrivalParts) {
-  const { lang } = useLanguage();
-  const ours = { lang, dir: uiDirection(lang) };
+  const { lang, dir } = useLanguage();
+  const ours = { lang, dir };
   const world = { ...app, cover: pictureAddress(app.cover) };
   return (
     <section className="l-arrival" style={worldStyleVars(world)}>
