@@ -62,21 +62,23 @@ export function useCard<Value>(
 export const useCardState = <State>(name: string, empty: State): Store<State> =>
   useKept(`state of ${name}`, () => ({ state: empty, listeners: new Set() }));
 
-/** Does what a button is for, and says on the status line what came of it. */
-export async function perform(admin: AdminData, act: () => Promise<unknown>): Promise<void> {
+/** Does what somebody asks for, and says on the status line what came of it. */
+export const perform = (admin: AdminData, act: () => Promise<unknown>, isShared?: boolean): Promise<void> =>
+  carryOut(admin, act, isShared).catch(error => change(admin, { info: "", error: describeRequestError(error) }));
+
+/** The same where a dialog says why it fails. Other cards show what is shared, too, and are asked for again. */
+export async function carryOut(admin: AdminData, act: () => Promise<unknown>, isShared = false): Promise<void> {
   change(admin, { info: "", error: "" });
   try {
     const told = await act();
-    if (typeof told === "string") change(admin, { info: told });
+    if (typeof told !== "string") return;
+    if (isShared) await reloadQuietly(admin);
+    change(admin, { info: told });
   } catch (error) {
-    change(admin, { info: "", error: describeRequestError(error) });
-    followRefusal(admin, error);
+    // Somebody else has decided meanwhile, and the lists are old.
+    if (error instanceof RequestFailure && [404, 409].includes(error.code)) void reloadQuietly(admin);
+    throw error;
   }
-}
-
-/** Somebody else has decided meanwhile, and the lists are old. */
-export function followRefusal(admin: AdminData, error: unknown): void {
-  if (error instanceof RequestFailure && [404, 409].includes(error.code)) void reloadQuietly(admin);
 }
 
 /** Asks for all that the page shows. */

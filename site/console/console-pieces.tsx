@@ -4,6 +4,7 @@ import { pagesOf, perform, useAdmin } from "./admin-data";
 
 interface DeedParts {
   act(): Promise<unknown>;
+  isShared?: boolean;
   children: ReactNode;
   /** The button's words while it works. */
   busy?: string;
@@ -12,9 +13,9 @@ interface DeedParts {
 }
 
 /** A button of a card. It is closed while it works; what came of it stands on the status line. */
-export function Deed({ act, children, busy, className = "text", disabled }: DeedParts) {
+export function Deed({ act, isShared, children, busy, className = "text", disabled }: DeedParts) {
   const admin = useAdmin();
-  const { run, isBusy } = useAction(() => perform(admin, act));
+  const { run, isBusy } = useAction(() => perform(admin, act, isShared));
   return (
     <button
       type="button"
@@ -27,6 +28,9 @@ export function Deed({ act, children, busy, className = "text", disabled }: Deed
     </button>
   );
 }
+
+/** What a keeper decides stands on other cards, too, which are asked for again. */
+export const Decision = (parts: DeedParts) => <Deed {...parts} isShared />;
 
 interface PagerParts {
   page: number;

@@ -1,8 +1,8 @@
 import type { KeptTicket } from "../../contract/administration";
 import { change, usePart } from "../controls/store";
 import { RequestFailure, siteApi } from "../requests/site-api";
-import { type AdminData, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
-import { Deed, dateTime, Tag } from "./console-pieces";
+import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";
+import { Decision, dateTime, Tag } from "./console-pieces";
 
 const filters = [
   ["", "全部"],
@@ -76,7 +76,7 @@ function Ticket({ ticket }: { ticket: KeptTicket }) {
           <button type="button" className="wr-btn text" onClick={() => replyFeedback(admin, ticket)}>
             {status === "resolved" ? "修改回复" : "回复"}
           </button>
-          <Deed act={() => closeFeedback(admin, ticket)}>关闭</Deed>
+          <Decision act={() => closeFeedback(ticket)}>关闭</Decision>
         </span>
       )}
     </li>
@@ -95,15 +95,13 @@ function replyFeedback(admin: AdminData, { id, reply: before }: KeptTicket): voi
           if (error instanceof RequestFailure && error.code === 409) seen = undefined;
           throw error;
         });
-        await reloadQuietly(admin);
         return "已回复";
       },
     },
   });
 }
 
-async function closeFeedback(admin: AdminData, { id }: KeptTicket): Promise<string> {
+async function closeFeedback({ id }: KeptTicket): Promise<string> {
   await siteApi.post("/admin/feedback", { id, status: "closed" });
-  await reloadQuietly(admin);
   return "已关闭";
 }

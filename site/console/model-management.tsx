@@ -5,7 +5,7 @@ import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
 import { siteApi } from "../requests/site-api";
 import { type AdminData, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
-import { Deed } from "./console-pieces";
+import { Decision, Deed } from "./console-pieces";
 
 /** The models that readers can choose from, and what they pay. */
 export function ModelManagement() {
@@ -138,7 +138,7 @@ function ModelRow({ model }: { model: KeptModel }) {
       </td>
       <td>
         <Deed act={saveModel}>保存</Deed>
-        <Deed act={() => deleteModel(admin, model)}>删除</Deed>
+        <Decision act={() => deleteModel(model)}>删除</Decision>
       </td>
     </tr>
   );
@@ -150,10 +150,9 @@ function readPrice(text: string): number {
   return price;
 }
 
-async function deleteModel(admin: AdminData, { id, label }: KeptModel): Promise<string | undefined> {
+async function deleteModel({ id, label }: KeptModel): Promise<string | undefined> {
   if (!(await ask(`确认删除模型 ${label}？`, "删除"))) return undefined;
   await siteApi.del("/admin/models", { id });
-  await reloadQuietly(admin);
   return "模型已删除";
 }
 
@@ -178,7 +177,6 @@ function addModel(admin: AdminData): void {
         type: "price",
         async send(text) {
           await siteApi.post("/admin/models", { provider: "custom", model, label: model, price: readPrice(text) });
-          await reloadQuietly(admin);
           return "模型已添加";
         },
       },
@@ -201,7 +199,6 @@ interface Scan {
 const nothing: Scan = { address: "", key: "", price: "0.05", service: "", found: [], chosen: [] };
 
 function ModelScan() {
-  const admin = useAdmin();
   const scan = useCardState("scan", nothing);
   const { address, key, price, service, found, chosen } = usePart(scan, state => state);
   const write = (fields: Partial<Scan>) => change(scan, fields);
@@ -263,9 +260,9 @@ function ModelScan() {
                 {label}
               </label>
             ))}
-            <Deed className="small" disabled={chosen.length === 0} act={() => addScannedModels(admin, scan)}>
+            <Decision className="small" disabled={chosen.length === 0} act={() => addScannedModels(scan)}>
               ＋ 添加选中（{chosen.length}）
-            </Deed>
+            </Decision>
             <button type="button" className="wr-btn text" onClick={() => write({ found: [], chosen: [] })}>
               取消
             </button>
@@ -290,7 +287,7 @@ async function scanModelApi(scan: Store<Scan>): Promise<string> {
   return `扫描到 ${total} 个可用模型，勾选后点「添加选中」`;
 }
 
-async function addScannedModels(admin: AdminData, scan: Store<Scan>): Promise<string> {
+async function addScannedModels(scan: Store<Scan>): Promise<string> {
   const { found, chosen, price } = scan.state;
   const models = found.filter(({ model }) => chosen.includes(model));
   if (models.length === 0) throw new Error("请先勾选要添加的模型");
@@ -301,6 +298,5 @@ async function addScannedModels(admin: AdminData, scan: Store<Scan>): Promise<st
     context: 32_000,
   });
   change(scan, { ...nothing, price });
-  await reloadQuietly(admin);
   return added > 0 ? `已添加 ${added} 个语言模型` : "这些模型都已存在，未重复添加";
 }

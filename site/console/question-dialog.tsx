@@ -3,7 +3,7 @@ import { Dialog } from "../controls/dialog";
 import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
-import { followRefusal, type Question, useAdmin } from "./admin-data";
+import { carryOut, type Question, useAdmin } from "./admin-data";
 
 /** The question that is being asked, in front of all cards: none of them can take away what is being written. */
 export function QuestionDialog() {
@@ -19,14 +19,7 @@ function Asked({ question }: { question: Question }) {
     if (admin.state.asked === question) change(admin, { asked: undefined });
   };
   const sending = useAction(async () => {
-    change(admin, { info: "", error: "" });
-    try {
-      const told = await question.send(text);
-      if (typeof told === "string") change(admin, { info: told });
-    } catch (error) {
-      followRefusal(admin, error);
-      throw error;
-    }
+    await carryOut(admin, () => question.send(text), true);
     admin.unsent.delete(name);
     close();
   });

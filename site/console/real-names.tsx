@@ -1,11 +1,10 @@
 import type { RealNameCase } from "../../contract/administration";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, reloadQuietly, useAdmin, useCard } from "./admin-data";
-import { Deed, Tag } from "./console-pieces";
+import { useCard } from "./admin-data";
+import { Decision, Tag } from "./console-pieces";
 
 /** Who readers say they are. */
 export function RealNames() {
-  const admin = useAdmin();
   const { value } = useCard("real names", () => siteApi.get<{ items: RealNameCase[] }>("/admin/realname"));
   const items = value?.items;
   return (
@@ -23,8 +22,8 @@ export function RealNames() {
               <Tag tone="ok">已通过</Tag>
             ) : (
               <>
-                <Deed act={() => reviewRealName(admin, item, "approve")}>通过</Deed>
-                <Deed act={() => reviewRealName(admin, item, "reject")}>驳回</Deed>
+                <Decision act={() => reviewRealName(item, "approve")}>通过</Decision>
+                <Decision act={() => reviewRealName(item, "reject")}>驳回</Decision>
               </>
             )}
           </li>
@@ -35,9 +34,8 @@ export function RealNames() {
   );
 }
 
-async function reviewRealName(admin: AdminData, item: RealNameCase, action: "approve" | "reject"): Promise<string> {
+async function reviewRealName(item: RealNameCase, action: "approve" | "reject"): Promise<string> {
   const { id: user_id, real_name, masked_id } = item;
   await siteApi.post("/admin/realname", { user_id, action, real_name, masked_id });
-  await reloadQuietly(admin);
   return action === "approve" ? "实名已通过" : "实名已驳回";
 }

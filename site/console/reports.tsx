@@ -6,9 +6,9 @@ import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
 import { reportTargetKinds } from "./console-labels";
-import { Deed, dateTime, Pager, shortId, Tag } from "./console-pieces";
+import { Decision, Deed, dateTime, Pager, shortId, Tag } from "./console-pieces";
 import { groupReports } from "./report-groups";
 
 const tabs: { tab: ReportTab; label: string; empty: string }[] = [
@@ -180,57 +180,56 @@ function PendingReport({ report, view }: { report: ReportEntry; view(): void }) 
           >
             👁 查看当前存档
           </button>
-          <Deed act={() => deleteReportedArchive(admin, report)}>🗑 删除当前存档</Deed>
-          <Deed act={() => passReportedArchive(admin, report)}>✅ 通过存档</Deed>
-          <Deed act={() => confirmArchiveViolation(admin, report)}>确认违规·封存</Deed>
-          {report.reached_ban && <Deed act={() => banReportedAuthor(admin, report)}>封号</Deed>}
+          <Decision act={() => deleteReportedArchive(report)}>🗑 删除当前存档</Decision>
+          <Decision act={() => passReportedArchive(report)}>✅ 通过存档</Decision>
+          <Decision act={() => confirmArchiveViolation(report)}>确认违规·封存</Decision>
+          {report.reached_ban && <Decision act={() => banReportedAuthor(report)}>封号</Decision>}
         </>
       )}
-      <Deed act={() => markReportHandled(admin, report)}>标记已处理</Deed>
+      <Decision act={() => markReportHandled(report)}>标记已处理</Decision>
     </li>
   );
 }
 
 // deciding
 
-async function decide(admin: AdminData, { id: report_id }: ReportEntry, action?: ReportAction): Promise<boolean> {
+async function decide({ id: report_id }: ReportEntry, action?: ReportAction): Promise<boolean> {
   const answer = await siteApi.post<{ deleted?: boolean } | null>("/admin/reports", {
     report_id,
     ...(action && { action }),
   });
-  await reloadQuietly(admin);
   return !!answer?.deleted;
 }
 
-async function markReportHandled(admin: AdminData, report: ReportEntry): Promise<string> {
-  await decide(admin, report);
+async function markReportHandled(report: ReportEntry): Promise<string> {
+  await decide(report);
   return "举报已标记处理";
 }
 
-async function confirmArchiveViolation(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+async function confirmArchiveViolation(report: ReportEntry): Promise<string | undefined> {
   const question = `确认「${report.reporter}」举报的存档已核实违规，将封禁该存档并计入作者一次违规？`;
   if (!(await ask(question, "封存"))) return undefined;
-  await decide(admin, report, "confirm");
+  await decide(report, "confirm");
   return "已确认违规并封禁该存档";
 }
 
-async function banReportedAuthor(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+async function banReportedAuthor(report: ReportEntry): Promise<string | undefined> {
   const question = `该举报关联作者 7 日内已确认违规 ${report.violations_7d ?? 0} 次，确认为账号累计违规并封号？`;
   if (!(await ask(question, "封号"))) return undefined;
-  await decide(admin, report, "ban_user");
+  await decide(report, "ban_user");
   return "已确认违规并封禁账号";
 }
 
-async function passReportedArchive(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+async function passReportedArchive(report: ReportEntry): Promise<string | undefined> {
   if (!(await ask("确认通过该存档（解除封禁，不记违规）？", "通过"))) return undefined;
-  await decide(admin, report, "pass_archive");
+  await decide(report, "pass_archive");
   return "已通过该存档";
 }
 
-async function deleteReportedArchive(admin: AdminData, report: ReportEntry): Promise<string | undefined> {
+async function deleteReportedArchive(report: ReportEntry): Promise<string | undefined> {
   const question = "确认删除该举报对应的存档？将删除存档记录与其对话内容，并计入作者违规一次。";
   if (!(await ask(question, "删除"))) return undefined;
-  const isDeleted = await decide(admin, report, "delete_archive");
+  const isDeleted = await decide(report, "delete_archive");
   return isDeleted ? "存档已删除" : "已处理";
 }
 
@@ -253,7 +252,7 @@ function ArchiveDialog({ report, pending, onClose }: ArchiveParts) {
   // Whoever decides may have handled the first report of it meanwhile.
   const due = pending.find(one => one.target_id === view?.archive.id) ?? report;
   const decideWith = (decide: typeof passReportedArchive) => async () => {
-    const told = await decide(admin, due);
+    const told = await decide(due);
     if (told) onClose();
     return told;
   };
@@ -296,12 +295,12 @@ function ArchiveDialog({ report, pending, onClose }: ArchiveParts) {
       </div>
       {view && (
         <footer>
-          <Deed className="" act={decideWith(passReportedArchive)}>
+          <Decision className="" act={decideWith(passReportedArchive)}>
             ✅ 通过存档
-          </Deed>
-          <Deed className="danger" act={decideWith(deleteReportedArchive)}>
+          </Decision>
+          <Decision className="danger" act={decideWith(deleteReportedArchive)}>
             🗑 删除存档
-          </Deed>
+          </Decision>
         </footer>
       )}
     </Dialog>

@@ -6,17 +6,8 @@ import { Failure } from "../controls/outcome";
 import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
-import {
-  type AdminData,
-  askPage,
-  followRefusal,
-  type Listed,
-  reloadQuietly,
-  useAdmin,
-  useCard,
-  useCardState,
-} from "./admin-data";
-import { Deed, dateOf, Pager, SearchField, Tag } from "./console-pieces";
+import { askPage, carryOut, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
+import { Decision, dateOf, Pager, SearchField, Tag } from "./console-pieces";
 
 const PAGE_SIZE = 10;
 
@@ -31,7 +22,6 @@ interface Chosen {
 
 /** Everybody with an account: points for many at once, and a ban for one. */
 export function UserManagement() {
-  const admin = useAdmin();
   const state = useCardState<Chosen>("users", { words: "", page: 1, amount: "1000", chosen: [] });
   const { words, page: wanted, amount, chosen } = usePart(state, state => state);
   const { value } = useCard("users", () => loadUsers(state.state), { part: `${wanted} ${words}` });
@@ -57,9 +47,9 @@ export function UserManagement() {
             title="积分数量（负数表示扣除）"
             onChange={({ target }) => change(state, { amount: target.value })}
           />
-          <Deed className="small" act={() => grantPoints(admin, state)}>
+          <Decision className="small" act={() => grantPoints(state)}>
             🎁 发放积分（{chosen.length}）
-          </Deed>
+          </Decision>
         </div>
       </header>
       <table className="ad-table">
@@ -138,7 +128,7 @@ const loadUsers = ({ words: keywords, page }: Chosen): Promise<Listed<KeptUser>>
     return { items, total };
   });
 
-async function grantPoints(admin: AdminData, state: Store<Chosen>): Promise<string | undefined> {
+async function grantPoints(state: Store<Chosen>): Promise<string | undefined> {
   const { amount, chosen } = state.state;
   const points = Number(amount);
   if (!Number.isInteger(points) || points === 0) throw new Error("请输入非 0 的整数积分");
@@ -148,7 +138,6 @@ async function grantPoints(admin: AdminData, state: Store<Chosen>): Promise<stri
   const { granted } = await siteApi.post<{ granted: number }>("/admin/users/points", { user_ids: chosen, points });
   // Who was ticked meanwhile has got nothing yet.
   change(state, { chosen: state.state.chosen.filter(id => !chosen.includes(id)) });
-  await reloadQuietly(admin);
   return `已向 ${granted} 名用户发放 ${signed} 积分`;
 }
 
@@ -163,18 +152,14 @@ const banLabels: Record<BanDays, string> = {
 
 function BanDialog({ user: { id, name }, close }: { user: KeptUser; close(): void }) {
   const admin = useAdmin();
-  const banUser = useAction(async (days: BanDays) => {
-    change(admin, { info: "", error: "" });
-    const { label } = await siteApi
-      .post<{ label: string }>("/admin/ban-user", { user_id: id, days })
-      .catch((error: unknown) => {
-        followRefusal(admin, error);
-        throw error;
-      });
-    change(admin, { info: `已对「${name}」${label}` });
+  const banUser = useAction((days: BanDays) => carryOut(admin, () => ban(days), true));
+
+  async function ban(days: BanDays): Promise<string> {
+    const { label } = await siteApi.post<{ label: string }>("/admin/ban-user", { user_id: id, days });
     close();
-    await reloadQuietly(admin);
-  });
+    return `已对「${name}」${label}`;
+  }
+
   return (
     <Dialog title={`🚫 封禁「${name}」`} className="l-small" closeLabel="✕" onClose={close}>
       <div className="dlg-body">

@@ -1,12 +1,11 @@
 import type { Violator } from "../../contract/administration";
 import { ask } from "../controls/ask";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, reloadQuietly, useAdmin, useCard } from "./admin-data";
-import { Deed, dateTime, shortId } from "./console-pieces";
+import { useCard } from "./admin-data";
+import { Decision, dateTime, shortId } from "./console-pieces";
 
 /** Who has done wrong so often that they may be banned. */
 export function Violators() {
-  const admin = useAdmin();
   const { value } = useCard("violators", () => siteApi.get<{ items: Violator[] }>("/admin/violations"));
   const items = value?.items;
   return (
@@ -21,7 +20,7 @@ export function Violators() {
               <b translate="no">{user.user_name}</b>（{shortId(user.user_id)}…）· 7 日内已确认违规{" "}
               <b className="cost">×{user.c}</b>　最近一次：{dateTime(user.last_at)}
             </span>
-            <Deed act={() => banViolator(admin, user)}>封号</Deed>
+            <Decision act={() => banViolator(user)}>封号</Decision>
           </li>
         ))}
       </ul>
@@ -30,10 +29,9 @@ export function Violators() {
   );
 }
 
-async function banViolator(admin: AdminData, { user_id, user_name, c }: Violator): Promise<string | undefined> {
+async function banViolator({ user_id, user_name, c }: Violator): Promise<string | undefined> {
   const question = `确认对「${user_name}」封号？该账号 7 日内已确认违规 ${c} 次。封号后其将无法登录与操作。`;
   if (!(await ask(question, "封号"))) return undefined;
   await siteApi.post("/admin/ban-user", { user_id });
-  await reloadQuietly(admin);
   return `已封禁账号「${user_name}」`;
 }

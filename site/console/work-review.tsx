@@ -5,7 +5,7 @@ import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
 import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
-import { Deed, Pager, SearchField, Tag } from "./console-pieces";
+import { Decision, Deed, Pager, SearchField, Tag } from "./console-pieces";
 import { WorkInspector } from "./work-inspector";
 
 const PAGE_SIZE = 10;
@@ -60,7 +60,7 @@ export function WorkReview() {
             </button>
             {entry.status === "pending" && (
               <>
-                <Deed act={() => approveWork(admin, inspected, entry)}>通过</Deed>
+                <Decision act={() => approveWork(inspected, entry)}>通过</Decision>
                 <Deed act={async () => rejectWork(admin, inspected, entry, "驳回")}>驳回</Deed>
               </>
             )}
@@ -107,11 +107,10 @@ function revisionOf(inspected: Inspected, { id, review_revision_id }: ReviewEntr
   return review_revision_id;
 }
 
-async function approveWork(admin: AdminData, inspected: Inspected, work: ReviewEntry): Promise<string> {
+async function approveWork(inspected: Inspected, work: ReviewEntry): Promise<string> {
   const revision_id = revisionOf(inspected, work);
   const decision = { app_id: work.id, revision_id, action: "approve", status: work.status };
   const { status } = await siteApi.post<{ status: string }>("/admin/review", decision);
-  await reloadQuietly(admin);
   return status === "approved_scheduled" ? "已审核通过，将按预约时间发布" : "已通过并发布";
 }
 
@@ -132,7 +131,6 @@ function rejectWork(admin: AdminData, inspected: Inspected, work: ReviewEntry, v
           note,
           status: work.status,
         });
-        await reloadQuietly(admin);
         return `已${verb}《${work.name}》`;
       },
     },
