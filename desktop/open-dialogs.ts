@@ -1,14 +1,21 @@
 import type { Desktop, Platform } from "./platform/types";
 
+/** Some of them take a second or two to appear, and are asked for again meanwhile. */
+const APPEARING_MS = 3000;
+
 /**
  * The system's dialogs stand beside the window that asked. Should it close meanwhile, what is chosen in them would come
  * to nothing, so the user is told first.
  */
 export function watchDialogs(desktop: Desktop, platform: Pick<Platform, "ask">) {
   let open = 0;
+  let last = { name: "", at: 0 };
   const counted =
-    <Question, Answer>(ask: (question: Question) => Promise<Answer>) =>
+    <Question, Answer>(ask: (question: Question) => Promise<Answer>, cancelled: Answer) =>
     async (question: Question): Promise<Answer> => {
+      const name = JSON.stringify(question);
+      if (open > 0 && name === last.name && performance.now() - last.at < APPEARING_MS) return cancelled;
+      last = { name, at: performance.now() };
       open++;
       try {
         return await ask(question);
@@ -18,7 +25,11 @@ export function watchDialogs(desktop: Desktop, platform: Pick<Platform, "ask">) 
     };
 
   return {
-    desktop: { ...desktop, askForPath: counted(desktop.askForPath), askForPaths: counted(desktop.askForPaths) },
+    desktop: {
+      ...desktop,
+      askForPath: counted(desktop.askForPath, null),
+      askForPaths: counted(desktop.askForPaths, []),
+    },
     /** False when the user goes back to the dialog. */
     async mayClose(): Promise<boolean> {
       if (open === 0) return true;
