@@ -72,10 +72,10 @@ function makeJob(draft: Draft, version: number, at: number): StudioJob {
  */
 function checkFinished(book: Book): void {
   const { errors } = validateWorld(book, false);
-  const isWired = validBook(book);
-  if (isWired && errors.length === 0) return;
-  const deed = isWired ? "以下内容修改后就能发布。" : "剧情还没有接好，补全后就能发布。";
-  throw new Error([deed, ...errors.slice(0, 3), ...oversized(book).slice(0, 5)].join("\n"));
+  if (!validBook(book)) throw new Error(["剧情还没有接好，补全后就能发布。", ...errors.slice(0, 3)].join("\n"));
+  if (errors.length === 0) return;
+  const named = oversized(book);
+  throw new Error(["修改后就能发布：", ...(named.length > 0 ? named : errors).slice(0, 5)].join("\n"));
 }
 
 /** Puts a job's book onto the shelf. It stands there at once, before it is stored. */
