@@ -37,6 +37,8 @@ test("a service is asked again when only the system knows the certificate that a
   trusted.splice(1);
   const request = () =>
     trusted.includes("the scanner's") ? Promise.resolve(new Response()) : failingWith("SELF_SIGNED_CERT_IN_CHAIN");
-  expect((await call("https://example.com", request)).ok).toBe(true);
+  // Several ask at once, and only the first one finds something to load.
+  const replies = await Promise.all([1, 2].map(() => call("https://example.com", request)));
+  expect(replies.map(({ ok }) => ok)).toEqual([true, true]);
   expect(trusted).toContain("a known one");
 });
