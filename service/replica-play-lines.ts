@@ -35,24 +35,27 @@ export function withLine(save: Save, line: UnsentLine, over: string[]): Save["re
   hold(save, line.name, line.name, LONGEST_REST_MS);
   const others = lines
     .filter(one => one !== known)
-    .map(one => (over.includes(one.name) ? { ...one, words: "", sent: [] } : one));
+    // Its own page may have come back to it.
+    .map(one => (over.includes(one.name) && isFree(save, one, line.name) ? { ...one, words: "", sent: [] } : one));
   const all = [...others, line];
   return all.filter(({ words }, place) => words || place >= all.length - MOST_EMPTY);
 }
 
 /** Gives a page what nobody else has. */
 export function takeLines(save: Save, name: string): UnsentLine[] {
-  const isFree = (one: UnsentLine) => {
-    const holder = holders.get(save)?.get(one.name);
-    return one.name !== name && (!holder || holder.line === name || holder.until < Date.now());
-  };
   const played = new Set(save.turns.map(turn => turn.replicaRequest));
   const found = linesOf(save)
-    .filter(isFree)
+    .filter(line => line.name !== name && isFree(save, line, name))
     .map(line => withoutPlayed(line, request => played.has(request)))
     .filter(({ words }) => words);
   for (const one of found) hold(save, one.name, name, LONGEST_WAY_MS);
   return found;
+}
+
+/** Whether the page of the line `name` may have the words of another one. */
+function isFree(save: Save, other: UnsentLine, name: string): boolean {
+  const holder = holders.get(save)?.get(other.name);
+  return !holder || holder.line === name || holder.until < Date.now();
 }
 
 export function leaveLine(save: Save, name: string): void {

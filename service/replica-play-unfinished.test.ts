@@ -59,6 +59,17 @@ test("what a page tells twice, or too late, changes nothing", async () => {
   expect(await open("c")).toEqual(["点灯，看海"]);
 });
 
+test("what somebody writes on who had wanted to leave stays, though others have taken up their words", async () => {
+  const { write, open } = begun();
+  await write("a", 1, "点灯", { isLeft: true });
+  expect(await open("b")).toEqual(["点灯"]);
+  await write("b", 1, "点灯", { over: ["a"] });
+  await write("a", 2, "点灯，看海");
+  await write("b", 2, "点灯！", { over: ["a"] });
+  await write("a", 2, "点灯，看海", { isLeft: true });
+  expect(await open("c")).toEqual(["点灯，看海"]);
+});
+
 test("what couldn't be stored is stored when its page tells it again", async () => {
   const { window, write, open } = begun();
   window.failSaves("磁盘空间不足。");
