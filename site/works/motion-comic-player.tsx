@@ -74,10 +74,14 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
   const narration = useRef<HTMLAudioElement>(null);
   const strip = useRef<HTMLDivElement>(null);
   const { index, scene, duration, isPlaying, elapsed, round, goTo, toggle } = useShow(scenes, narration);
+  const player = useRef<HTMLDivElement>(null);
   const voice = ipMediaUrl(scene?.audio_url, token);
   useEffect(() => showWithin(strip.current, strip.current?.children[index]), [index]);
+  useEffect(() => {
+    if (isPlaying) player.current?.querySelector(".lip-screen")?.scrollIntoView({ block: "nearest" });
+  }, [isPlaying]);
   return (
-    <div className="lip-content lip-player">
+    <div className="lip-content lip-player" ref={player}>
       <p className="l-muted">{t("ip.motion.storyboard_preview")}</p>
       <Screen
         key={`${index} ${round}`}
