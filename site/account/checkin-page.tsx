@@ -7,7 +7,7 @@ import {
   type SiteUser,
   stardustPrices,
 } from "../../contract/online";
-import { Failure, SignInLink } from "../controls/outcome";
+import { Failure, Outcome, SignInLink } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
 import { type Action, useAction } from "../controls/use-action";
@@ -87,14 +87,14 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     return "兑换成功 ✓";
   });
 
-  /** The page has one place for what came of an action. */
+  /** Only what came of the last action is told. */
   function begin(action: Pick<Action, "run">): void {
     for (const one of [checkingIn, drawing, exchanging]) one.clear();
     void action.run();
   }
 
   const canCheckIn = calendar?.can_today !== false;
-  const told = [checkingIn, drawing, exchanging];
+  const told = [checkingIn, drawing];
   const notice = told.map(one => one.notice).find(Boolean);
   const failure = told.map(one => one.failure).find(Boolean) ?? state.failure;
   return (
@@ -154,7 +154,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
           <MonthOfCheckins calendar={calendar} />
           <StardustShop
             user={user}
-            isBusy={exchanging.isBusy}
+            exchanging={exchanging}
             onExchange={item => begin({ run: () => exchanging.run(item) })}
           />
           <Odds prizes={prizes} />
@@ -201,11 +201,11 @@ const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, onTurn }: Wh
 
 interface ShopParts {
   user: SiteUser;
-  isBusy: boolean;
+  exchanging: Pick<Action, "isBusy" | "notice" | "failure">;
   onExchange(item: string): void;
 }
 
-const StardustShop = ({ user, isBusy, onExchange }: ShopParts) => (
+const StardustShop = ({ user, exchanging, onExchange }: ShopParts) => (
   <section className="l-shop">
     <h2>
       紫晶商店 <small>当前紫晶 {user.stardust}</small>
@@ -221,13 +221,14 @@ const StardustShop = ({ user, isBusy, onExchange }: ShopParts) => (
         <button
           type="button"
           className="wr-btn small"
-          disabled={isBusy || user.stardust < stardustPrices[key]}
+          disabled={exchanging.isBusy || user.stardust < stardustPrices[key]}
           onClick={() => onExchange(key)}
         >
           兑换
         </button>
       </div>
     ))}
+    <Outcome of={exchanging} />
   </section>
 );
 
