@@ -155,9 +155,7 @@ async function tellMark(line: OpenLine, name: string, wishes?: LockOptions): Pro
 /** Asks once more when a page has gone that was still leaving. */
 export function awaitLeaving(line: OpenLine): void {
   const askAfter = async (name: string) => {
-    const isTold = await tellMark(line, name, { signal: AbortSignal.timeout(LEAVING_MS) });
-    if (!isTold || line.written.isLeft) return;
-    line.isAsking = true;
+    line.isAsking ||= await tellMark(line, name, { signal: AbortSignal.timeout(LEAVING_MS) });
     await keep(line);
   };
   for (const name of marksBeside(line)) askAfter(name).catch(() => {}); // the next page tells it
