@@ -18,6 +18,7 @@ import { inJson, jsonPieces, type Marked, readJson, toMarks, toReferences } from
 import { isLibraryCopy, sealOf } from "./library-copy";
 import { embedForBackup, type MediaPlaces } from "./site-catalog";
 import { type FrozenLibrary, type LibraryStore, type NewLibrary, readCopy } from "./storage";
+import { DamagedLibrary } from "./storage-database";
 
 const FORMAT = "lanting-personal-backup";
 const MAX_BACKUP_BYTES = 512 * 1024 * 1024;
@@ -73,8 +74,11 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
       const path = await selectSave(desktop, `澜庭汐屿-${utcDate()}.ltbackup`, ["ltbackup"]);
       if (!path) return null;
       await removeRemains(dirname(path), REMAINS);
-      const lost = await library.freeze(frozen => writeBackup(path, frozen, places, { scope }));
-      if (lost) throw new Error(`备份已经写好，但有 ${lost} 份图片或声音读不出来。重新启动后，请再备份一次。`);
+      await library.freeze(async frozen => {
+        const lost = await writeBackup(path, frozen, places, { scope });
+        if (lost)
+          throw new DamagedLibrary(`备份已经写好，但有 ${lost} 份图片或声音读不出来。重新启动后，请再备份一次。`);
+      });
       return path;
     },
 

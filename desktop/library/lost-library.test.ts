@@ -8,9 +8,9 @@ import { smallBook, smallLibrary } from "../../story/fixtures";
 import { moveFile } from "../atomic-write";
 import type { MessageBox } from "../platform/types";
 import { sha256 } from "../sha256";
-import { createRecovery, readBackup, recoveryPoints } from "./backups";
+import { createBackups, createRecovery, readBackup, recoveryPoints } from "./backups";
 import { offerRecovery, openOrSetAside } from "./lost-library";
-import { openLibrary } from "./storage";
+import { type LibraryStore, openLibrary } from "./storage";
 import { closeDatabase, type Database, openDatabase } from "./storage-database";
 
 vi.mock("../atomic-write", async load => {
@@ -170,22 +170,39 @@ test("a picture whose row has been emptied comes back before a page asks for it"
   expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["潮声"] });
 });
 
-test("what a page has found damaged is mended by the next start, though nothing had looked through the library", async () => {
-  const cover = `data:image/png;base64,${"A".repeat(20_000)}`;
-  const store = openLibrary(folder);
-  store.save(smallLibrary({ books: [smallBook({ cover })], settings: { siteCatalogRevision: "now" } }));
-  store.close();
-  await start(0);
-  const file = readFileSync(path);
-  const page = Math.floor(file.indexOf("A".repeat(4000)) / 4096) * 4096;
-  writeFileSync(path, file.fill(0xff, page, page + 4));
+const readers: [who: string, read: (library: LibraryStore, picture: string) => unknown][] = [
+  ["a page", (library, picture) => library.text(picture)],
+  [
+    "a backup",
+    library => {
+      const desktop = { askForPath: async () => join(folder, "mine.ltbackup") };
+      const places = { appRoot: folder, dataFolder: folder };
+      const recovery = createRecovery(places);
+      return createBackups({ library, desktop, places, recovery, catalogRevision: "now" }).export();
+    },
+  ],
+];
+test.each(readers)(
+  "what %s has found damaged is mended by the next start, though nothing had looked through the library",
+  async (_who, read) => {
+    const cover = `data:image/png;base64,${"A".repeat(20_000)}`;
+    const store = openLibrary(folder);
+    store.save(smallLibrary({ books: [smallBook({ cover })], settings: { siteCatalogRevision: "now" } }));
+    store.close();
+    await start(0);
+    const file = readFileSync(path);
+    const page = Math.floor(file.indexOf("A".repeat(4000)) / 4096) * 4096;
+    writeFileSync(path, file.fill(0xff, page, page + 4));
 
-  const { library } = await openOrSetAside(folder);
-  expect(() => library.text(sha256(cover))).toThrow("请重新启动");
-  library.close();
-  expect(await start(0)).toMatchObject({ told: [expect.stringContaining("有 1 份图片或声音没有找回")] });
-  expect(await start(0)).toMatchObject({ told: [] });
-});
+    const { library } = await openOrSetAside(folder);
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+    await expect((async () => read(library, sha256(cover)))()).rejects.toThrow("重新启动");
+    warn.mockRestore();
+    library.close();
+    expect(await start(0)).toMatchObject({ told: [expect.stringContaining("有 1 份图片或声音没有找回")] });
+    expect(await start(0)).toMatchObject({ told: [] });
+  },
+);
 
 test("a file that was written anew takes its place though the start was killed before that", async () => {
   await begin();

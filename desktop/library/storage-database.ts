@@ -98,7 +98,9 @@ const unreadable = [1, 2, 33];
 
 /** Something in the library file can't be read, and no later attempt will succeed. */
 export class DamagedLibrary extends Error {
-  override message = "资料库文件有一处损坏，请重新启动，它会得到修复。";
+  constructor(message = "资料库文件有一处损坏，请重新启动，它会得到修复。", options?: ErrorOptions) {
+    super(message, options);
+  }
 }
 
 /** Turns a failure of the database into a sentence for the user. */
