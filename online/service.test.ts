@@ -82,7 +82,7 @@ test("takes orders: a refusal, a late answer, and one that is lost after all was
     code: 503,
     message: "稍后再试。",
   });
-  const end = site.order("POST /feedback", { delayMs: 30, breakAfter: 0 });
+  const end = site.order("POST /feedback", { breakAfter: 0 });
   const lost = ticket("第二次。");
   await expect(reader.post("/feedback", lost)).rejects.toThrow("fetch failed");
   end();

@@ -33,6 +33,8 @@ export interface RunningSite {
   visitor(token: string): Visitor;
   /** For a line such as "POST /feedback", or a real path. Gives what ends the order. */
   order(line: string, order: Order): () => void;
+  /** Holds the next answer to such a request back, or its refusal, until what comes back is called. */
+  hold(line: string, refuse?: Order["refuse"]): () => void;
   /** Requests from now on, oldest first. */
   record(): NotedRequest[];
   close(): Promise<void>;
@@ -75,6 +77,7 @@ export async function startSite({ port = 0, root = ownRoot(), paceMs }: SiteOpti
       return { ...visitor(server.address, token), user };
     },
     order: site.orders.give,
+    hold: site.orders.hold,
     record: site.orders.record,
     async close() {
       await Promise.all([server.close(), models.close()]);

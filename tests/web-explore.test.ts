@@ -130,9 +130,10 @@ test("an author's description stays in its place, and a comment that isn't sent 
   await page.goBack();
   expect(await words.inputValue()).toBe("钟也停得好。");
   expect(await page.getByRole("checkbox", { name: "匿名" }).isChecked()).toBe(true);
-  site.order("POST /apps/comments", { delayMs: 500, refuse: [503, "现在太忙了。"], times: 1 });
+  const refuse = site.hold("POST /apps/comments", [503, "现在太忙了。"]);
   await page.getByRole("button", { name: "发表" }).click();
   await page.getByRole("checkbox", { name: "匿名" }).uncheck();
+  refuse();
   await page.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
   expect(await page.getByRole("checkbox", { name: "匿名" }).isChecked()).toBe(true);
 });

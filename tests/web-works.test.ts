@@ -98,10 +98,11 @@ test("a manuscript is looked through before it is stored, and an administrator p
   await other.click();
   await opinion.fill("第二章还没有写完。");
   // The answer comes when the next work is open.
-  site.order("POST /ip/reviews/:id", { delayMs: 1500, times: 1 });
+  const answer = site.hold("POST /ip/reviews/:id");
   await office.page.getByRole("button", { name: "退回修改" }).click();
   await office.page.getByRole("button", { name: "初来的人" }).click();
   await opinion.fill("收下了。");
+  answer();
   await other.waitFor({ state: "detached" });
   expect(await opinion.inputValue()).toBe("收下了。");
   await office.page.getByRole("link", { name: "探索" }).first().click();

@@ -53,8 +53,7 @@ test("a novel from its first line to its submission, with a draft that a model w
   await page.getByLabel("章节目标").fill("他上船去找那个没有下来的人。");
   await page.getByRole("button", { name: "AI 起草当前章节" }).click();
   await page.getByText(/^\d+ 点$/).waitFor();
-  let answer = () => {};
-  site.order("POST /ip/generation/jobs", { until: new Promise(done => (answer = done)), times: 1 });
+  const answer = site.hold("POST /ip/generation/jobs");
   await page.getByRole("button", { name: "确认费用并开始" }).click();
   // While it is at work, the dialog stays, however often one wants it to close.
   for (let press = 0; press < 4; press++) await page.keyboard.press("Escape");
@@ -86,10 +85,11 @@ test("letters typed while a save is under way stay, and are saved by the next on
   const novel = await newNovel("雾");
   await visit(novel.path, READER);
   await write(page, "一");
-  site.order("PUT /ip/works/:id", { delayMs: 600, times: 1 });
+  const answer = site.hold("PUT /ip/works/:id");
   await save(page);
   await page.getByText("处理中…").waitFor();
   await page.keyboard.type("二三");
+  answer();
   await page.getByText("保存项目").waitFor();
   await page.keyboard.type("四");
   expect(await textOf(page)).toBe("雾一二三四");
@@ -127,18 +127,20 @@ test("a save that is asked for while something else is being done comes after it
   const novel = await newNovel("雾");
   await visit(novel.path, READER);
   await write(page, "一");
-  site.order("PUT /ip/works/:id", { delayMs: 500, times: 1 });
+  const answer = site.hold("PUT /ip/works/:id");
   await save(page);
   await write(page, "二");
   await save(page);
+  answer();
   await isSaved(page);
   expect((await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二");
 
   // So does one that is asked for during something else, also when that fails.
-  site.order("POST /ip/generation/quote", { delayMs: 500, refuse: [400, "积分不足。"], times: 1 });
+  const refuse = site.hold("POST /ip/generation/quote", [400, "积分不足。"]);
   await page.getByRole("button", { name: "AI 润色当前章节" }).click();
   await write(page, "三");
   await save(page);
+  refuse();
   await page.getByText("积分不足。").waitFor();
   await expect.poll(async () => (await novel.stored()).content.chapters?.[0]?.text).toBe("雾一二三");
   await isSaved(page);
@@ -335,11 +337,12 @@ test("who goes back while a novel still loads finds all of them, and that one to
   const book = page.locator(".lip-book", { hasText: novel.title });
   await visit("/workshop", READER);
   await book.waitFor();
-  site.order("GET /ip/works/:id", { delayMs: 600, times: 1 });
+  const answer = site.hold("GET /ip/works/:id");
   await book.click();
   await book.waitFor({ state: "detached" });
   await page.goBack();
   await book.click();
+  answer();
   await expect.poll(() => textOf(page)).toBe("雾");
 });
 

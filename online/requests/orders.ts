@@ -5,10 +5,8 @@ import type { SchemeReply } from "../../desktop/platform/types";
 
 /** How the service is to behave for a while, so that a test sees what a page does then. */
 export interface Order {
-  /** The answer comes so much later. What was asked is done at once. */
-  delayMs?: number;
-  /** The answer comes when this has settled. */
-  until?: Promise<void>;
+  /** The answer comes when this has settled. What was asked is done at once. */
+  until?: Promise<unknown>;
   /** Nothing is done: HTTP status and sentence. */
   refuse?: [status: number, sentence: string];
   /** The connection breaks after so many events of a stream; with 0 in place of the answer, though all was done. */
@@ -33,6 +31,8 @@ interface TakenOrder {
 export interface Orders {
   /** For a line as a table has it, or with the real path. Gives what ends it. */
   give(line: string, order: Order): () => void;
+  /** Holds the next answer back, or its refusal, until what comes back is called: however slow the machine is. */
+  hold(line: string, refuse?: Order["refuse"]): () => void;
   take(lines: string[]): TakenOrder | undefined;
   /** Starts keeping requests and gives the list. */
   record(): NotedRequest[];
@@ -42,12 +42,17 @@ export interface Orders {
 export function createOrders(): Orders {
   const given: { line: string; order: Order; left: number }[] = [];
   let noted: NotedRequest[] | undefined;
-  return {
+  const orders: Orders = {
     give(line, order) {
       const entry = { line, order, left: order.times ?? Number.POSITIVE_INFINITY };
       // The latest counts.
       given.unshift(entry);
       return () => void given.splice(given.indexOf(entry), given.includes(entry) ? 1 : 0);
+    },
+    hold(line, refuse) {
+      let letGo = () => {};
+      orders.give(line, { until: new Promise<void>(done => (letGo = done)), refuse, times: 1 });
+      return () => letGo();
     },
     take(lines) {
       const entry = given.find(({ line, left }) => left > 0 && lines.includes(line));
@@ -61,10 +66,10 @@ export function createOrders(): Orders {
     },
     note: request => void noted?.push({ ...request, body: withoutSecrets(request.body) as Fields }),
   };
+  return orders;
 }
 
-async function deliver(reply: SchemeReply, { delayMs = 0, until, breakAfter }: Order): Promise<SchemeReply> {
-  if (delayMs > 0) await pause(delayMs);
+async function deliver(reply: SchemeReply, { until, breakAfter }: Order): Promise<SchemeReply> {
   await until;
   if (breakAfter === undefined) return reply;
   const body = new PassThrough();

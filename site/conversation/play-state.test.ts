@@ -409,12 +409,12 @@ test("a look at what others have changed that is answered late takes no turn off
   site.models.reply("灯停了。门开了。");
 
   const requests = site.record();
-  const hurry = site.order("GET /apps/config", { delayMs: 1000 });
+  const answer = site.hold("GET /apps/config");
   const look = meetOthers(play);
   await vi.waitFor(() => expect(requests.some(({ path }) => path === "/apps/config")).toBe(true));
   await say(play, "进门");
+  answer();
   await look;
-  hurry();
   expect(shown(play).slice(-2)).toEqual(["进门", "灯停了。门开了。"]);
   // What the others have changed comes afterwards.
   await until(play, () => shown(play)[1] === "没有人应。");
