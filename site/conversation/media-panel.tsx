@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useState } from "react";
+import { type ReactNode, type SyntheticEvent, useEffect, useId, useState } from "react";
 import type { ReplyMedia, ScenePerson } from "../../contract/library";
 import { pictureTypes, typeOfFile } from "../../contract/media-path";
 import type { MediaAnswer, MessageRow } from "../../contract/play";
@@ -64,6 +64,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
   });
   const answer = media.value;
   const [working, setWorking] = useState("");
+  const [hasNew, setNew] = useState(false);
   const action = useAction(async (working: string, work: () => Promise<string>) => {
     setWorking(working);
     // A picture is paid for even when its window closes, so the host asks first.
@@ -92,6 +93,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
   const make = (operation: "illustrate" | "narrate", working: string, fields: object) =>
     run(working, async () => {
       await change(operation, { ...fields, ...byOwnModel(own) });
+      setNew(true);
       return "已保存到本条消息的历史。";
     });
 
@@ -102,6 +104,7 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
         throw new Error("请选择支持的格式，单个文件上限为 8 MiB。");
       const url = await readDataUrl(file.slice(0, file.size, type), "文件读取失败，请重新选择。");
       await change("media", { action: "attach", kind, name: file.name, url });
+      setNew(true);
       return "已添加到本条消息。";
     });
 
@@ -166,10 +169,11 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
         <section className="l-made">
           <h3>本条消息的{name}历史</h3>
           {answer && items.length === 0 && <p className="l-muted">暂无记录</p>}
-          {items.map(item => (
+          {items.map((item, index) => (
             <Made
               key={item.id}
               item={item}
+              isNew={hasNew && index === 0}
               isBusy={isBusy}
               onPlace={placement => place(item, placement)}
               onRemove={() => remove(item)}
@@ -191,6 +195,8 @@ export function MediaPanel({ kind, row, scope, sourceImages, onPlacement, onClos
 
 interface MadeParts {
   item: ReplyMedia;
+  /** In a narrow window it would come in below what is seen. */
+  isNew: boolean;
   isBusy: boolean;
   onPlace(placement: Placement): Promise<void>;
   onRemove(): Promise<void>;
@@ -199,13 +205,13 @@ interface MadeParts {
 type Placement = "illustration" | "backdrop";
 
 /** A picture or sound that the reply already has. */
-const Made = ({ item, isBusy, onPlace, onRemove }: MadeParts) => (
+const Made = ({ item, isNew, isBusy, onPlace, onRemove }: MadeParts) => (
   <figure>
     {item.kind === "image" ? (
-      <img src={item.url} alt={item.name} loading="lazy" />
+      <img src={item.url} alt={item.name} loading="lazy" onLoad={isNew ? showWhole : undefined} />
     ) : (
       // biome-ignore lint/a11y/useMediaCaption: it reads out what stands in the reply
-      <audio src={item.url} controls preload="metadata" />
+      <audio src={item.url} controls preload="metadata" onLoadedMetadata={isNew ? showWhole : undefined} />
     )}
     <figcaption>
       <b translate="no">{item.name}</b>
@@ -246,6 +252,10 @@ const Made = ({ item, isBusy, onPlace, onRemove }: MadeParts) => (
     </div>
   </figure>
 );
+
+/** With what can be done with it. */
+const showWhole = ({ currentTarget }: SyntheticEvent<HTMLElement>): void =>
+  currentTarget.closest("figure")?.scrollIntoView({ block: "nearest" });
 
 interface FormProps {
   answer: MediaAnswer | undefined;
