@@ -141,7 +141,7 @@ export async function startApplication(parts: ApplicationParts): Promise<Applica
     incoming,
     async focus() {
       await window.show();
-      await window.focus();
+      await platform.comeForward();
     },
     isClosing: () => main.mainWindow() === null || window.isClosed,
   };

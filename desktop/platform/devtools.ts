@@ -15,6 +15,8 @@ export interface Session {
 }
 
 export interface Devtools extends Session {
+  /** The browser's process; none when it couldn't be started. */
+  pid?: number;
   attach(targetId: string): Promise<Session>;
   /** Waits for a page or worker, perhaps only for a while; gives its id. */
   findTarget(matches: (target: TargetInfo) => boolean, timeoutMs?: number): Promise<string>;
@@ -123,6 +125,7 @@ export function startDevtools(browser: string, flags: string[]): Devtools {
   const browserSession = createSession(root);
   return {
     ...browserSession,
+    pid: child.pid,
     exited,
     kill: () => void child.kill("SIGKILL"),
     async attach(targetId) {

@@ -2,8 +2,9 @@ import { type SpawnOptions, spawn } from "node:child_process";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { EXPLORER, runPowerShell, runTool, type ToolAnswer } from "./system-tool";
+import { runTool, type ToolAnswer } from "./system-tool";
 import type { Desktop, FileQuestion, Platform } from "./types";
+import { EXPLORER, runPowerShell } from "./windows-tools";
 
 const OPENING_TIME_MS = 3000;
 
@@ -40,16 +41,10 @@ interface System extends Pick<Desktop, "openFolder" | "revealFile"> {
   problem: string;
 }
 
-/**
- * Windows doesn't show the first window of a program that was started hidden, so the dialog must be the second. It lets
- * only the program of the last input take the keyboard, here a mouse that moves by nothing.
- */
+/** Windows doesn't show the first window of a program that was started hidden, so the dialog must be the second. */
 const WINDOWS_DIALOG = `[Console]::OutputEncoding = New-Object Text.UTF8Encoding
 Add-Type -AssemblyName System.Windows.Forms
-Add-Type -Namespace Native -Name Screen -MemberDefinition '
-[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
-[DllImport("user32.dll")] public static extern void mouse_event(int flags, int x, int y, int data, IntPtr extra);'
-[void][Native.Screen]::SetProcessDPIAware()
+[void][Native.Windows]::SetProcessDPIAware()
 $box = switch ($env:ASK_KIND) {
   'folder' { New-Object Windows.Forms.FolderBrowserDialog }
   'save' { New-Object Windows.Forms.SaveFileDialog }
@@ -63,7 +58,7 @@ else {
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
 $owner.StartPosition = 'CenterScreen'
 $owner.Show()
-[Native.Screen]::mouse_event(1, 0, 0, 0, [IntPtr]::Zero)
+[Native.Windows]::TakeInput()
 $owner.Activate()
 if ($box.ShowDialog($owner) -eq 'OK') { if ($env:ASK_KIND -eq 'folder') { $box.SelectedPath } else { $box.FileNames } }`;
 

@@ -1,14 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { runPowerShell, runTool } from "./system-tool";
+import { runTool } from "./system-tool";
+import { runPowerShell } from "./windows-tools";
 
-const WINDOWS_SCRIPT = `Add-Type -Namespace Native -Name Windows -MemberDefinition '
-public delegate bool Visit(IntPtr window, IntPtr unused);
-[DllImport("user32.dll")] public static extern bool EnumWindows(Visit visit, IntPtr unused);
-[DllImport("user32.dll", CharSet = CharSet.Unicode)]
-public static extern int GetWindowText(IntPtr window, System.Text.StringBuilder text, int length);
-[DllImport("user32.dll")]
-public static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y, int width, int height, uint flags);'
-[void][Native.Windows]::EnumWindows({
+const KEEP_ON_TOP = `[void][Native.Windows]::EnumWindows({
   param($window, $unused)
   $title = New-Object Text.StringBuilder 512
   [void][Native.Windows]::GetWindowText($window, $title, 512)
@@ -23,9 +17,8 @@ public static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y
  * where that isn't possible (macOS, Wayland), it stays an ordinary window.
  */
 export async function keepOnTop(title: string): Promise<void> {
-  if (process.platform === "win32") {
-    await runPowerShell(WINDOWS_SCRIPT, { WINDOW_TITLE: title });
-  } else if (process.platform === "linux" && process.env.DISPLAY) {
+  if (process.platform === "win32") await runPowerShell(KEEP_ON_TOP, { WINDOW_TITLE: title });
+  else if (process.platform === "linux" && process.env.DISPLAY) {
     // The window manager may not know the window yet.
     for (let tries = 0; tries < 20; tries++) {
       const answer = await runTool("wmctrl", ["-r", title, "-b", "add,above"]);
@@ -33,4 +26,12 @@ export async function keepOnTop(title: string): Promise<void> {
       await pause(25);
     }
   }
+}
+
+const BRING_TO_FRONT = `[Native.Windows]::TakeInput()
+[void][Native.Windows]::SetForegroundWindow((Get-Process -Id $env:PROGRAM).MainWindowHandle)`;
+
+/** Brings a program's first window to the front where the browser may not do it by itself. */
+export async function bringToFront(pid: number): Promise<void> {
+  if (process.platform === "win32") await runPowerShell(BRING_TO_FRONT, { PROGRAM: String(pid) });
 }

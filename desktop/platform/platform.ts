@@ -7,6 +7,7 @@ import { receiveDownloads } from "./downloads";
 import { pickFile } from "./file-picker";
 import { type Browser, launchBrowser, WEB_FOLDER } from "./launch-browser";
 import { createMessageBoxes } from "./message-box";
+import { bringToFront } from "./on-top";
 import { createParcels } from "./parcels";
 import type { Bounds } from "./protocol";
 import { createSchemes } from "./schemes";
@@ -96,6 +97,10 @@ export function createPlatform(options: PlatformOptions): Platform {
     handle: channels.handle,
     open,
     windows: () => [...windows],
+    async comeForward() {
+      const { pid } = (await started)?.devtools ?? {};
+      if (pid) await bringToFront(pid);
+    },
     async setMuted(muted) {
       isMuted = muted;
       await Promise.all([...windows].map(window => window.setMuted(muted)));

@@ -1,5 +1,4 @@
 import { spawn } from "node:child_process";
-import { join } from "node:path";
 
 export interface ToolAnswer {
   code: number | null;
@@ -31,14 +30,4 @@ export function runTool(command: string, args: string[], env: Record<string, str
       resolve({ ...answer, code });
     });
   });
-}
-
-/** Where Windows has its own programs: not every search path leads there, and a program of the same name may come first. */
-const WINDOWS = process.env.SYSTEMROOT ?? "C:\\Windows";
-export const EXPLORER = join(WINDOWS, "explorer.exe");
-const POWERSHELL = join(WINDOWS, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
-
-export function runPowerShell(script: string, env: Record<string, string>): Promise<ToolAnswer | null> {
-  const encoded = Buffer.from(script, "utf16le").toString("base64");
-  return runTool(POWERSHELL, ["-NoProfile", "-STA", "-EncodedCommand", encoded], env);
 }

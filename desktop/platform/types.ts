@@ -20,6 +20,8 @@ export interface Platform {
   /** Gives a hidden, blank window. Add handlers to it, then load() and show(). */
   open(options: WindowOptions): Promise<AppWindow>;
   windows(): AppWindow[];
+  /** Puts the window that was shown last in front of other programs, after something outside has asked for it. */
+  comeForward(): Promise<void>;
   /** Holds for every window, those opened later included. */
   setMuted(muted: boolean): Promise<void>;
   /** Bytes of cached web resources. */
