@@ -180,7 +180,8 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const all = dialog.querySelectorAll<HTMLInputElement>(
     ".dlg-body :is(input:not([type=checkbox], [type=password]), select, textarea)",
   );
-  const fields = [...all].filter(field => field.checkVisibility());
+  // A choice may bring more of them into sight. In what is hidden or folded away nobody would see old words.
+  const fields = [...all].filter(field => !field.closest("[hidden], details:not([open])"));
   // Another project's form has fields of its own.
   const form = [dialog.querySelector("h2")?.textContent, ...fields.map(({ name }) => name)].join();
   const stored = fields.map(field => field.value);

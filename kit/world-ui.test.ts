@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { shortMoment } from "./dates";
-import { modal } from "./dialogs";
+import { keepEntries, modal } from "./dialogs";
 import { html, stage } from "./markup";
 import type { PageContext } from "./page-context";
 import { controls, pageActions, pageState, paginate } from "./world-pagination";
@@ -65,6 +65,26 @@ test("the second press of a double click answers nothing that has just been aske
   expect(onConfirm).not.toHaveBeenCalled();
   press(1);
   expect(onConfirm).toHaveBeenCalled();
+});
+
+test("a form that was closed by mistake has also the words of a field that belongs to a choice", () => {
+  const about = {};
+  const open = () => {
+    const choice = html`<select name="kind"><option>摘录</option><option>汇总</option></select>`;
+    const box = dialog("新建", html`${choice}<input name="group" style="display: none">`, () => {});
+    const field = (name: string) => box.querySelector(`[name=${name}]`) as HTMLInputElement;
+    const [kind, group] = [field("kind"), field("group")];
+    kind.addEventListener("change", () => group.style.removeProperty("display"));
+    keepEntries(box, about);
+    return { box, kind, group };
+  };
+  const first = open();
+  first.kind.value = "汇总";
+  first.kind.dispatchEvent(new Event("change"));
+  first.group.value = "码头";
+  first.box.close();
+  const { kind, group } = open();
+  expect([kind.value, group.value, group.checkVisibility()]).toEqual(["汇总", "码头", true]);
 });
 
 test("a list at its newest page follows new rows, and paging back stays put", () => {
