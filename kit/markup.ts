@@ -65,8 +65,9 @@ export function stage(
   acts: Acts,
   onInput?: (target: HTMLInputElement, section: HTMLElement, event: InputEvent) => void,
 ): HTMLElement {
+  const nameId = ctx.root.closest("main")?.getAttribute("aria-labelledby");
   const section = element(
-    html`<section class="wr-stage" tabindex="-1" role="group" aria-label="${ctx.root.closest("main")?.ariaLabel}">${markup}</section>`,
+    html`<section class="wr-stage" tabindex="-1" role="group" aria-labelledby="${nameId}">${markup}</section>`,
   );
   runActs(ctx, section, acts);
   if (onInput)

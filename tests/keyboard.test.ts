@@ -107,6 +107,7 @@ test("a dialog that has to stay does so, however often Escape is pressed", async
 test("words in a dialog that was closed by mistake are there again, until they are taken", async () => {
   const { page } = app;
   await button("继续").first().press("Enter");
+  await page.getByRole("group", { name: "汐屿轮回" }).waitFor();
   // Later, the draft would take the focus from what is pressed next.
   const focusedAtOnce = await page.getByText("自由行动与手写续章").evaluate((fold: HTMLElement) => {
     fold.click();

@@ -81,6 +81,7 @@ export function worlds(ctx: PageContext): void {
     const book = listedBook(db, shelf.bookId);
     if (book) {
       const section = draw(ctx, `detail ${book.id}`, worldDetail(ctx, book, timelinesOf(db, book.id)));
+      section.removeAttribute("aria-labelledby");
       section.ariaLabel = titleOf(book);
       showTexts(section);
       return;
