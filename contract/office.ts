@@ -364,10 +364,7 @@ export interface OfficeActions {
   chooseSources(data: InWorkspace): ChosenSource[];
   /** In the order of the tokens. */
   refreshSources(data: InWorkspace & { tokens: string[] }): FreshSource[];
-  /**
-   * The caller names the revision, and so knows the way back before the file changes. The hash is that of the text with which
-   * the new one has been compared; absent, that of the material.
-   */
+  /** The caller names the revision, and so knows the way back before the file changes. */
   applyRevision(data: InWorkspace & { id: string; token: string; text: string }): WrittenRevision | null;
   restoreRevision(data: InWorkspace & { revisionId: string }): WrittenRevision | null;
   gitInfo(data: InWorkspace): GitInformation;
