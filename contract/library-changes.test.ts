@@ -65,7 +65,7 @@ const told: [what: string, edit: (now: Library) => void, told: string[]][] = [
     ["saves a", "saves e"],
   ],
   ["saves in another order", ({ saves }) => saves.reverse(), []],
-  ["a line that is typed", ({ saves: [a] }) => Object.assign(a ?? {}, { input: "走", replicaInput: "看" }), []],
+  ["a line that is typed", ({ saves: [a] }) => Object.assign(a ?? {}, { input: "走", replicaLines: [] }), []],
   [
     "one typed in a preview",
     ({ drafts: [d] }) => void Object.assign(d?.replicaPreviewSaves?.[0] ?? {}, { input: "走" }),

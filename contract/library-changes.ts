@@ -65,7 +65,7 @@ export interface Told {
 /** Nobody else shows them, and each letter or piece of a reply is saved. */
 const unfinished = [
   ...["input", "handwritten", "responseDraft", "widgetStates"],
-  ...["replicaInput", "replicaIntroPassed"],
+  ...["replicaLines", "replicaInput", "replicaIntroPassed"],
 ];
 
 /** The records in which a library differs from an earlier one. What is the same in both must be the same record. */

@@ -291,11 +291,10 @@ export interface Save {
   // written by conversational play
   /** False until the first turn, while the author's form is still open. */
   replicaIntro?: boolean;
-  /**
-   * What is typed in conversational play and not sent yet; `input` is that of the reader. Earlier versions kept one text for
-   * all pages.
-   */
-  replicaInput?: UnsentLine[] | string;
+  /** What is typed in conversational play and not sent yet; `input` is that of the reader. */
+  replicaLines?: UnsentLine[];
+  /** The same in earlier versions, which kept one text for all pages. */
+  replicaInput?: string;
   /** The author's form has been filled in or passed over. The first turn still takes its answers. */
   replicaIntroPassed?: boolean;
   /** The greeting in place of the opening's text. Empty: none is shown. Absent: the opening's text is shown. */

@@ -22,16 +22,14 @@ interface Holder {
 /** By the name of the line. After a start of the service nobody holds any. */
 const holders = new WeakMap<Save, Map<string, Holder>>();
 
-export function linesOf({ replicaInput = [] }: Save): UnsentLine[] {
-  if (typeof replicaInput !== "string") return replicaInput;
-  return replicaInput ? [{ name: "", at: 0, words: replicaInput, sent: [] }] : [];
-}
+export const linesOf = ({ replicaLines = [], replicaInput }: Save): UnsentLine[] =>
+  replicaInput ? [...replicaLines, { name: "", at: 0, words: replicaInput, sent: [] }] : replicaLines;
 
 /** The lines with what a page has written on its own one, where the words of `over` stand now too. */
-export function withLine(save: Save, line: UnsentLine, over: string[]): Save["replicaInput"] {
+export function withLine(save: Save, line: UnsentLine, over: string[]): UnsentLine[] {
   const lines = linesOf(save);
   const known = lines.find(({ name }) => name === line.name);
-  if ((known?.at ?? 0) >= line.at) return save.replicaInput;
+  if ((known?.at ?? 0) >= line.at) return lines;
   hold(save, line.name, line.name, LONGEST_REST_MS);
   const others = lines
     .filter(one => one !== known)

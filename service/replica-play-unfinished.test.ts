@@ -113,7 +113,7 @@ test("none of it goes into branches, archives and codes", async () => {
   const copies = window.db.saves.filter(one => one !== save);
   expect(copies).toHaveLength(3);
   for (const copy of copies)
-    for (const name of ["replicaInput", "replicaIntroPassed"]) expect(copy).not.toHaveProperty(name);
+    for (const name of ["replicaLines", "replicaIntroPassed"]) expect(copy).not.toHaveProperty(name);
   // The reader's own widgets go on in a branch.
   const widgets = copies.map(({ widgetStates }: Save) => widgetStates && Object.keys(widgetStates));
   expect(widgets).toEqual([["turn-1:0"], ["turn-1:0"], undefined]);

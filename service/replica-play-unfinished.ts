@@ -21,7 +21,11 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
   const line = readLine(data.line);
   return writes.turn(async writes => {
     const patch: Partial<Save> = {};
-    if (line) patch.replicaInput = withLine(save, line, Array.isArray(data.over) ? data.over : []);
+    if (line) {
+      patch.replicaLines = withLine(save, line, Array.isArray(data.over) ? data.over : []);
+      // It stands among them now.
+      patch.replicaInput = undefined;
+    }
     if (data.intro_done === true) patch.replicaIntroPassed = true;
     if (Object.entries(patch).some(([name, value]) => save[name as keyof Save] !== value))
       await writes.change(save, patch);

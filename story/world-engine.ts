@@ -226,6 +226,7 @@ export function branchFrom(save: Save, turnId: string, name: string): Save {
 
 /** Takes out of a copy what has been begun in the conversation and belongs to the save alone. */
 export function dropUnfinishedTalk(copy: Save): void {
+  delete copy.replicaLines;
   delete copy.replicaInput;
   delete copy.replicaIntroPassed;
   const isOfTalk = (key: string) => key.startsWith(`${encodeURIComponent(copy.id)}|`);
