@@ -77,7 +77,6 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   const dialog = element<HTMLDialogElement>(markup);
   if (content) dialog.querySelector(".dlg-body")?.append(content);
   for (const button of dialog.querySelectorAll("[data-close]")) button.addEventListener("click", () => dialog.close());
-  dialog.addEventListener("click", takeOnePress, true);
   const closeByKey = (event: KeyboardEvent) => obeyEscape(dialog, event);
   addEventListener("keydown", closeByKey);
   const goOn = rememberPlace();
@@ -92,13 +91,6 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
   dialog.showModal();
   focusFirstField(dialog);
   return dialog;
-}
-
-/** The second press of a double click would answer what has just been asked, or send again what has just been refused. */
-function takeOnePress(event: MouseEvent): void {
-  if (event.detail < 2 || !(event.target as Element).closest(ANSWER)) return;
-  event.preventDefault();
-  event.stopPropagation();
 }
 
 /** A dialog that has to stay prevents its "cancel" event. */

@@ -1,4 +1,5 @@
 import { type Notices, showFailure } from "./failures";
+import { beginWork } from "./press-once";
 
 const maker = Symbol("markup");
 
@@ -82,23 +83,17 @@ export function runActs(ctx: Notices, area: HTMLElement, acts: Acts): void {
   area.addEventListener("click", event => void runAct(ctx, area, acts, event));
 }
 
-/** What was pressed last, as it stood there: areas are drawn anew under the one pointer. */
-let pressed = { button: "", isRunning: false };
-
 async function runAct(ctx: Notices, section: HTMLElement, acts: Acts, event: MouseEvent): Promise<void> {
   const target = (event.target as Element).closest<HTMLElement>("[data-act]");
   const name = target?.dataset.act ?? "";
   if (!target || !section.contains(target) || !Object.hasOwn(acts, name)) return;
-  // A double click presses what has come in the place of its first button, too, or begins the same work twice.
-  if (event.detail > 1 && (pressed.button !== target.outerHTML || pressed.isRunning)) return;
-  const press = { button: target.outerHTML, isRunning: true };
-  pressed = press;
+  const end = beginWork();
   try {
     await acts[name]?.(target.dataset.id ?? "", target, event);
   } catch (error) {
     showFailure(ctx, error);
   } finally {
-    press.isRunning = false;
+    end();
   }
 }
 

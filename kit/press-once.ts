@@ -1,16 +1,64 @@
 const PRESSED = "button, summary, a, input, select";
+const CONTROLS = `${PRESSED}, label, textarea`;
+
+/** What sends, answers or says ready-made words. */
+const ONCE = "[type=submit], [data-confirm], .wr-suggest button";
+
+interface Press {
+  /** What was pressed, as it stood there. */
+  on: unknown;
+  isAtWork: boolean;
+}
+
+/** The first one of a double click. */
+let first: Press = { on: null, isAtWork: false };
 
 /**
- * A key that is held presses many times a second: a button would begin the same work each time, and then whatever has the
- * focus by then; Escape would close one dialog after the other. Here both press once.
+ * What is pressed once is done once: a held key presses many times a second, and a double click also presses what has come in
+ * the place of its first button. Quick presses of one button that stays as it is all count. Each entry calls this.
  */
 export function pressOnce(): void {
-  const listen = (event: KeyboardEvent) => {
-    const { key, repeat, target } = event;
-    const isPress = key === "Escape" || (key === "Enter" && target instanceof Element && target.matches(PRESSED));
-    if (!repeat || !isPress) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+  addEventListener("keydown", holdRepeated, true);
+  let pressed: Element | null = null;
+  // Nothing has come of a press that missed its button.
+  const isOther = () => !!first.on && first.on !== standing(pressed);
+  // A label's click is followed by one on its field, which nobody has pressed.
+  const note = (event: MouseEvent) => {
+    pressed = (event.target as Element).closest(CONTROLS);
+    if (event.detail < 2) first = { on: standing(pressed), isAtWork: false };
+    // Nor does it take the focus from a field that has just opened, or select a word there.
+    if (isOther()) event.preventDefault();
   };
-  addEventListener("keydown", listen, true);
+  const hold = (event: MouseEvent) => {
+    if (event.detail > 1 && (first.isAtWork || isOther() || (first.on && pressed?.matches(ONCE)))) stop(event);
+  };
+  addEventListener("mousedown", note, true);
+  addEventListener("click", hold, true);
+}
+
+/** What the last press has begun isn't begun again by its double click. Gives what ends that. */
+export function beginWork(): () => void {
+  const press = first;
+  press.isAtWork = true;
+  return () => {
+    press.isAtWork = false;
+  };
+}
+
+/** A page may draw the same button anew, and give one that stays another meaning. */
+const standing = (control: Element | null): unknown =>
+  control?.matches("a, button")
+    ? `${control.closest<HTMLElement>("[data-key]")?.dataset.key} ${control.outerHTML}`
+    : control;
+
+/** A button would begin the same work each time, and then whatever has the focus by then; Escape would close all dialogs. */
+function holdRepeated(event: KeyboardEvent): void {
+  const { key, repeat, target } = event;
+  const isPress = key === "Escape" || (key === "Enter" && target instanceof Element && target.matches(PRESSED));
+  if (repeat && isPress) stop(event);
+}
+
+function stop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }

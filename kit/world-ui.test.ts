@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { shortMoment } from "./dates";
-import { keepEntries, modal } from "./dialogs";
+import { keepEntries } from "./dialogs";
 import { html, stage } from "./markup";
 import type { PageContext } from "./page-context";
 import { controls, pageActions, pageState, paginate } from "./world-pagination";
@@ -54,17 +54,6 @@ test("a dialog whose handler fails stays open with its entries", async () => {
   await vi.waitFor(() => expect(box.querySelector("[role=alert]")?.textContent).toBe("请填写名称"));
   expect(box.open).toBe(true);
   expect(box.querySelector<HTMLButtonElement>("[type=submit]")?.disabled).toBe(false);
-});
-
-test("the second press of a double click answers nothing that has just been asked", () => {
-  const onConfirm = vi.fn();
-  const box = modal({ title: "删除存档？", confirmLabel: "删除", onConfirm });
-  const press = (detail: number) =>
-    box.querySelector("[data-confirm]")?.dispatchEvent(new MouseEvent("click", { detail, bubbles: true }));
-  press(2);
-  expect(onConfirm).not.toHaveBeenCalled();
-  press(1);
-  expect(onConfirm).toHaveBeenCalled();
 });
 
 test("a form that was closed by mistake has also the words of a field that belongs to a choice", () => {

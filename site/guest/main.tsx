@@ -6,7 +6,6 @@ import { lazy, StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter, Route, Routes } from "react-router";
 import { pressOnce } from "../../kit/press-once";
-import { holdDoubleClicks } from "../controls/double-click";
 import { keepFocus } from "../controls/keep-focus";
 import { OfReader, WhenReady } from "../controls/reader";
 import { askOverDialogs } from "../controls/unsaved";
@@ -27,7 +26,6 @@ void arrival.then(draw);
 
 askOverDialogs();
 keepFocus();
-holdDoubleClicks();
 pressOnce();
 
 /** The studio waits until its author is known. A story doesn't: here there is only the one reader. */

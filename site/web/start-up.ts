@@ -1,5 +1,4 @@
 import { pressOnce } from "../../kit/press-once";
-import { holdDoubleClicks } from "../controls/double-click";
 import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
 import { growFields } from "./grow-fields";
@@ -15,7 +14,6 @@ export function startUp(): void {
   followContrast();
   askOverDialogs();
   keepFocus();
-  holdDoubleClicks();
   pressOnce();
 }
 

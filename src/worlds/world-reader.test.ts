@@ -4,6 +4,7 @@ import type { ChatRequest } from "../../contract/chat";
 import type { Book, Library, Save } from "../../contract/library";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
+import { pressOnce } from "../../kit/press-once";
 import { createWrites } from "../../library/writes";
 import { runTurn } from "../../service/replica-play-jobs";
 import { smallBook, smallSave } from "../../story/fixtures";
@@ -79,9 +80,13 @@ test("a choice plays its turn; the second click of a double click plays nothing"
       "旅人",
     ),
   );
-  await press("choose", "0");
+  pressOnce();
+  for (const detail of [1, 2]) {
+    for (const type of ["mousedown", "click"])
+      find("[data-act=choose]")?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
+    await vi.waitFor(() => {});
+  }
   expect(save.turns.map(({ action }) => action)).toEqual(["", "等"]);
-  find("[data-act=choose]")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 2 }));
   expect(save.turns).toHaveLength(2);
   expect(write).toHaveBeenCalled();
 });

@@ -341,26 +341,21 @@ function actsOf(reader: Reader): Acts {
     reader.nav.read(id);
   };
   const whenIdle = (act: () => unknown) => () => (continuationOf(save) ? undefined : act());
-  /** The second click of a double click would hit whatever has taken the first one's place. */
-  const once = (act: (id: string) => unknown) => (id: string, _target: HTMLElement, event: MouseEvent) =>
-    event.detail > 1 ? undefined : act(id);
   return {
     shelf: () => reader.nav.shelf(),
     tab: id => show(id as OpenSave["tab"]),
     resume: () => show("story"),
     prefs: () => void readOptions(ctx, save, redrawPage),
     check: () => setCheckpoint(reader),
-    choose: once(id => choose(reader, Number(id))),
-    suggest: once(id => useText(reader, save.book.suggestedActions?.filter(Boolean)[Number(id)])),
-    preset: once(id =>
-      useText(reader, presets[id === "random" ? Math.floor(Math.random() * presets.length) : Number(id)]),
-    ),
-    command: once(id => useText(reader, commands[Number(id)]?.content)),
-    generate: once(() => generate(reader)),
-    stop: once(() => {
+    choose: id => choose(reader, Number(id)),
+    suggest: id => useText(reader, save.book.suggestedActions?.filter(Boolean)[Number(id)]),
+    preset: id => useText(reader, presets[id === "random" ? Math.floor(Math.random() * presets.length) : Number(id)]),
+    command: id => useText(reader, commands[Number(id)]?.content),
+    generate: () => generate(reader),
+    stop() {
       continuationOf(save)?.stop();
       draftOf(reader)?.focus();
-    }),
+    },
     hand: whenIdle(() => {
       needShownScene(reader);
       writeTurn(reader);
