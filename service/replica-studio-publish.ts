@@ -61,21 +61,22 @@ function makeJob(draft: Draft, version: number, at: number): StudioJob {
   const { mods } = draft.replicaStudio ?? {};
   if (mods) book.publishedMods = cloneTree(mods);
   const opening = openingOf(book);
-  if (opening && !opening.text) opening.text = `${book.title} · 故事开始。`;
+  if (opening && !opening.text.trim()) opening.text = `${book.title} · 故事开始。`;
   checkFinished(book);
   return { id: uid("edition"), version, book, at };
 }
 
 /**
- * One book on the shelf whose choices lead nowhere would keep the whole library from being saved. What a file can't hold
- * would be refused when its author shares it.
+ * One book on the shelf whose choices lead nowhere would keep the whole library from being saved. What a form or the
+ * suggestions have too much of would be refused when the author shares the work.
  */
 function checkFinished(book: Book): void {
-  const { errors } = validateWorld(book, false);
-  if (!validBook(book)) throw new Error(["剧情还没有接好，补全后就能发布。", ...errors.slice(0, 3)].join("\n"));
-  if (errors.length === 0) return;
-  const named = oversized(book);
-  throw new Error(["修改后就能发布：", ...(named.length > 0 ? named : errors).slice(0, 5)].join("\n"));
+  if (!validBook(book)) {
+    const { errors } = validateWorld(book, false);
+    throw new Error(["剧情还没有接好，补全后就能发布。", ...errors.slice(0, 3)].join("\n"));
+  }
+  const tooMuch = oversized(book);
+  if (tooMuch.length > 0) throw new Error(["修改后就能发布：", ...tooMuch.slice(0, 5)].join("\n"));
 }
 
 /** Puts a job's book onto the shelf. It stands there at once, before it is stored. */

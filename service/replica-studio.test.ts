@@ -226,6 +226,20 @@ test("what nobody could read in a work's file is named before the work is publis
   await service.ask(`GET /my/apps/${id}/world-package`);
 });
 
+const openings: [what: string, config: object][] = [
+  ["blank", { opening_statement: "  " }],
+  [
+    "a whole page with pictures in it",
+    { opening_statement: `<img src="data:image/png;base64,${"A".repeat(200_000)}">` },
+  ],
+  ["a form with a row that has no name", { pre_chat_form: [{ key: "line", label: " " }] }],
+];
+test.each(openings)("a work is published whose beginning is %s", async (_what, config) => {
+  const service = testService();
+  const { id } = await newWork(service, config);
+  expect(await service.ask(`POST /my/apps/${id}/publish`)).toMatchObject({ status: "published" });
+});
+
 test("booked works come onto the shelf at their time, and one that can't is tried less and less often", async () => {
   const service = testService();
   const works = [await newWork(service), await newWork(service)];

@@ -122,7 +122,9 @@ export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "su
  */
 export function syncSiteIdentity(book: Book, previous: string[] = []): void {
   const form = isRecord(book.siteConfig) ? book.siteConfig.pre_chat_form : undefined;
-  const rows = (Array.isArray(form) ? form : []).filter(isRecord).filter(row => textOf(row.key) && textOf(row.label));
+  const rows = (Array.isArray(form) ? form : [])
+    .filter(isRecord)
+    .filter(row => textOf(row.key) && textOf(row.label).trim());
   const managed = new Set([...previous, ...rows.map(row => textOf(row.key))]);
   const fields = book.identityFields ?? [];
   const ids = new Map(fields.map(field => [field.sourceKey, field.id]));
