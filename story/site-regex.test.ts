@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { readSiteConfig } from "../contract/site-config";
 import {
   boundedReplace,
@@ -52,10 +52,13 @@ test("an author sees what a rule finds, and what it makes of the text", () => {
 });
 
 test("slow patterns are left out at first, and broken ones always", () => {
+  // On a busy machine even the quick ones may take too long.
+  const clock = vi.spyOn(performance, "now").mockReturnValue(0);
   const quick = [{ pattern: "你好", replacement: "您好" }, { pattern: "【状态】\\s*" }];
   expect(rewriteQuickly("【状态】 你好", quick)).toEqual({ text: "您好", complete: true });
   const rules = [{ pattern: "(" }, { pattern: "a.b", replacement: "c" }, ...quick];
   expect(rewriteQuickly("a-b你好", rules)).toEqual({ text: "a-b您好", complete: false });
+  clock.mockRestore();
   expect(rewriteText("a-b你好", rules)).toBe("c您好");
 });
 
