@@ -70,6 +70,12 @@ test("what somebody writes on who had wanted to leave stays, though others have 
   expect(await open("c")).toEqual(["点灯，看海"]);
 });
 
+test("nothing is stored for a page that only opens a conversation", async () => {
+  const { window, open } = begun();
+  window.failSaves("磁盘空间不足。");
+  expect(await open("a")).toEqual([]);
+});
+
 test("what couldn't be stored is stored when its page tells it again", async () => {
   const { window, write, open } = begun();
   window.failSaves("磁盘空间不足。");

@@ -21,7 +21,8 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
   const line = readLine(data.line);
   return writes.turn(async writes => {
     const patch: Partial<Save> = {};
-    if (line) {
+    // A page that has just opened has written nothing on it.
+    if (line?.at) {
       patch.replicaLines = withLine(save, line, Array.isArray(data.over) ? data.over : []);
       // It stands among them now.
       patch.replicaInput = undefined;
