@@ -71,6 +71,8 @@ test("what is typed is searched only when it is sent", async () => {
   await page.getByText("2 / 2").waitFor();
   await page.getByLabel("搜索故事或世界").press("Enter");
   await expect.poll(() => library.locator(".l-world-card").count()).toBe(1);
+  // However little was found, it stands at the top.
+  await expect.poll(() => library.evaluate(one => one.getBoundingClientRect().top)).toBeLessThan(100);
   await page.reload();
   await expect.poll(() => library.locator(".l-world-card").count()).toBe(1);
   expect(await page.getByLabel("搜索故事或世界").inputValue()).toBe("雾港");

@@ -51,6 +51,28 @@ test("a motion comic plays with its subtitles", async () => {
   expect(cues).toBe(5);
 });
 
+test.each([
+  ["phone", 390, 844],
+  ["tablet", 1024, 768],
+])(
+  "on a %s, what starts a film is in the first view, and so is the whole picture once it runs",
+  async (_, width, height) => {
+    const { page, visit } = await web.another();
+    await page.setViewportSize({ width, height });
+    await visit("/dramas/last-street-lamp", null);
+    /** Whether its lower edge is in the window, with nothing over it. */
+    const isSeen = (selector: string) =>
+      page.locator(selector).evaluate(one => {
+        const { left, width, bottom } = one.getBoundingClientRect();
+        return one.contains(document.elementFromPoint(left + width / 2, bottom - 2));
+      });
+    await page.getByRole("button", { name: "播放" }).waitFor();
+    expect(await isSeen(".lip-controls")).toBe(true);
+    await page.getByRole("button", { name: "播放" }).click();
+    await expect.poll(() => isSeen(".lip-screen")).toBe(true);
+  },
+);
+
 test("who signs in again over a manuscript or the desk isn't asked to once more", async () => {
   const { page, site, visit } = web;
   const account = page.getByLabel("邮箱 / 账号");
