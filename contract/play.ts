@@ -109,6 +109,8 @@ export interface MessagesAnswer {
   statement: string;
   /** The picture behind the story, also when its message isn't among the items. */
   backdrop: { message: string; item: string } | null;
+  /** What an earlier version has kept of the unsent line. Pages that have been open since then still show it. */
+  draft: string;
   /** Names this state of the messages. With another text, something in them has changed. */
   changed_at: string;
 }

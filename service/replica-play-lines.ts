@@ -22,8 +22,9 @@ interface Holder {
 /** By the name of the line. After a start of the service nobody holds any. */
 const holders = new WeakMap<Save, Map<string, Holder>>();
 
-export const linesOf = ({ replicaLines = [], replicaInput }: Save): UnsentLine[] =>
-  replicaInput ? [...replicaLines, { name: "", at: 0, words: replicaInput, sent: [] }] : replicaLines;
+/** The text of an earlier version has itself for a name: its pages say by the text what they have written over. */
+export const linesOf = ({ replicaLines = [], replicaInput: words }: Save): UnsentLine[] =>
+  words ? [...replicaLines, { name: words, at: 0, words, sent: [] }] : replicaLines;
 
 /** The lines with what a page has written on its own one, where the words of `over` stand now too. */
 export function withLine(save: Save, line: UnsentLine, over: string[]): UnsentLine[] {

@@ -89,11 +89,19 @@ test("the words of a page that was killed are free after a while, and those of a
   const { save, write, open } = begun();
   save.replicaInput = "敲钟";
   expect(await open("a")).toEqual(["敲钟"]);
-  await write("a", 1, "敲钟", { over: [""] });
+  await write("a", 1, "敲钟", { over: ["敲钟"] });
   expect(await open("b")).toEqual([]);
   vi.spyOn(Date, "now").mockReturnValue(Date.now() + 2 * 3_600_000);
   expect(await open("b")).toEqual(["敲钟"]);
   vi.restoreAllMocks();
+});
+
+test("a page that has been open since an earlier version keeps its words, and they come with the next", async () => {
+  const { save, keep, write, open } = begun();
+  save.replicaInput = "敲钟";
+  await expect(keep({ page: "a", draft: "敲钟，看海", before: "敲钟", at: 1 })).rejects.toThrow("页面已更新");
+  await write("b", 1, "敲钟，看海", { over: ["敲钟"], isLeft: true });
+  expect(await open("c")).toEqual(["敲钟，看海"]);
 });
 
 test("what was being sent is found again only if no turn has come of it", async () => {

@@ -19,6 +19,8 @@ const TOO_LONG = "内容超过允许的大小。";
 
 export async function keepUnfinished({ writes }: Context, save: Save, data: Fields): Promise<UnfinishedAnswer> {
   const line = readLine(data.line);
+  // A page that has been open since an earlier version keeps its words in the browser until somebody has taken them.
+  if (!line && data.intro_done !== true) throw new Error("页面已更新，请刷新后继续。");
   return writes.turn(async writes => {
     const patch: Partial<Save> = {};
     // A page that has just opened has written nothing on it.

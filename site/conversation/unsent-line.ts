@@ -168,15 +168,15 @@ const marksBeside = (line: OpenLine): string[] =>
 export const marksIn = (place: PlayPlace, conversation: string): string[] =>
   markNames().filter(name => name.startsWith(draftKey(place, conversation)));
 
-/** Earlier versions noted the words, alone or as the third of a list. */
+/** Earlier versions noted the words, alone or as the third of a list, behind those in whose place they stand. */
 function readMark(mark: string): Written {
-  let words = mark;
+  let [over, words] = ["", mark];
   try {
     const noted = JSON.parse(mark);
     if (noted.line) return noted;
-    words = noted[2];
+    [, over, words] = noted;
   } catch {
     // The words themselves.
   }
-  return { line: { name: crypto.randomUUID(), at: 1, words, sent: [] } };
+  return { over: [over], line: { name: crypto.randomUUID(), at: 1, words, sent: [] } };
 }
