@@ -81,7 +81,7 @@ test("a folder keeps its id over revoking, granting and restarts, and nothing wo
   const later = asking();
   expect(await grant(later)).toBe(workspaceId);
   expect(await later("refreshSources", { workspaceId, tokens: [source.token] })).toMatchObject([
-    { previousToken: source.token, path: "a.md" },
+    { previousToken: source.token, token: source.token, path: "a.md" },
   ]);
 });
 

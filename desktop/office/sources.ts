@@ -80,7 +80,9 @@ export async function refreshSources(
     });
     length += source.text.length;
     if (!source.text.trim() || length > LONGEST_TEXT) throw new Error("材料为空或超过总长度上限");
-    sources.push({ previousToken, ...source, path: entry.relative });
+    // A schedule reads the same files for years, and each token is kept.
+    const token = source.hash === entry.hash ? previousToken : source.token;
+    sources.push({ previousToken, ...source, token, path: entry.relative });
   }
   for (const source of sources) remember(index.selections, String(workspaceId), source);
   await permissions.persist();
