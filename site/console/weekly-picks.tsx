@@ -5,7 +5,7 @@ import { ask } from "../controls/ask";
 import { change, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
-import { siteApi } from "../requests/site-api";
+import { RequestFailure, siteApi } from "../requests/site-api";
 import { isVideoUrl } from "../requests/uploads";
 import { WorldCover } from "../worlds/world-cover";
 import { worldStyleVars } from "../worlds/world-palette";
@@ -55,6 +55,7 @@ export function WeeklyPicks() {
 
   async function openWeek(week: string): Promise<void> {
     if (isChanged && !(await ask("本期推荐还没有保存，切换后这些改动会丢失。仍要切换吗？", "切换"))) return;
+    drop(fields);
     // It may not have come the last time.
     if (week === wanted) await card.reload();
     else change(state, { week });
@@ -69,15 +70,15 @@ export function WeeklyPicks() {
         note,
         updated_at: updated_at ?? 0,
       })
-      .catch(async (error: unknown) => {
+      .catch((error: unknown) => {
         // Whoever saves once more has been told that they replace something.
-        const newest = await loadWeeklyPicks(week).catch(() => undefined);
-        if (newest) edit({ updated_at: newest.updated_at });
+        if (error instanceof RequestFailure && error.code === 409) drop({ updated_at });
         throw error;
       });
-    card.change(record => ({ ...record, apps, note }));
+    card.change(shown => (shown.week === week ? { ...shown, apps, note } : shown));
     await card.reload();
-    drop({ week, apps, note, updated_at });
+    // What has been changed since is still of this week.
+    drop({ apps, note, updated_at });
     return `每周推荐已保存：本期 ${saved.week}，共 ${saved.app_ids.length} 部（探索首页已生效）`;
   }
 
