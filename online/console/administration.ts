@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   type BanDays,
   banDays,
@@ -60,7 +61,8 @@ export const administration: Table<Records> = {
     "POST /admin/announcements": ({ site }, fields) => {
       const title = readWords(fields.title, 100);
       const content = textOf(fields.content).trim() && readWords(fields.content);
-      const id = `announcement-${site.announcements.length + 1}`;
+      // Browsers remember by its id that their reader knows it.
+      const id = randomUUID();
       site.announcements.unshift({ id, title, content, is_important: fields.is_important === true });
     },
     // Nothing is sold here, so nobody ever reaches a limit.
