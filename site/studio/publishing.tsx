@@ -79,13 +79,14 @@ export function PublishDialog({ onClose }: { onClose(): void }) {
   const error = useWork(state => state.error);
   const isBusy = useWork(state => state.isSaving || state.isPublishing);
   const { application } = useHost();
+  const here = useHomeWords();
   const shelf = char_card
     ? "发布后，这张角色卡将出现在本机vozi的角色卡书架。"
     : "发布后，这部作品将出现在本机汐屿轮回的书架。";
   const [isBooked, setBooked] = useState(false);
   const [time, setTime] = useState("");
   const publish = async () => {
-    if (await publishWork(editor, isBooked ? new Date(time) : null)) onClose();
+    if (await publishWork(editor, isBooked ? new Date(time) : null, here(char_card ? "vozi" : "汐屿轮回"))) onClose();
   };
   return (
     <Dialog

@@ -119,7 +119,7 @@ interface Wishes {
 export function createEditor(userId: string, { app, config }: DraftView, kept: KeptDraft | undefined): WorkEditor {
   const saved = { app, config };
   const isNews = !!kept && !isNothing(wordsIn(withWords(saved, kept.words), saved));
-  if (kept && !isNews) void dropDraft(kept.key);
+  if (kept && !isNews) void dropLeftDraft(kept);
   const wishKey = `ltxy-studio-wishes:${userId}:${app.id}`;
   const wishes = JSON.parse(readSessionValue(wishKey) ?? "{}") as Wishes;
   return {
@@ -386,8 +386,8 @@ function formToSave({ pre_chat_form }: Partial<StudioConfig>): FormField[] {
   }
 }
 
-/** Saves what is left to save first. True when the work is out, or booked for later. */
-export async function publishWork(editor: WorkEditor, at: Date | null): Promise<boolean> {
+/** Saves what is left to save first. True when the work is out, or booked for later. `place` is where readers find it. */
+export async function publishWork(editor: WorkEditor, at: Date | null, place: string): Promise<boolean> {
   if (editor.state.isPublishing) return false;
   change(editor, { isPublishing: true, error: "" });
   let isOut = false;
@@ -398,12 +398,7 @@ export async function publishWork(editor: WorkEditor, at: Date | null): Promise<
         version: editor.state.app.draft_version,
       };
       const { app } = await inTurn(editor, () => siteApi.post<PublishAnswer>(`/my/apps/${editor.id}/publish`, request));
-      const place = app.char_card ? "vozi" : "汐屿轮回";
-      // Only a site looks at works before.
-      const published =
-        app.status === "pending"
-          ? `已提交审核，通过后出现在${app.char_card ? "汐屿聊天" : "探索"}。`
-          : `已发布至${place} ✓`;
+      const published = app.status === "pending" ? `已提交审核，通过后出现在${place}。` : `已发布至${place} ✓`;
       change(editor, {
         app: { ...editor.state.app, ...standingOf(app) },
         notice: at ? `已安排在指定时间发布至${place} ✓` : published,
