@@ -3,14 +3,15 @@ import { ask } from "../controls/ask";
 import { change, type Store, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
+import type { Loaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import { type AdminData, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
+import { type AdminData, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, Deed } from "./console-pieces";
 
 /** The models that readers can choose from, and what they pay. */
 export function ModelManagement() {
   const admin = useAdmin();
-  const { value } = useCard("models", loadModels);
+  const { value, change: show } = useCard("models", loadModels);
   return (
     <section className="ad-card" id="models">
       <header>
@@ -42,7 +43,7 @@ export function ModelManagement() {
         </thead>
         <tbody>
           {value?.map(model => (
-            <ModelRow key={model.id} model={model} />
+            <ModelRow key={model.id} model={model} show={show} />
           ))}
         </tbody>
       </table>
@@ -70,8 +71,13 @@ const unitOf = ({ unit, provider }: KeptModel): keyof typeof units =>
 
 const isEnabled = ({ is_enabled }: KeptModel): boolean => is_enabled ?? true;
 
-function ModelRow({ model }: { model: KeptModel }) {
-  const admin = useAdmin();
+interface RowParts {
+  model: KeptModel;
+  /** Changes what the card shows. */
+  show: Loaded<KeptModel[]>["change"];
+}
+
+function ModelRow({ model, show }: RowParts) {
   // The price is as it is typed.
   const stored = { price: String(model.price), is_recommend: model.is_recommend };
   const { fields, changed, edit, drop } = useEdits(stored, `edits of model ${model.id}`);
@@ -82,16 +88,18 @@ function ModelRow({ model }: { model: KeptModel }) {
 
   /** What somebody else has changed of the model since stays. */
   async function sendModel(is_enabled?: boolean): Promise<void> {
-    const newest = (await loadModels()).find(({ id }) => id === model.id);
+    const models = await loadModels();
+    show(() => models);
+    const newest = models.find(({ id }) => id === model.id);
     if (!newest) throw new Error("这个模型已经被删除。");
-    await siteApi.put("/admin/models", {
-      id: model.id,
+    const sent = {
       price: readPrice(changed.price ?? String(newest.price)),
-      is_stable: newest.is_stable,
       is_recommend: changed.is_recommend ?? newest.is_recommend,
-      is_enabled: (is_enabled ?? isEnabled(newest)) ? 1 : 0,
-    });
-    await reloadQuietly(admin);
+      is_enabled: is_enabled ?? isEnabled(newest),
+    };
+    const { id, is_stable } = newest;
+    await siteApi.put("/admin/models", { id, is_stable, ...sent, is_enabled: sent.is_enabled ? 1 : 0 });
+    show(models => models.map(one => (one.id === id ? { ...one, ...sent } : one)));
     drop(changed);
   }
 

@@ -1,0 +1,41 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import type { KeptModel } from "../../contract/administration";
+import { createScreen } from "../controls/rendering";
+import { AdminContext, createAdminData } from "./admin-data";
+import { ModelManagement } from "./model-management";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("a model shows what was saved though the list can't be read anew, and goes when another keeper has deleted it", async () => {
+  let models = ["雾", "潮"].map(id => ({ id, label: id, model: id, price: 1, is_recommend: false }) as KeptModel);
+  let isBroken = false;
+  vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit) => {
+    if (isBroken) throw new TypeError("Failed to fetch");
+    if (!body) return Response.json({ code: 0, data: { models } });
+    const { id, price } = JSON.parse(body as string);
+    models = models.map(one => (one.id === id ? { ...one, price } : one));
+    isBroken = true;
+    return Response.json({ code: 0, data: {} });
+  });
+  const screen = createScreen();
+  await screen.draw(
+    <AdminContext value={createAdminData()}>
+      <ModelManagement />
+    </AdminContext>,
+  );
+  const prices = () => [...document.querySelectorAll<HTMLInputElement>("tbody [type=number]")].map(one => one.value);
+  await vi.waitFor(() => expect(prices()).toEqual(["1", "1"]));
+  const [price] = document.querySelectorAll("tbody [type=number]");
+  await screen.after(() => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(price, "7.50");
+    price?.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+  await screen.press("保存");
+  await vi.waitFor(() => expect(prices()).toEqual(["7.5", "1"]));
+
+  isBroken = false;
+  models = models.slice(1);
+  await screen.press("保存");
+  await vi.waitFor(() => expect(prices()).toEqual(["1"]));
+});
