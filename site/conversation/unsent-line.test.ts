@@ -81,6 +81,14 @@ test("what was left is there again as soon as the service can be reached, and it
   expect(await turnTo(elsewhere, "a")).toBe("看海");
 });
 
+test.each(["点灯", '"Hello"', "42", '["","","点灯"]'])("an earlier version has noted %s", async noted => {
+  const { come, wait } = connect(() => 0.5);
+  const tab = come(new Map([["bm_play_draft_harbour_a", noted]]));
+  tabs.run(tab, () => void openConversation(tab.play, "a"));
+  await wait(5000);
+  expect(tab.play.state.draft).toBe(noted.startsWith("[") ? "点灯" : noted);
+});
+
 async function faultsOf(seed: number): Promise<string[]> {
   const next = numbersFrom(seed);
   const below = (count: number) => Math.floor(next() * count);

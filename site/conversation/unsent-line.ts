@@ -174,7 +174,7 @@ function readMark(mark: string): Written {
   try {
     const noted = JSON.parse(mark);
     if (noted.line) return noted;
-    [, over, words] = noted;
+    if (Array.isArray(noted)) [, over, words] = noted;
   } catch {
     // The words themselves.
   }
