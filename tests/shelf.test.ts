@@ -38,6 +38,10 @@ test("a first story starts at once, only once, and is where the reader goes on",
   const { page } = driven;
   await page.getByRole("button", { name: "开始第一次轮回" }).dblclick();
   await page.locator("[data-reader]").waitFor();
+  // The heading of what comes next stands where the choice was.
+  await page.getByRole("button", { name: "去北堤，扶住小艇" }).dblclick();
+  await page.getByRole("button", { name: "去水文站确认低潮" }).waitFor();
+  expect(await page.evaluate(() => String(getSelection()))).toBe("");
   await page.locator("[data-act=shelf]").first().click();
   await page.getByRole("button", { name: "继续上次游玩" }).waitFor();
   const { saves } = await stored();

@@ -94,7 +94,13 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
     if (!hasChanges(editor.state) || (await saveWork(editor))) void navigate(`/play/${editor.id}?preview=draft`);
   }
 
-  const parts = { onPublish: () => setPublishOpen(true), onPreview: () => void openDraftPreview() };
+  function openPublishing(): void {
+    // The dialog shows what is refused from now on.
+    change(editor, { error: "" });
+    setPublishOpen(true);
+  }
+
+  const parts = { onPublish: openPublishing, onPreview: () => void openDraftPreview() };
   return (
     <EditorContext value={editor}>
       <main id="l-main" className="l-studio-editor" data-blank={isBlank || undefined} lang="zh-Hans" dir="ltr">
