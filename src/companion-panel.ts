@@ -158,6 +158,8 @@ function showLetters(letters: Letter[]): void {
         : html`<div class="wr-prose" data-letter="${id}" translate="no">${letterProse(text)}</div>`,
     );
     log.append(row);
+    // What was refused before it came, such as a letter during another answer, may be sent now.
+    if (!isBusy && !call) say("");
     if (role !== "user") showTexts(row);
   }
 }

@@ -192,6 +192,20 @@ test("the small window shows who is here, answers, follows the settings, and goe
   await panel.getByRole("heading", { name: "阿舟" }).waitFor();
   await panel.locator(".wr-avatar img[src^='/assets/stored/']").waitFor();
   await press("聊天记录");
+  // Who is refused during an answer on the page reads that until it has come.
+  let answer = () => {};
+  const answered = new Promise<void>(done => (answer = done));
+  service.reply(() => answered.then(() => "风停了就走。"));
+  await page.getByRole("textbox", { name: "聊天消息" }).fill("几点动身？");
+  await press("发送");
+  await page.getByRole("button", { name: "停止生成" }).waitFor();
+  await panel.getByRole("textbox").fill("带不带灯？");
+  await panel.getByRole("button", { name: "发送" }).click();
+  const refusal = panel.getByText("这位角色正在回复，请稍候。");
+  await refusal.waitFor();
+  answer();
+  await refusal.waitFor({ state: "detached" });
+  expect(await panel.getByRole("textbox").inputValue()).toBe("带不带灯？");
   await page.click("#open-settings");
   await page.getByRole("tab", { name: "阅读与外观" }).click();
   const language = page.locator("[data-setting=uiLanguage]");
