@@ -115,9 +115,16 @@ test("a reply that is broken off stays with its person, and the letter can be se
   expect(await box.inputValue()).toBe("灯油带多少合适？");
   expect(await stored()).toMatchObject({ draft: "灯油带多少合适？", replyDraft: expect.stringContaining("一碗就够") });
 
+  // Why it didn't go out stands with it until it does.
+  service.reply({ status: 500 });
+  await press("发送");
+  const reason = page.locator(".bd-compose .ui-error");
+  await reason.getByText("HTTP 500").waitFor();
+  expect(await box.inputValue()).toBe("灯油带多少合适？");
   service.reply(`*一碗*。\n${"一碗。\n".repeat(60)}`);
   await press("发送");
   await page.locator(".arriving").waitFor({ state: "detached" });
+  expect(await reason.count()).toBe(0);
   // Whoever reads a long letter stays at its beginning.
   const beginning = page.locator(".bd-letter em", { hasText: "一碗" });
   const top = await page.locator(".bd-letters").evaluate(area => area.getBoundingClientRect().top);

@@ -14,7 +14,7 @@ import { displayLabel } from "../languages/localize";
 import { meshDialog, portraitDialog } from "./bond-appearance";
 import { availableReunion, toggleCitation, togglePin } from "./bond-memories";
 import { canDictate, manage, recognize, speech } from "./bond-options";
-import { pair, replyTo, sendDraft } from "./bond-replies";
+import { lastFailure, pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
 import { mountCharacterStudio } from "./card-studio";
 import { characterLibrary } from "./character-library";
@@ -209,6 +209,7 @@ const tabs: Record<BondTab, (view: View, bond: Bond) => Markup> = {
 
 function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
   const reply = replyTo(bond);
+  const failure = lastFailure(bond);
   const isConnected = db.settings.connections.length > 0;
   const reunion = reply ? [] : availableReunion(bond);
   const search =
@@ -234,6 +235,7 @@ function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
         }
         <div class="wr-draft ${reply && "running"}">
           ${reply && html`<div class="ui-tide"></div>`}
+          ${failure && html`<p class="ui-error" data-key="failure">${failure}</p>`}
           <textarea name="draft" aria-label="${displayLabel("聊天消息")}" placeholder="${displayLabel("给对方写一条消息")}…" maxlength="16000" data-submit="send" translate="no" ${reply && !reply.isElsewhere && "readonly"}></textarea>
           <footer><span dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply

@@ -1,4 +1,5 @@
 import type { Bond, BondMessage } from "../../contract/library";
+import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { bondMessages, stamp, uid } from "../../story/world-engine";
 import { type Reply, workOf } from "./desk";
@@ -8,6 +9,12 @@ type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageCon
 const PARTIAL_SAVE_MS = 900;
 
 export const replyTo = (bond: Bond): Reply | undefined => workOf(bond).reply;
+
+/** Until there are further letters. */
+export function lastFailure(bond: Bond): string | undefined {
+  const { failure } = workOf(bond);
+  return failure?.letterId === bond.messages.at(-1)?.id ? failure?.sentence : undefined;
+}
 
 interface SendOptions {
   /** Receives the reply so far. */
@@ -44,7 +51,10 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
       bond.draft?.startsWith(draft) ? bond.draft.slice(draft.length).trimStart() : (bond.draft ?? "");
     await appendPair(ctx, bond, [text, answer], "model", rest);
   } catch (error) {
-    if (!signal.aborted) throw (error as Error).message ? error : new Error("发送失败，输入已保留");
+    if (signal.aborted) return;
+    const failure = (error as Error).message ? error : new Error("发送失败，输入已保留");
+    workOf(bond).failure = { letterId: bond.messages.at(-1)?.id, sentence: failureText(failure) };
+    throw failure;
   } finally {
     workOf(bond).reply = undefined;
     ctx.save(bond).catch(() => {});
@@ -102,6 +112,6 @@ export const pair = (
 
 function begin(bond: Bond, abort: AbortController): Reply {
   const reply: Reply = { abort, text: "" };
-  workOf(bond).reply = reply;
+  Object.assign(workOf(bond), { reply, failure: undefined });
   return reply;
 }

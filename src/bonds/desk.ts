@@ -49,6 +49,8 @@ export function deskOf(db: Library): BondDesk {
 export interface BondWork {
   /** Each person answers one letter at a time, whichever window asks. */
   reply?: Reply;
+  /** Why a letter wasn't answered, and the last one that stood there then. */
+  failure?: { letterId?: string; sentence: string };
   /** Their figure has just been ordered, by whichever dialog. */
   isOrdering?: boolean;
   /** The last portrait that was painted and not taken yet. */
