@@ -120,8 +120,8 @@ export interface UnfinishedRequest {
   conversation_id: string;
   /** What a page has typed. */
   line?: UnsentLine;
-  /** Names of lines that others have left, and whose words stand in this one now. */
-  over?: string[];
+  /** Lines that others have left, as they were when their words came to stand in this one. */
+  over?: Pick<UnsentLine, "name" | "at">[];
   /** The page wants to have what others have left. */
   isAsking?: boolean;
   /** The page writes no more on it. */
@@ -132,6 +132,8 @@ export interface UnfinishedRequest {
 export interface UnfinishedAnswer {
   /** What others have left, for the page that has asked. */
   found: UnsentLine[];
+  /** What the page has told again stands on somebody else's line by now. */
+  isTaken: boolean;
 }
 
 /** A turn gives at most two: what the player did (`query`), and the reply (`answer`). The other text is empty. */

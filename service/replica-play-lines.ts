@@ -1,4 +1,5 @@
 import type { Save } from "../contract/library";
+import type { Fields } from "../contract/loose-values";
 import { type UnsentLine, withoutPlayed } from "../contract/unsent-line";
 
 /**
@@ -27,15 +28,14 @@ export const linesOf = ({ replicaLines = [], replicaInput: words }: Save): Unsen
   words ? [...replicaLines, { name: words, at: 0, words, sent: [] }] : replicaLines;
 
 /** The lines with what a page has written on its own one, where the words of `over` stand now too. */
-export function withLine(save: Save, line: UnsentLine, over: string[]): UnsentLine[] {
+export function withLine(save: Save, line: UnsentLine, over: Fields[]): UnsentLine[] {
   const lines = linesOf(save);
   const known = lines.find(({ name }) => name === line.name);
   if ((known?.at ?? 0) >= line.at) return lines;
   hold(save, line.name, line.name, LONGEST_REST_MS);
-  const others = lines
-    .filter(one => one !== known)
-    // Its own page may have come back to it.
-    .map(one => (over.includes(one.name) && isFree(save, one, line.name) ? { ...one, words: "", sent: [] } : one));
+  // Its own page may have come back to one of them, and written on.
+  const isOver = (one: UnsentLine) => over.some(({ name, at }) => name === one.name && at === one.at);
+  const others = lines.filter(one => one !== known).map(one => (isOver(one) ? { ...one, words: "", sent: [] } : one));
   const all = [...others, line];
   return all.filter(({ words }, place) => words || place >= all.length - MOST_EMPTY);
 }
@@ -50,6 +50,10 @@ export function takeLines(save: Save, name: string): UnsentLine[] {
   for (const one of found) hold(save, one.name, name, LONGEST_WAY_MS);
   return found;
 }
+
+/** Whether the words that a page tells once more stand on somebody else's line by now. */
+export const isTaken = (save: Save, { name, at, words }: UnsentLine): boolean =>
+  linesOf(save).some(one => one.name === name && one.at === at && one.words !== words);
 
 /** Whether the page of the line `name` may have the words of another one. */
 function isFree(save: Save, other: UnsentLine, name: string): boolean {

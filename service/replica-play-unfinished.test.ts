@@ -45,7 +45,7 @@ test("what is typed is its page's alone until that has gone, and then the next o
   expect(await open("d")).toEqual([]);
   // Its answer was lost.
   expect(await open("c")).toEqual(["先等一等，灯"]);
-  await write("c", 1, "先等一等，灯灭了", { over: ["a"], isLeft: true });
+  await write("c", 1, "先等一等，灯灭了", { over: [{ name: "a", at: 2 }], isLeft: true });
   expect(await open("d")).toEqual(["先等一等，灯灭了"]);
 });
 
@@ -54,7 +54,7 @@ test("what a page tells twice, or too late, changes nothing", async () => {
   await write("a", 2, "点灯", { isLeft: true });
   await write("a", 1, "点");
   expect(await open("b")).toEqual(["点灯"]);
-  await write("b", 1, "点灯，看海", { over: ["a"], isLeft: true });
+  await write("b", 1, "点灯，看海", { over: [{ name: "a", at: 2 }], isLeft: true });
   await write("a", 2, "点灯", { isLeft: true });
   expect(await open("c")).toEqual(["点灯，看海"]);
 });
@@ -63,10 +63,11 @@ test("what somebody writes on who had wanted to leave stays, though others have 
   const { write, open } = begun();
   await write("a", 1, "点灯", { isLeft: true });
   expect(await open("b")).toEqual(["点灯"]);
-  await write("b", 1, "点灯", { over: ["a"] });
+  await write("b", 1, "点灯", { over: [{ name: "a", at: 1 }] });
   await write("a", 2, "点灯，看海");
-  await write("b", 2, "点灯！", { over: ["a"] });
+  await write("b", 2, "点灯！", { over: [{ name: "a", at: 1 }] });
   await write("a", 2, "点灯，看海", { isLeft: true });
+  await write("b", 3, "点灯！！", { over: [{ name: "a", at: 1 }] });
   expect(await open("c")).toEqual(["点灯，看海"]);
 });
 
@@ -74,6 +75,16 @@ test("nothing is stored for a page that only opens a conversation", async () => 
   const { window, open } = begun();
   window.failSaves("磁盘空间不足。");
   expect(await open("a")).toEqual([]);
+});
+
+test("a page that has come back learns whether others have its words by now", async () => {
+  const { write, open } = begun();
+  const comeBack = async () => (await write("a", 1, "点灯")).isTaken;
+  await write("a", 1, "点灯", { isLeft: true });
+  expect(await comeBack()).toBe(false);
+  await open("b");
+  await write("b", 1, "点灯", { over: [{ name: "a", at: 1 }] });
+  expect(await comeBack()).toBe(true);
 });
 
 test("what couldn't be stored is stored when its page tells it again", async () => {
@@ -89,7 +100,7 @@ test("the words of a page that was killed are free after a while, and those of a
   const { save, write, open } = begun();
   save.replicaInput = "敲钟";
   expect(await open("a")).toEqual(["敲钟"]);
-  await write("a", 1, "敲钟", { over: ["敲钟"] });
+  await write("a", 1, "敲钟", { over: [{ name: "敲钟", at: 0 }] });
   expect(await open("b")).toEqual([]);
   vi.spyOn(Date, "now").mockReturnValue(Date.now() + 2 * 3_600_000);
   expect(await open("b")).toEqual(["敲钟"]);
@@ -100,7 +111,7 @@ test("a page that has been open since an earlier version keeps its words, and th
   const { save, keep, write, open } = begun();
   save.replicaInput = "敲钟";
   await expect(keep({ page: "a", draft: "敲钟，看海", before: "敲钟", at: 1 })).rejects.toThrow("页面已更新");
-  await write("b", 1, "敲钟，看海", { over: ["敲钟"], isLeft: true });
+  await write("b", 1, "敲钟，看海", { over: [{ name: "敲钟", at: 0 }], isLeft: true });
   expect(await open("c")).toEqual(["敲钟，看海"]);
 });
 

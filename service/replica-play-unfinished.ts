@@ -3,7 +3,7 @@ import { type Fields, isKey, isRecord, isRecords, numberOf, textOf } from "../co
 import type { UnfinishedAnswer } from "../contract/play";
 import type { UnsentLine } from "../contract/unsent-line";
 import { messageId } from "./replica-play-data";
-import { leaveLine, takeLines, withLine } from "./replica-play-lines";
+import { isTaken, leaveLine, takeLines, withLine } from "./replica-play-lines";
 import { type PlayScope, scopedMessage } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
 
@@ -25,7 +25,7 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
     const patch: Partial<Save> = {};
     // A page that has just opened has written nothing on it.
     if (line?.at) {
-      patch.replicaLines = withLine(save, line, Array.isArray(data.over) ? data.over : []);
+      patch.replicaLines = withLine(save, line, isRecords(data.over) ? data.over : []);
       // It stands among them now.
       patch.replicaInput = undefined;
     }
@@ -34,7 +34,7 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
       await writes.change(save, patch);
     const found = line && data.isAsking ? takeLines(save, line.name) : [];
     if (line && data.isLeft) leaveLine(save, line.name);
-    return { found };
+    return { found, isTaken: !!line && isTaken(save, line) };
   });
 }
 

@@ -52,6 +52,9 @@ export const introKey = ({ id }: PlayPlace, conversationId: string): string => `
 export const sheetKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_sheet_${id}_${conversationId}`;
 
 /** What has been typed and not sent. */
+export const lineKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_line_${id}_${conversationId}`;
+
+/** The same in earlier versions, which would show the marks of this one as they are. */
 export const draftKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_draft_${id}_${conversationId}`;
 
 /** A message that was being rewritten, as its editor had it. */

@@ -18,7 +18,7 @@ import { siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
 import { introKey, modelKey, type PlayPlace, placeFields, sheetKey } from "./play-place";
-import { keep, type OpenLine, openLine, takeFound, write } from "./unsent-line";
+import { isTaken, keep, type OpenLine, openLine, takeFound, write } from "./unsent-line";
 
 /** One page that plays a world. Its functions change the state, and components follow it. */
 export interface Play extends Store<PlayState> {
@@ -288,6 +288,18 @@ export function showFound(play: Play, line: OpenLine): void {
   if (line.brought) line.covered = joined(words, line.covered);
   setDraft(play, line.brought ? play.state.draft : joined(words, play.state.draft), sent);
   void keep(line);
+}
+
+/** The page was to end, or has rested for long, and its reader is here again. What others have taken up meanwhile is theirs. */
+export async function comeBack(play: Play): Promise<void> {
+  const { line } = play;
+  const { line: own } = line.written;
+  if (!own.words) return;
+  const isOthers = await isTaken(line);
+  // Whoever has written on has a line of their own already.
+  if (play.line !== line || line.written.line !== own) return;
+  if (isOthers) line.covered = "";
+  setDraft(play, isOthers ? line.brought : play.state.draft);
 }
 
 /** Words that came back leave the input again when their turn was stored after all, unless somebody has changed them. */

@@ -6,8 +6,9 @@ import { linesOf } from "../../service/replica-play-lines";
 import { playWindow } from "../../service/test-play";
 import { smallBook, smallSave } from "../../story/fixtures";
 import { beginVisit, meetOthers, openConversation } from "./conversations";
-import { createPlay, joined, type Play, setDraft } from "./play-state";
+import { comeBack, createPlay, joined, type Play, setDraft } from "./play-state";
 import { sendTurn } from "./play-turns";
+import { leave } from "./unsent-line";
 
 /**
  * Readers who come, go, write and send by chance, on pages of two browsers, while one request in six is lost, and one answer
@@ -87,6 +88,36 @@ test.each(["点灯", '"Hello"', "42", '["","","点灯"]'])("an earlier version h
   tabs.run(tab, () => void openConversation(tab.play, "a"));
   await wait(5000);
   expect(tab.play.state.draft).toBe(noted.startsWith("[") ? "点灯" : noted);
+});
+
+test("a page that was to end and comes back has its words, unless somebody else has them by now", async () => {
+  const { come, wait } = connect(() => 0.5);
+  const storage = new Map<string, string>();
+  const [tab, other] = [come(storage), come(storage)];
+  await wait(5000);
+  tabs.run(tab, () => setDraft(tab.play, "点灯"));
+  const goAndComeBack = async (meanwhile?: () => void) => {
+    tabs.run(tab, () => leave(tab.play.line));
+    await wait(1000);
+    meanwhile?.();
+    await wait(5000);
+    tabs.run(tab, () => void comeBack(tab.play));
+    await wait(5000);
+    return tab.play.state.draft;
+  };
+  const { openId } = tab.play.state;
+  expect(await goAndComeBack()).toBe("点灯");
+  // Otherwise they would come back some day after they were sent from elsewhere.
+  expect([...storage.values()].join()).not.toContain("点灯");
+  const open = () => {
+    tabs.run(other, () => void openConversation(other.play, openId === "a" ? "b" : "a"));
+    tabs.run(other, () => void openConversation(other.play, openId));
+  };
+  open();
+  await wait(5000);
+  expect(other.play.state.draft).toBe("");
+  expect(await goAndComeBack(open)).toBe("");
+  expect(other.play.state.draft).toBe("点灯");
 });
 
 async function faultsOf(seed: number): Promise<string[]> {

@@ -3,7 +3,7 @@ import type { UnsentLine } from "../../contract/unsent-line";
 import { holdName } from "../requests/hold-name";
 import { markNames, recall, remember } from "../requests/page-memory";
 import { apiRequest, RequestFailure } from "../requests/site-api";
-import { draftKey, type PlayPlace, placeFields } from "./play-place";
+import { draftKey, lineKey, type PlayPlace, placeFields } from "./play-place";
 
 /**
  * What has been typed in a conversation since it was opened on this page, and not sent. Nobody else has these words until the
@@ -61,13 +61,17 @@ export function openLine(place: PlayPlace, conversation = "", brought = ""): Ope
     brought,
     covered: "",
   };
-  if (conversation) void keep(line);
+  if (conversation) {
+    // Before another page can see its mark.
+    line.held = holdName(markOf(line));
+    void keep(line);
+  }
   return line;
 }
 
-/** Under which the browser's own storage has what stands on a line, until the service has it and nobody writes there. */
+/** Under which the browser's own storage has what the service doesn't know yet, and that a page has a line at all. */
 const markOf = ({ place, conversation, written }: OpenLine): string =>
-  `${draftKey(place, conversation)}_${written.line.name}`;
+  `${lineKey(place, conversation)}_${written.line.name}`;
 
 /** Keeps the words once typing rests. */
 export function write(line: OpenLine, words: string, sent = line.written.line.sent): void {
@@ -87,7 +91,7 @@ export function write(line: OpenLine, words: string, sent = line.written.line.se
 export function takeFound(line: OpenLine): UnsentLine[] {
   const found = line.found.splice(0);
   const { written } = line;
-  line.written = { ...written, over: [...(written.over ?? []), ...found.map(({ name }) => name)] };
+  line.written = { ...written, over: [...(written.over ?? []), ...found.map(({ name, at }) => ({ name, at }))] };
   return found;
 }
 
@@ -101,6 +105,10 @@ export function leave(line: OpenLine): void {
   void line.held?.then(free => free?.());
   delete line.held;
 }
+
+/** Whether others have the words by now, which had been left. */
+export const isTaken = async (line: OpenLine): Promise<boolean> =>
+  (await tell(line, { line: line.written.line })).isTaken;
 
 export function keep(line: OpenLine): Promise<void> {
   clearTimeout(line.timer);
@@ -127,7 +135,10 @@ async function tellAll(line: OpenLine): Promise<void> {
     line.told = written;
     if (line.found.length > 0) line.onFound();
   }
-  if (!line.written.line.words || line.written.isLeft) remember(markOf(line), null);
+  const { line: own, isLeft } = line.written;
+  // The service has the words by now. From the mark they would come back after somebody has sent them elsewhere.
+  const mark = own.words && !isLeft ? JSON.stringify({ line: { ...own, at: 0, words: "", sent: [] } }) : null;
+  remember(markOf(line), mark);
 }
 
 function tell({ place, conversation }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
@@ -166,7 +177,7 @@ const marksBeside = (line: OpenLine): string[] =>
 
 /** Of all that this browser's pages have typed in a conversation. */
 export const marksIn = (place: PlayPlace, conversation: string): string[] =>
-  markNames().filter(name => name.startsWith(draftKey(place, conversation)));
+  markNames().filter(name => [lineKey, draftKey].some(keyOf => name.startsWith(keyOf(place, conversation))));
 
 /** Earlier versions noted the words, alone or as the third of a list, behind those in whose place they stand. */
 function readMark(mark: string): Written {
@@ -178,5 +189,5 @@ function readMark(mark: string): Written {
   } catch {
     // The words themselves.
   }
-  return { over: [over], line: { name: crypto.randomUUID(), at: 1, words, sent: [] } };
+  return { over: [{ name: over, at: 0 }], line: { name: crypto.randomUUID(), at: 1, words, sent: [] } };
 }

@@ -5,7 +5,7 @@ import { followOthers } from "../requests/news";
 import { useReturn } from "../requests/session";
 import { beginVisit, meetOthers } from "./conversations";
 import { resumeEditing } from "./kept-edit";
-import type { Play } from "./play-state";
+import { comeBack, type Play } from "./play-state";
 import { leave } from "./unsent-line";
 
 /** Loads a page's conversations, keeps them up to date, and keeps what is typed when the page goes. */
@@ -25,11 +25,12 @@ export function useVisit(play: Play, words = ""): void {
   });
   useEffect(() => {
     const go = () => leave(play.line);
+    const goOn = () => void comeBack(play).catch(() => {}); // the next letter tells that somebody is here
     // A window of the application ends right behind the first, and phones know the second alone.
-    const ends = ["beforeunload", "pagehide"];
-    for (const end of ends) addEventListener(end, go);
+    const moments = { beforeunload: go, pagehide: go, pageshow: goOn, focus: goOn };
+    for (const [moment, heed] of Object.entries(moments)) addEventListener(moment, heed);
     return () => {
-      for (const end of ends) removeEventListener(end, go);
+      for (const [moment, heed] of Object.entries(moments)) removeEventListener(moment, heed);
     };
   }, [play]);
 }
