@@ -1,8 +1,11 @@
 import { useHost } from "../requests/host";
 
-/** Readers find a work under other names on a site than in the application, and nothing there is the author's machine. */
+/** Readers find a work under other names on a site than in the application. Nothing there is the author's machine, nor a shelf. */
 const onSite = (text: string): string =>
-  text.replaceAll("本机", "").replaceAll("汐屿轮回", "探索").replaceAll("vozi", "汐屿聊天");
+  text
+    .replace(/本机|，可从角色卡书架开启会话|(?: · 世界)?书架| · 角色卡库/g, "")
+    .replaceAll("汐屿轮回", "探索")
+    .replaceAll("vozi", "汐屿聊天");
 
 /** Only a site counts points. */
 const atHome = (text: string): string => text.replace(/，(?:不消耗|长对话更省)积分|不消耗积分、/g, "");
