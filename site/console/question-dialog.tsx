@@ -18,11 +18,13 @@ function Asked({ question }: { question: Question }) {
   const close = () => {
     if (admin.state.asked === question) change(admin, { asked: undefined });
   };
-  const sending = useAction(async () => {
-    await carryOut(admin, () => question.send(text), true);
+  const send = async () => {
+    const told = await question.send(text);
     admin.unsent.delete(name);
     close();
-  });
+    return told;
+  };
+  const sending = useAction(() => carryOut(admin, send, true));
   const field = {
     value: text,
     translate: "no" as const,
@@ -32,7 +34,13 @@ function Asked({ question }: { question: Question }) {
     },
   };
   return (
-    <Dialog title={title} className="l-small ad-question" closeLabel="" staysOpen onClose={close}>
+    <Dialog
+      title={title}
+      className="l-small ad-question"
+      closeLabel=""
+      staysOpen
+      onClose={() => sending.isBusy || close()}
+    >
       <form
         onSubmit={event => {
           event.preventDefault();
@@ -50,7 +58,7 @@ function Asked({ question }: { question: Question }) {
           {sending.failure && <Failure text={sending.failure} />}
         </div>
         <footer>
-          <button type="button" className="wr-btn" onClick={close}>
+          <button type="button" className="wr-btn" disabled={sending.isBusy} onClick={close}>
             取消
           </button>
           <button type="submit" className="wr-btn primary" disabled={sending.isBusy}>

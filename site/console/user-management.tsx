@@ -161,7 +161,7 @@ function BanDialog({ user: { id, name }, close }: { user: KeptUser; close(): voi
   }
 
   return (
-    <Dialog title={`🚫 封禁「${name}」`} className="l-small" closeLabel="✕" onClose={close}>
+    <Dialog title={`🚫 封禁「${name}」`} className="l-small" closeLabel="✕" onClose={() => banUser.isBusy || close()}>
       <div className="dlg-body">
         <p>选择封禁时长（期间该账号无法登录与游玩，到期自动解封）：</p>
         <div className="ad-ban">
