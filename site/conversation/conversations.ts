@@ -9,23 +9,14 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import { change } from "../controls/store";
-import { recall, remember } from "../requests/page-memory";
+import { markNames, recall, remember } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { prepareRichText } from "../texts/message";
 import { plainProse } from "../texts/prose";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import { updateRows } from "./message-rows";
-import {
-  belongsTo,
-  conversationKey,
-  editKey,
-  introKey,
-  modelKey,
-  type PlayPlace,
-  placeFields,
-  sheetKey,
-} from "./play-place";
+import { belongsTo, conversationKey, introKey, modelKey, type PlayPlace, placeFields, sheetKey } from "./play-place";
 import {
   dropStored,
   endTask,
@@ -38,7 +29,7 @@ import {
   setDraft,
   showFound,
 } from "./play-state";
-import { awaitLeaving, keep, leave, marksIn, type OpenLine, openLine } from "./unsent-line";
+import { awaitLeaving, keep, leave, type OpenLine, openLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -558,7 +549,8 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
   const { place, visit } = play;
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
-    for (const mark of [...marksIn(place, id), editKey(place, id), sheetKey(place, id)]) remember(mark, null);
+    // What this browser has noted of it: that its form is done, words, a correction.
+    for (const mark of markNames()) if (mark.includes(`_${place.id}_${id}`)) remember(mark, null);
     const conversations = await listConversations(play);
     if (play.visit !== visit) return;
     change(play, { conversations });

@@ -172,12 +172,11 @@ export function awaitLeaving(line: OpenLine): void {
   for (const name of marksBeside(line)) askAfter(name).catch(() => {}); // the next page tells it
 }
 
-const marksBeside = (line: OpenLine): string[] =>
-  marksIn(line.place, line.conversation).filter(name => name !== markOf(line));
-
-/** Of all that this browser's pages have typed in a conversation. */
-export const marksIn = (place: PlayPlace, conversation: string): string[] =>
-  markNames().filter(name => [lineKey, draftKey].some(keyOf => name.startsWith(keyOf(place, conversation))));
+/** Of what this browser's other pages have typed in the same conversation. */
+function marksBeside(line: OpenLine): string[] {
+  const keys = [lineKey, draftKey].map(keyOf => keyOf(line.place, line.conversation));
+  return markNames().filter(name => name !== markOf(line) && keys.some(key => name.startsWith(key)));
+}
 
 /** Earlier versions noted the words, alone or as the third of a list, behind those in whose place they stand. */
 function readMark(mark: string): Written {
