@@ -204,6 +204,26 @@ test.each(readers)(
   },
 );
 
+test("a page that can't load the library is told what helps", async () => {
+  const cover = `data:image/png;base64,${"A".repeat(20_000)}`;
+  const store = openLibrary(folder);
+  store.save(smallLibrary({ books: [smallBook({ cover })], settings: { siteCatalogRevision: "now" } }));
+  store.isSound(); // makes the index from which pages learn of the pictures
+  store.close();
+  const database = openDatabase(path);
+  const { rootpage } = database
+    .prepare("SELECT rootpage FROM library.sqlite_master WHERE name = 'long_text_types'")
+    .get();
+  closeDatabase(database);
+  const at = (Number(rootpage) - 1) * 4096;
+  writeFileSync(path, readFileSync(path).fill(0xff, at, at + 16));
+
+  const { library } = await openOrSetAside(folder);
+  expect(() => library.load()).toThrow("请重新启动");
+  library.close();
+  expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["雾港"] });
+});
+
 test("a file that was written anew takes its place though the start was killed before that", async () => {
   await begin();
   const mending = join(folder, "mending");

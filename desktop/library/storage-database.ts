@@ -108,7 +108,9 @@ export function inWords(cause: unknown, path: string): unknown {
   const { errcode, sqliteExtendedCode = errcode } = cause as { errcode?: number; sqliteExtendedCode?: number };
   const code = Number(errcode) & 0xff;
   const isUnreadable = code === codes.disk && unreadable.includes(Number(sqliteExtendedCode) >> 8);
-  const isDamaged = isUnreadable || [codes.statement, codes.corrupt, codes.notADatabase].includes(code);
+  // Reading all rows at once fails without a code.
+  const isUncoded = !code && /^Error: (?:database disk image is malformed|disk I\/O error)$/.test(String(cause));
+  const isDamaged = isUnreadable || isUncoded || [codes.statement, codes.corrupt, codes.notADatabase].includes(code);
   if (cause instanceof SyntaxError || isDamaged) return new DamagedLibrary(undefined, { cause });
   if (code === codes.disk) return new Error("磁盘空间不足或无法写入，资料库保持上次保存的内容。", { cause });
   if (code === codes.full) return new Error(DISK_IS_FULL, { cause });
