@@ -1,6 +1,7 @@
 import type { OpenedNovel } from "../../contract/novel";
 import { browserStore } from "../requests/browser-store";
 import { holdName } from "../requests/hold-name";
+import { soon } from "../requests/soon";
 
 /** A novel as its writer has it, before it is saved. */
 export interface UnsavedEdits {
@@ -21,31 +22,26 @@ export interface EditsKeeper {
 }
 
 const REST_MS = 1000;
-const LONGEST_WAIT_MS = 2000;
 const request = browserStore("ltxy-novel", "edits");
 
 /** The browser keeps what isn't saved of a novel for the next editor. Of two at the same time the first one has that place. */
 export async function keepEdits(saveId: string): Promise<EditsKeeper> {
   const leave = await holdName(`ltxy-novel:${saveId}`);
   if (!leave) return { keep() {}, end() {}, leave() {} };
-  let timer: ReturnType<typeof setTimeout> | undefined;
   let next: UnsavedEdits | null = null;
-  let waitsSince = 0;
   const write = async () => {
-    clearTimeout(timer);
-    waitsSince = 0;
+    writing.cancel();
     const edits = next;
     if (edits) await request("readwrite", store => store.put(edits, saveId));
     else await request("readwrite", store => store.delete(saveId));
   };
+  // A long novel takes the browser some time, in which nobody could type.
+  const writing = soon(REST_MS, write);
   return {
     left: await request<UnsavedEdits | undefined>("readonly", store => store.get(saveId)),
     keep(edits) {
       next = edits;
-      clearTimeout(timer);
-      // A long novel takes the browser some time, in which nobody could type.
-      waitsSince ||= Date.now();
-      if (edits) timer = setTimeout(write, Math.min(REST_MS, waitsSince + LONGEST_WAIT_MS - Date.now()));
+      if (edits) writing.ask();
       else void write();
     },
     end() {

@@ -23,6 +23,7 @@ import { idOfRoute } from "../../contract/guest";
 import { useHost } from "../requests/host";
 import { followOthers } from "../requests/news";
 import { pathOf } from "../requests/return-path";
+import { soon } from "../requests/soon";
 import {
   type EditorState,
   hasChanges,
@@ -152,7 +153,6 @@ function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
 }
 
 const PAUSE_MS = 350;
-const LONGEST_WAIT_MS = 2000;
 const AUTOSAVE_MS = 180_000;
 
 function useNewestWork(editor: WorkEditor): void {
@@ -168,19 +168,12 @@ function useNewestWork(editor: WorkEditor): void {
 function useDraftKeeping(editor: WorkEditor): void {
   useEffect(() => holdDraft(editor.draftKey), [editor]);
   useEffect(() => {
-    let pause = 0;
-    let waitsSince = 0;
-    const remember = () => {
-      waitsSince = 0;
-      void rememberDraft(editor);
-    };
+    const remembering = soon(PAUSE_MS, () => rememberDraft(editor));
     let { app, config } = editor.state;
     const listener = () => {
       if (editor.state.app === app && editor.state.config === config) return;
       ({ app, config } = editor.state);
-      clearTimeout(pause);
-      waitsSince ||= Date.now();
-      pause = window.setTimeout(remember, Math.min(PAUSE_MS, waitsSince + LONGEST_WAIT_MS - Date.now()));
+      remembering.ask();
     };
     // The host asks before it closes a window whose page objects.
     const leave = (event: BeforeUnloadEvent) => {
@@ -195,7 +188,7 @@ function useDraftKeeping(editor: WorkEditor): void {
     editor.listeners.add(listener);
     addEventListener("beforeunload", leave);
     return () => {
-      clearTimeout(pause);
+      remembering.cancel();
       clearInterval(autosave);
       editor.listeners.delete(listener);
       removeEventListener("beforeunload", leave);

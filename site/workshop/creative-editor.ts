@@ -3,6 +3,7 @@ import { ask } from "../controls/ask";
 import { change, type Store } from "../controls/store";
 import { translateUi } from "../languages/site-texts";
 import { LostAnswer, RequestFailure, siteApi } from "../requests/site-api";
+import { type Soon, soon } from "../requests/soon";
 import { changedWorkFields, editableWorkFields } from "../works/creative-work";
 import {
   deleteDraft,
@@ -72,24 +73,26 @@ export interface CreativeEditor extends Store<EditorState>, Surroundings {
   draftKey: string;
   /** States that were sent and never answered. */
   sent: WorkFields[];
-  /** Keeps the draft soon. */
-  timer?: ReturnType<typeof setTimeout>;
-  /** Since when something waits to be kept, or 0. */
-  waitsSince: number;
+  /** Lets the browser keep what isn't saved. */
+  readonly keeping: Soon;
   /** Its author wants it stored as soon as what is being done is done. */
   savesNext: boolean;
 }
 
-export const createEditor = (surroundings: Surroundings): CreativeEditor => ({
-  ...surroundings,
-  state: { ...nothingOpen, busy: "", error: null, notice: "" },
-  listeners: new Set(),
-  wanted: null,
-  draftKey: "",
-  sent: [],
-  waitsSince: 0,
-  savesNext: false,
-});
+export function createEditor(surroundings: Surroundings): CreativeEditor {
+  const editor: CreativeEditor = {
+    ...surroundings,
+    state: { ...nothingOpen, busy: "", error: null, notice: "" },
+    listeners: new Set(),
+    wanted: null,
+    draftKey: "",
+    sent: [],
+    // Between two letters: a long novel takes the browser some milliseconds.
+    keeping: soon(400, () => requestIdleCallback(() => storeLocalDraft(editor), { timeout: 500 })),
+    savesNext: false,
+  };
+  return editor;
+}
 
 /** Does one thing at a time. It never fails: why it did stands in `error`. */
 export async function runExclusive(
@@ -164,7 +167,7 @@ export function stopLoading(editor: CreativeEditor): void {
 /** Another page is shown, or another reader has come. What isn't saved waits in this tab. */
 export function leaveWork(editor: CreativeEditor): void {
   keepForReturn(editor);
-  clearTimeout(editor.timer);
+  editor.keeping.cancel();
   Object.assign(editor, { wanted: null, sent: [], savesNext: false });
   if (editor.state.work) change(editor, { ...nothingOpen, notice: "" });
 }
@@ -197,16 +200,7 @@ export function editWork(editor: CreativeEditor, changes: Partial<WorkFields>): 
   if (!work) return;
   const content = changes.content && withoutStalePlan(work.content, changes.content);
   change(editor, { work: { ...work, ...changes, ...(content && { content }) }, unsaved: true, notice: "" });
-  planDraft(editor);
-}
-
-/** Not at every letter, but within two seconds however fast somebody writes. */
-function planDraft(editor: CreativeEditor): void {
-  clearTimeout(editor.timer);
-  editor.waitsSince ||= Date.now();
-  // Between two letters: a long novel takes the browser some milliseconds.
-  const store = () => requestIdleCallback(() => storeLocalDraft(editor), { timeout: 500 });
-  editor.timer = setTimeout(store, Math.min(400, editor.waitsSince + 2000 - Date.now()));
+  editor.keeping.ask();
 }
 
 function ownDraft({ state: { work, unsaved }, draftKey, sent }: CreativeEditor): KeptDraft | undefined {
@@ -216,7 +210,6 @@ function ownDraft({ state: { work, unsaved }, draftKey, sent }: CreativeEditor):
 }
 
 function storeLocalDraft(editor: CreativeEditor): void {
-  editor.waitsSince = 0;
   const draft = ownDraft(editor);
   if (draft) void keepDraft(draft);
 }
@@ -270,8 +263,7 @@ function settle(editor: CreativeEditor, before: CreativeWork, stored: CreativeWo
   change(editor, { work: withVersionOf(stored, work), unsaved });
   if (unsaved) storeLocalDraft(editor);
   else {
-    clearTimeout(editor.timer);
-    editor.waitsSince = 0;
+    editor.keeping.cancel();
     dropOwnDraft(editor.userId, work.id, editor.draftKey);
   }
 }
@@ -314,7 +306,7 @@ export function takeResult(editor: CreativeEditor, before: CreativeWork, applied
     unsaved: isWritten,
     notice: isWritten ? "ip.workflow.local_after_apply" : "",
   });
-  if (isWritten) planDraft(editor);
+  if (isWritten) editor.keeping.ask();
 }
 
 export async function submitForReview(editor: CreativeEditor): Promise<void> {
