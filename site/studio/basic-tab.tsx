@@ -17,6 +17,8 @@ import { setAppField, setConfigField, tellFailure } from "./work-editor";
 import { takeFile } from "./work-media";
 import { WorkPicture } from "./work-picture";
 
+const GIVEN_NAME = /^未命名(?:作品|角色卡|世界)$/;
+
 /** First what makes a world, then what dresses it. */
 export function BasicTab() {
   const editor = useEditor();
@@ -35,7 +37,7 @@ export function BasicTab() {
             translate="no"
             value={app.name}
             // The name that it was given is no beginning of its own.
-            onFocus={({ target }) => target.value.startsWith("未命名") && target.select()}
+            onFocus={({ target }) => GIVEN_NAME.test(target.value) && target.select()}
             onChange={event => setAppField(editor, "name", event.target.value)}
           />
         </Field>
