@@ -2,7 +2,7 @@ import { useLayoutEffect } from "react";
 import type { SiteStats } from "../../contract/administration";
 import { PageTitleRow } from "../controls/page-title";
 import { useKept } from "../controls/reader";
-import { usePart } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
 import { AdminContext, createAdminData, useAdmin, useCard } from "./admin-data";
@@ -45,7 +45,10 @@ function Console() {
       admin.place = scrollY;
     };
     addEventListener("scroll", keep, { passive: true });
-    return () => removeEventListener("scroll", keep);
+    return () => {
+      removeEventListener("scroll", keep);
+      change(admin, { info: "", error: "" });
+    };
   }, [admin]);
 
   return (
