@@ -90,17 +90,6 @@ export interface Conversation {
   preview_version?: number;
 }
 
-/** The query of "/conversations/messages", where every value is a text. */
-export interface MessagesQuery {
-  conversation_id: string;
-  /** Gives only so many turns, the latest ones. Absent, all of them. */
-  turns?: number;
-  /** Gives the turns before that of this message. */
-  before?: string;
-  /** Goes back at least as far as this message, whatever `turns` says. */
-  reach?: string;
-}
-
 export interface MessagesAnswer {
   items: MessageRow[];
   /** Older messages than these exist. */

@@ -168,14 +168,6 @@ export interface PublishAnswer {
   scheduled_at: number;
 }
 
-/** The body of "/my/apps/<id>/mods"; the answer has the new id. */
-export interface NewMod {
-  name: string;
-  content?: string;
-  css?: string;
-  is_public?: boolean;
-}
-
 /** The answer of "/my/apps/<id>/world-package": a file for the author to keep. */
 export interface WorldPackage {
   name: string;
