@@ -58,7 +58,7 @@ function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
   const { work, locked } = page;
   const { content } = work;
   const desk = useDesk(page);
-  const { view, switchView, chapters, updateCurrentRow, setProductionField } = desk;
+  const { view, switchView, chapters, setProductionField } = desk;
   const assistant = useAssistant(page, chapters, wishes);
   const { candidate } = assistant;
   const { dir } = useLanguage();
@@ -107,7 +107,7 @@ function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
         {view === "writing" && (
           <>
             <SelectionBar chapters={chapters} />
-            <WritingView {...{ work, chapters, assistant, updateCurrentRow, setProductionField }} />
+            <WritingView chapters={chapters} assistant={assistant} language={work.language} />
           </>
         )}
         {view === "outline" && (
@@ -145,7 +145,7 @@ function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
           {panel === "edit" && (
             <CurrentRowPanel
               chapters={chapters}
-              updateCurrentRow={view === "canvas" && updateCurrentRow}
+              hasText={view === "canvas"}
               onWrite={() => switchView("writing")}
               onAsk={() => setPanel("director")}
             />

@@ -1,19 +1,19 @@
 import type { CSSProperties } from "react";
 import { workshopText } from "../languages/site-texts";
 import { rowTitle } from "../works/work-rows";
-import type { Desk, DeskChapters } from "./desk-state";
+import type { DeskChapters } from "./desk-state";
 import { pasteParagraphs } from "./paste-paragraphs";
 
 interface RowParts {
   chapters: DeskChapters;
-  /** Where the stage doesn't show the text itself. */
-  updateCurrentRow?: Desk["updateCurrentRow"] | false;
+  /** The stage doesn't show the text itself. */
+  hasText: boolean;
   onWrite(): void;
   onAsk(): void;
 }
 
 /** What the open chapter is about, beside whatever the stage shows. */
-export function CurrentRowPanel({ chapters, updateCurrentRow, onWrite, onAsk }: RowParts) {
+export function CurrentRowPanel({ chapters, hasText, onWrite, onAsk }: RowParts) {
   const { row, current, brief, locked } = chapters;
   if (!row) return null;
   return (
@@ -22,7 +22,7 @@ export function CurrentRowPanel({ chapters, updateCurrentRow, onWrite, onAsk }: 
       <p className="lpb-note" dir="auto">
         {brief || workshopText("先写章节目标，再起草正文。")}
       </p>
-      {updateCurrentRow && (
+      {hasText && (
         <textarea
           key={current}
           className="ui-sheet book"
@@ -32,7 +32,7 @@ export function CurrentRowPanel({ chapters, updateCurrentRow, onWrite, onAsk }: 
           readOnly={locked}
           value={row.text}
           onPaste={pasteParagraphs}
-          onChange={event => updateCurrentRow({ text: event.target.value })}
+          onChange={event => chapters.updateCurrentRow({ text: event.target.value })}
         />
       )}
       <div className="ui-actions">

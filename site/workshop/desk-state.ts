@@ -18,7 +18,7 @@ import {
   targetRows,
 } from "./desk-rows";
 
-/** The chapters of the work, and what can be done with them as a whole. */
+/** The chapters of the work, the open one among them, and what can be done with them. */
 export type DeskChapters = Desk["chapters"];
 
 export type Desk = ReturnType<typeof useDesk>;
@@ -77,6 +77,8 @@ export function useDesk(props: DeskProps) {
 
   const setContentField = <Name extends keyof WorkContent>(name: Name, value: WorkContent[Name]) =>
     setDeskContent({ ...content, [name]: value });
+  const setProductionField = <Name extends keyof Production>(name: Name, value: Production[Name]) =>
+    setContentField("production", { ...content.production, [name]: value });
 
   return {
     view,
@@ -98,6 +100,9 @@ export function useDesk(props: DeskProps) {
       canDuplicate: !!row && canAddRows(work, targets.length),
 
       selectRow,
+      updateCurrentRow: (changes: Partial<Chapter>) => setDeskContent(updateRow(work, current, changes)),
+      setBrief: (brief: string) =>
+        setProductionField("chapter_briefs", { ...content.production?.chapter_briefs, [current]: brief }),
       toggleRowSelection: (index: number) =>
         setTicked(
           rowSelection.includes(index)
@@ -124,10 +129,8 @@ export function useDesk(props: DeskProps) {
       },
     },
 
-    updateCurrentRow: (changes: Partial<Chapter>) => setDeskContent(updateRow(work, current, changes)),
     setContentField,
-    setProductionField: <Name extends keyof Production>(name: Name, value: Production[Name]) =>
-      setContentField("production", { ...content.production, [name]: value }),
+    setProductionField,
 
     async fillChaptersFromOutline(): Promise<void> {
       let filled = applyOutlineToChapters(work);

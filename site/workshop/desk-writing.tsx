@@ -1,15 +1,10 @@
 import { useState } from "react";
-import {
-  type CreativeWork,
-  MOST_CHAPTER_TITLE_LETTERS,
-  MOST_OUTLINE_ENTRIES,
-  type OutlineEntry,
-} from "../../contract/works";
+import { MOST_CHAPTER_TITLE_LETTERS, MOST_OUTLINE_ENTRIES, type OutlineEntry } from "../../contract/works";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { rowTextLength } from "../works/work-rows";
 import { AskButton, type Assistant } from "./desk-assistant";
-import type { Desk, DeskChapters } from "./desk-state";
+import type { DeskChapters } from "./desk-state";
 import { pasteParagraphs } from "./paste-paragraphs";
 
 const MOST_BRIEF_LETTERS = 3000;
@@ -64,14 +59,14 @@ function RowActions({ chapters }: SelectionParts) {
   );
 }
 
-interface WritingParts extends Pick<Desk, "updateCurrentRow" | "setProductionField"> {
-  work: CreativeWork;
+interface WritingParts {
   chapters: DeskChapters;
   assistant: Assistant;
+  language: string;
 }
 
 /** The chapter on its sheet: what it is called, what it is to tell, and the text. */
-export function WritingView({ work, chapters, assistant, updateCurrentRow, setProductionField }: WritingParts) {
+export function WritingView({ chapters, assistant, language }: WritingParts) {
   const { row, rows, current, brief, locked } = chapters;
   const { dir } = useLanguage();
   if (!row)
@@ -97,7 +92,7 @@ export function WritingView({ work, chapters, assistant, updateCurrentRow, setPr
           autoFocus={chapters.newRow === current}
           readOnly={locked}
           value={row.title}
-          onChange={event => updateCurrentRow({ title: event.target.value })}
+          onChange={event => chapters.updateCurrentRow({ title: event.target.value })}
         />
         <label className="lpb-goal">
           <span>{workshopText("章节目标")}</span>
@@ -107,12 +102,7 @@ export function WritingView({ work, chapters, assistant, updateCurrentRow, setPr
             placeholder={workshopText("本章写什么、人物目标和情节转折…")}
             readOnly={locked}
             value={brief}
-            onChange={event =>
-              setProductionField("chapter_briefs", {
-                ...work.content.production?.chapter_briefs,
-                [current]: event.target.value,
-              })
-            }
+            onChange={event => chapters.setBrief(event.target.value)}
           />
         </label>
         <div className="lpb-write">
@@ -123,13 +113,13 @@ export function WritingView({ work, chapters, assistant, updateCurrentRow, setPr
         <textarea
           className="lpb-text"
           dir="auto"
-          lang={work.language}
+          lang={language}
           aria-label={workshopText("正文写作")}
           placeholder={workshopText("先写章节目标，再起草正文。")}
           readOnly={locked}
           value={row.text}
           onPaste={pasteParagraphs}
-          onChange={event => updateCurrentRow({ text: event.target.value })}
+          onChange={event => chapters.updateCurrentRow({ text: event.target.value })}
         />
       </div>
       <footer className="lpb-count">
