@@ -1,19 +1,19 @@
 import type { NovelRequest, OpenedNovel } from "../../contract/novel";
 import { element, html } from "../../kit/markup";
 import { onSaveKey } from "../../kit/save-key";
+import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
 import {
   changeText,
-  clearDesk,
+  clearEditor,
   layOut,
   messageOf,
-  type NovelDesk,
+  type NovelEditor,
   renameChapter,
   renameNovel,
   say,
   toggleReading,
   write,
-} from "./novel-desk";
-import { drop, polish, polishAll, stopPolishing, take } from "./novel-revisions";
+} from "./open-editor";
 import { type EditsKeeper, keepEdits } from "./unsaved-edits";
 import "./novel-editor.css";
 
@@ -87,37 +87,37 @@ function askToClose(dialog: HTMLDialogElement): void {
 
 /** Puts a loaded novel into the dialog. Gives what ends everything that still runs. */
 function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelRequest, keeper: EditsKeeper): () => void {
-  const desk = layOut(dialog, novel, request, keeper);
-  const { titleField, chapterField, textField } = desk.parts;
+  const editor = layOut(dialog, novel, request, keeper);
+  const { titleField, chapterField, textField } = editor.parts;
   dialog.addEventListener("click", event => {
     const act = (event.target as Element).closest<HTMLElement>("[data-act]")?.dataset.act;
-    void acts.get(act)?.(desk);
+    void acts.get(act)?.(editor);
   });
-  onSaveKey(dialog, () => void write(desk, "save"));
-  titleField.addEventListener("input", () => renameNovel(desk));
-  chapterField.addEventListener("input", () => renameChapter(desk));
-  textField.addEventListener("input", () => changeText(desk));
+  onSaveKey(dialog, () => void write(editor, "save"));
+  titleField.addEventListener("input", () => renameNovel(editor));
+  chapterField.addEventListener("input", () => renameChapter(editor));
+  textField.addEventListener("input", () => changeText(editor));
   chapterField.addEventListener("keydown", event => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
     textField.focus();
   });
   return () => {
-    stopPolishing(desk);
-    clearDesk(desk);
+    stopPolishing(editor);
+    clearEditor(editor);
   };
 }
 
-const acts = new Map<string | undefined, (desk: NovelDesk) => unknown>([
-  ["polish", desk => polish(desk, [desk.chapter])],
+const acts = new Map<string | undefined, (editor: NovelEditor) => unknown>([
+  ["polish", editor => polish(editor, [editor.chapter])],
   ["polish-all", polishAll],
   ["stop", stopPolishing],
   ["read", toggleReading],
-  ["take", desk => take(desk, [desk.chapter])],
-  ["take-all", desk => take(desk, desk.novel.chapters)],
+  ["take", editor => take(editor, [editor.chapter])],
+  ["take-all", editor => take(editor, editor.novel.chapters)],
   ["drop", drop],
-  ["save", desk => write(desk, "save")],
-  ["export", desk => write(desk, "export")],
+  ["save", editor => write(editor, "save")],
+  ["export", editor => write(editor, "export")],
 ]);
 
 const frame = html`
@@ -147,7 +147,7 @@ const frame = html`
         <ol role="listbox" tabindex="0" aria-label="选择章节"></ol>
         <p class="novel-count l-muted"></p>
       </div>
-      <div class="novel-desk">
+      <div class="novel-room">
         <div class="novel-sheet">
           <input name="chapter" maxlength="200" aria-label="章节标题" placeholder="章节标题" autocomplete="off">
           <textarea name="text" rows="10" spellcheck="false" aria-label="章节正文" placeholder="章节正文"></textarea>

@@ -1,7 +1,7 @@
 import type { OpenedChapter } from "../../contract/novel";
 import { endOf } from "../../story/plain-text";
 import {
-  type NovelDesk,
+  type NovelEditor,
   noteEdit,
   setRevision,
   showChapter,
@@ -9,48 +9,48 @@ import {
   tell,
   tellFailure,
   whileBusy,
-} from "./novel-desk";
+} from "./open-editor";
 
 const LEAD_IN_LENGTH = 1300;
 /** The browser types in a few hundred lines a second. */
 const LONGEST_TYPED = 20_000;
 
 /** Has the model rewrite chapters one after another. The writer looks at each text before it takes another's place. */
-export async function polish(desk: NovelDesk, chosen: OpenedChapter[]): Promise<void> {
-  const { novel, parts, reader } = desk;
-  if (desk.isBusy || !novel.model) return;
+export async function polish(editor: NovelEditor, chosen: OpenedChapter[]): Promise<void> {
+  const { novel, parts, reader } = editor;
+  if (editor.isBusy || !novel.model) return;
   const control = new AbortController();
   const { signal } = control;
   reader.stop();
-  await whileBusy(desk, "polish", async () => {
+  await whileBusy(editor, "polish", async () => {
     try {
       for (const [done, chapter] of chosen.entries()) {
         if (signal.aborted) break;
-        tell(desk, `正在整理第 ${novel.chapters.indexOf(chapter) + 1} 章，共 ${novel.chapters.length} 章…`);
+        tell(editor, `正在整理第 ${novel.chapters.indexOf(chapter) + 1} 章，共 ${novel.chapters.length} 章…`);
         if (done > 0) parts.tide.style.setProperty("--done", `${(100 * done) / chosen.length}%`);
-        const text = await rewritten(desk, chapter, control);
-        if (!signal.aborted) setRevision(desk, chapter, text);
+        const text = await rewritten(editor, chapter, control);
+        if (!signal.aborted) setRevision(editor, chapter, text);
       }
-      tell(desk, signal.aborted ? "已停止，已完成的修订可逐章预览。" : "修订稿已生成，可逐章预览并选择采用。");
+      tell(editor, signal.aborted ? "已停止，已完成的修订可逐章预览。" : "修订稿已生成，可逐章预览并选择采用。");
     } catch (error) {
-      if (signal.aborted) tell(desk, "已停止整理。");
-      else tellFailure(desk, error);
+      if (signal.aborted) tell(editor, "已停止整理。");
+      else tellFailure(editor, error);
     } finally {
-      desk.polishing = null;
+      editor.polishing = null;
     }
   });
-  if (desk.dialog.open) showRevision(desk);
+  if (editor.dialog.open) showRevision(editor);
 }
 
 /** The model goes on from the end of the chapter before. */
 async function rewritten(
-  desk: NovelDesk,
+  editor: NovelEditor,
   { id, title, text }: OpenedChapter,
   control: AbortController,
 ): Promise<string> {
-  const { novel, revisions, request } = desk;
+  const { novel, revisions, request } = editor;
   const job = crypto.randomUUID();
-  desk.polishing = { control, job };
+  editor.polishing = { control, job };
   const before = novel.chapters[novel.chapters.findIndex(chapter => chapter.id === id) - 1];
   const preceding = before ? endOf(revisions.get(before.id) ?? before.text, LEAD_IN_LENGTH) : "";
   const sent = { action: "polish", job, revision: novel.revision, id, title, text, preceding } as const;
@@ -58,46 +58,46 @@ async function rewritten(
 }
 
 /** A chapter that the writer has emptied would end the whole run. */
-export function polishAll(desk: NovelDesk): Promise<void> {
-  const written = desk.novel.chapters.filter(chapter => chapter.text.trim());
-  return polish(desk, written.length > 0 ? written : [desk.chapter]);
+export function polishAll(editor: NovelEditor): Promise<void> {
+  const written = editor.novel.chapters.filter(chapter => chapter.text.trim());
+  return polish(editor, written.length > 0 ? written : [editor.chapter]);
 }
 
-export function stopPolishing(desk: NovelDesk): void {
-  if (!desk.polishing) return;
-  const { control, job } = desk.polishing;
+export function stopPolishing(editor: NovelEditor): void {
+  if (!editor.polishing) return;
+  const { control, job } = editor.polishing;
   control.abort();
   // The call ends by itself when this doesn't arrive.
-  desk.request({ action: "stop", job }).catch(() => {});
-  desk.parts.stopButton.disabled = true;
-  tell(desk, "正在停止整理…");
+  editor.request({ action: "stop", job }).catch(() => {});
+  editor.parts.stopButton.disabled = true;
+  tell(editor, "正在停止整理…");
 }
 
 /** Puts rewritten texts in the place of the writer's own. */
-export function take(desk: NovelDesk, taken: OpenedChapter[]): void {
+export function take(editor: NovelEditor, taken: OpenedChapter[]): void {
   for (const chapter of taken) {
-    const text = desk.revisions.get(chapter.id);
+    const text = editor.revisions.get(chapter.id);
     if (text === undefined) continue;
     chapter.text = text;
-    setRevision(desk, chapter, null);
+    setRevision(editor, chapter, null);
   }
-  const { parts, chapter } = desk;
+  const { parts, chapter } = editor;
   const { textField } = parts;
-  const { scrollTop } = parts.desk;
+  const { scrollTop } = parts.room;
   // Typed in rather than set, so that the writer can undo it.
   if (textField.value !== chapter.text && chapter.text.length <= LONGEST_TYPED) {
     textField.focus({ preventScroll: true });
     textField.select();
     document.execCommand("insertText", false, chapter.text);
   }
-  showChapter(desk, chapter);
-  parts.desk.scrollTop = scrollTop;
-  noteEdit(desk);
+  showChapter(editor, chapter);
+  parts.room.scrollTop = scrollTop;
+  noteEdit(editor);
 }
 
-export function drop(desk: NovelDesk): void {
-  setRevision(desk, desk.chapter, null);
-  showRevision(desk);
-  desk.parts.textField.focus({ preventScroll: true });
-  tell(desk, "已舍弃本章修订。");
+export function drop(editor: NovelEditor): void {
+  setRevision(editor, editor.chapter, null);
+  showRevision(editor);
+  editor.parts.textField.focus({ preventScroll: true });
+  tell(editor, "已舍弃本章修订。");
 }

@@ -8,7 +8,7 @@ import type { EditsKeeper, UnsavedEdits } from "./unsaved-edits";
 const UNSAVED = "有未保存的修改";
 
 /** An opened novel in front of its writer. */
-export interface NovelDesk {
+export interface NovelEditor {
   dialog: HTMLDialogElement;
   novel: OpenedNovel;
   /** By chapter id: the text that the story itself gave it. */
@@ -39,7 +39,7 @@ type Parts = ReturnType<typeof partsOf>;
 function partsOf(dialog: HTMLDialogElement) {
   const find = <Kind extends Element = HTMLButtonElement>(selector: string) => dialog.querySelector(selector) as Kind;
   return {
-    desk: find<HTMLElement>(".novel-desk"),
+    room: find<HTMLElement>(".novel-room"),
     tide: find<HTMLElement>(".ui-tide"),
     count: find<HTMLElement>(".novel-count"),
     titleField: find<HTMLInputElement>("[name=title]"),
@@ -61,14 +61,14 @@ export function layOut(
   stored: OpenedNovel,
   request: NovelRequest,
   keeper: EditsKeeper,
-): NovelDesk {
+): NovelEditor {
   const parts = partsOf(dialog);
   const left = keeper.left?.novel.revision === stored.revision ? keeper.left : undefined;
   const novel = left ? { ...stored, title: left.novel.title, chapters: left.novel.chapters } : stored;
   const { chapters } = novel;
   const list = dialog.querySelector("[role=listbox]") as HTMLElement;
   const illustrations = dialog.querySelector(".novel-gallery") as HTMLDetailsElement;
-  const desk: NovelDesk = {
+  const editor: NovelEditor = {
     dialog,
     novel,
     told: left?.told ?? new Map(chapters.map(({ id, text }) => [id, text])),
@@ -78,19 +78,19 @@ export function layOut(
     contents: createContents(
       list,
       chapters,
-      chapter => showChapter(desk, chapter),
+      chapter => showChapter(editor, chapter),
       () => parts.textField.focus(),
     ),
     gallery: createGallery(illustrations, request, {
       onChange() {
-        showCount(desk);
-        noteEdit(desk);
+        showCount(editor);
+        noteEdit(editor);
       },
-      onFailure: error => tellFailure(desk, error),
+      onFailure: error => tellFailure(editor, error),
     }),
     reader: createReader({
-      onStop: () => showReading(desk, false),
-      onFailure: () => tell(desk, "本机语音未能朗读，请检查系统语音和音频输出。", true),
+      onStop: () => showReading(editor, false),
+      onFailure: () => tell(editor, "本机语音未能朗读，请检查系统语音和音频输出。", true),
     }),
     chapter: chapters[0] as OpenedChapter,
     revisions: new Map(),
@@ -110,24 +110,27 @@ export function layOut(
   parts.price.textContent = `${novel.price} 积分/千Token`;
   parts.price.hidden = !novel.price;
   for (const area of dialog.querySelectorAll<HTMLElement>("[data-loaded]")) area.hidden = false;
-  showChapter(desk, desk.chapter);
-  setBusy(desk, "");
-  tell(desk, novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。");
-  if (left) goOnWith(desk, left, stored);
-  desk.contents.focus();
-  return desk;
+  showChapter(editor, editor.chapter);
+  setBusy(editor, "");
+  tell(
+    editor,
+    novel.model ? "可直接编辑，或先预览 AI 修订稿。" : "可直接编辑。使用 AI 整理前，请在设置中连接文本模型。",
+  );
+  if (left) goOnWith(editor, left, stored);
+  editor.contents.focus();
+  return editor;
 }
 
-function goOnWith(desk: NovelDesk, { revisions }: UnsavedEdits, stored: OpenedNovel): void {
+function goOnWith(editor: NovelEditor, { revisions }: UnsavedEdits, stored: OpenedNovel): void {
   // First, or the browser would let go of it.
-  noteEdit(desk);
-  for (const chapter of desk.novel.chapters) setRevision(desk, chapter, revisions.get(chapter.id) ?? null);
-  meetStory(desk, stored);
-  showRevision(desk);
+  noteEdit(editor);
+  for (const chapter of editor.novel.chapters) setRevision(editor, chapter, revisions.get(chapter.id) ?? null);
+  meetStory(editor, stored);
+  showRevision(editor);
 }
 
 /** Ends what still runs of the writer's own; the model is stopped elsewhere. */
-export function clearDesk({ reader, gallery, keeper }: NovelDesk): void {
+export function clearEditor({ reader, gallery, keeper }: NovelEditor): void {
   reader.stop();
   gallery.stop();
   keeper.end();
@@ -143,94 +146,94 @@ export function say(dialog: HTMLDialogElement, message: string, isFailure = fals
 export const messageOf = (error: unknown, otherwise: string): string =>
   error instanceof Error && error.message ? failureText(error) : otherwise;
 
-export const tell = ({ dialog }: NovelDesk, message: string, isFailure = false): void =>
+export const tell = ({ dialog }: NovelEditor, message: string, isFailure = false): void =>
   say(dialog, message, isFailure);
 
-export const tellFailure = (desk: NovelDesk, error: unknown): void =>
-  tell(desk, messageOf(error, "操作失败，请重试。"), true);
+export const tellFailure = (editor: NovelEditor, error: unknown): void =>
+  tell(editor, messageOf(error, "操作失败，请重试。"), true);
 
-export function showChapter(desk: NovelDesk, next: OpenedChapter): void {
-  const { novel, parts, places, contents, gallery, reader } = desk;
+export function showChapter(editor: NovelEditor, next: OpenedChapter): void {
+  const { novel, parts, places, contents, gallery, reader } = editor;
   const { textField, chapterField } = parts;
   reader.stop();
-  places.set(desk.chapter.id, { top: parts.desk.scrollTop, caret: textField.selectionStart });
-  desk.chapter = next;
+  places.set(editor.chapter.id, { top: parts.room.scrollTop, caret: textField.selectionStart });
+  editor.chapter = next;
   contents.select(novel.chapters.indexOf(next));
   chapterField.value = next.title;
   textField.value = next.text;
-  showRevision(desk);
+  showRevision(editor);
   gallery.show(next);
   const { top, caret } = places.get(next.id) ?? { top: 0, caret: 0 };
   textField.setSelectionRange(caret, caret);
-  parts.desk.scrollTop = top;
+  parts.room.scrollTop = top;
 }
 
 /** The rewritten text beside the writer's own, where there is one. */
-export function showRevision(desk: NovelDesk): void {
-  const { parts, revisions, chapter } = desk;
+export function showRevision(editor: NovelEditor): void {
+  const { parts, revisions, chapter } = editor;
   const text = revisions.get(chapter.id);
   parts.revision.hidden = text === undefined;
-  parts.desk.classList.toggle("compares", text !== undefined);
+  parts.room.classList.toggle("compares", text !== undefined);
   parts.revised.textContent = text ?? "";
   parts.takeAllButton.hidden = revisions.size < 2;
-  showCount(desk);
+  showCount(editor);
 }
 
-function showCount({ parts, novel, chapter }: NovelDesk): void {
+function showCount({ parts, novel, chapter }: NovelEditor): void {
   parts.count.textContent = `共 ${novel.chapters.length} 章 · 本章 ${chapter.imageCount} 幅插图`;
 }
 
-export function setRevision(desk: NovelDesk, { id }: OpenedChapter, text: string | null): void {
-  const { revisions, contents, novel } = desk;
+export function setRevision(editor: NovelEditor, { id }: OpenedChapter, text: string | null): void {
+  const { revisions, contents, novel } = editor;
   if (text === null) revisions.delete(id);
   else revisions.set(id, text);
   contents.mark(
     novel.chapters.findIndex(chapter => chapter.id === id),
     text !== null,
   );
-  noteUnsaved(desk);
+  noteUnsaved(editor);
 }
 
-function noteUnsaved({ dialog, edits, savedEdits, revisions, keeper, novel, told }: NovelDesk): void {
+function noteUnsaved({ dialog, edits, savedEdits, revisions, keeper, novel, told }: NovelEditor): void {
   const isUnsaved = edits !== savedEdits || revisions.size > 0;
   dialog.toggleAttribute("data-unsaved", isUnsaved);
   keeper.keep(isUnsaved ? { novel, told, revisions } : null);
 }
 
-export function noteEdit(desk: NovelDesk): void {
-  desk.edits++;
-  noteUnsaved(desk);
-  tell(desk, UNSAVED);
+export function noteEdit(editor: NovelEditor): void {
+  editor.edits++;
+  noteUnsaved(editor);
+  tell(editor, UNSAVED);
 }
 
-export function renameNovel(desk: NovelDesk): void {
-  desk.novel.title = desk.parts.titleField.value;
-  noteEdit(desk);
+export function renameNovel(editor: NovelEditor): void {
+  editor.novel.title = editor.parts.titleField.value;
+  noteEdit(editor);
 }
 
-export function renameChapter(desk: NovelDesk): void {
-  const { novel, chapter, contents, parts } = desk;
+export function renameChapter(editor: NovelEditor): void {
+  const { novel, chapter, contents, parts } = editor;
   chapter.title = parts.chapterField.value;
   contents.rename(novel.chapters.indexOf(chapter), chapter.title);
-  noteEdit(desk);
+  noteEdit(editor);
 }
 
-export function changeText(desk: NovelDesk): void {
-  desk.chapter.text = desk.parts.textField.value;
-  desk.reader.stop();
-  setRevision(desk, desk.chapter, null);
-  showRevision(desk);
-  noteEdit(desk);
+export function changeText(editor: NovelEditor): void {
+  editor.chapter.text = editor.parts.textField.value;
+  editor.reader.stop();
+  setRevision(editor, editor.chapter, null);
+  showRevision(editor);
+  noteEdit(editor);
 }
 
 type Work = "polish" | "write";
 
 /** While the model writes, the texts that it was given stay as they are. A save takes nobody's pen away. */
-function setBusy(desk: NovelDesk, work: Work | ""): void {
-  const { dialog, novel, parts, contents, gallery } = desk;
+function setBusy(editor: NovelEditor, work: Work | ""): void {
+  const { dialog, novel, parts, contents, gallery } = editor;
   const isBusy = work !== "";
   const isPolishing = work === "polish";
-  desk.isBusy = isBusy;
+  editor.isBusy = isBusy;
   for (const field of [parts.titleField, parts.chapterField, parts.textField]) field.readOnly = isPolishing;
   contents.setDisabled(isPolishing);
   for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-busy=off]")) button.disabled = isBusy;
@@ -244,60 +247,60 @@ function setBusy(desk: NovelDesk, work: Work | ""): void {
 }
 
 /** A button that was switched off loses the focus; it comes back unless the writer has gone elsewhere. */
-export async function whileBusy(desk: NovelDesk, work: Work, task: () => Promise<void>): Promise<void> {
-  const { dialog, parts } = desk;
+export async function whileBusy(editor: NovelEditor, work: Work, task: () => Promise<void>): Promise<void> {
+  const { dialog, parts } = editor;
   const before = document.activeElement as HTMLElement | null;
-  setBusy(desk, work);
+  setBusy(editor, work);
   if (work === "polish") parts.stopButton.focus();
   await task();
   if (!dialog.open) return;
   const isLost = document.activeElement === document.body || document.activeElement === parts.stopButton;
-  setBusy(desk, "");
+  setBusy(editor, "");
   if (isLost) before?.focus();
-  if (!desk.savesNext) return;
-  desk.savesNext = false;
-  if (desk.edits !== desk.savedEdits) await write(desk, "save");
+  if (!editor.savesNext) return;
+  editor.savesNext = false;
+  if (editor.edits !== editor.savedEdits) await write(editor, "save");
 }
 
-export async function write(desk: NovelDesk, action: "save" | "export"): Promise<void> {
-  if (desk.isBusy) {
-    desk.savesNext ||= action === "save";
+export async function write(editor: NovelEditor, action: "save" | "export"): Promise<void> {
+  if (editor.isBusy) {
+    editor.savesNext ||= action === "save";
     return;
   }
-  const { novel, edits } = desk;
-  tell(desk, action === "save" ? "正在保存书稿…" : "正在导出小说…");
-  await whileBusy(desk, "write", async () => {
+  const { novel, edits } = editor;
+  tell(editor, action === "save" ? "正在保存书稿…" : "正在导出小说…");
+  await whileBusy(editor, "write", async () => {
     try {
-      const answer = await send(desk, action);
+      const answer = await send(editor, action);
       if (action === "export") {
-        tell(desk, (answer as { saved: boolean }).saved ? "小说已导出。" : "已取消导出。");
+        tell(editor, (answer as { saved: boolean }).saved ? "小说已导出。" : "已取消导出。");
         return;
       }
       novel.revision = (answer as { revision: number }).revision;
-      desk.savedEdits = edits;
-      noteUnsaved(desk);
-      tell(desk, desk.edits === edits ? (novel.isOnSite ? "书稿已保存。" : "书稿已保存到本机。") : UNSAVED);
+      editor.savedEdits = edits;
+      noteUnsaved(editor);
+      tell(editor, editor.edits === edits ? (novel.isOnSite ? "书稿已保存。" : "书稿已保存到本机。") : UNSAVED);
     } catch (error) {
-      tellFailure(desk, error);
-      if (desk.dialog.open) showMissingTitle(desk);
+      tellFailure(editor, error);
+      if (editor.dialog.open) showMissingTitle(editor);
     }
   });
 }
 
 /** A novel that lacks what its story has told since it was opened is refused. It takes that in and goes out once more. */
-async function send(desk: NovelDesk, action: "save" | "export"): Promise<unknown> {
+async function send(editor: NovelEditor, action: "save" | "export"): Promise<unknown> {
   try {
-    return await desk.request({ action, ...editsOf(desk) });
+    return await editor.request({ action, ...editsOf(editor) });
   } catch (error) {
-    const now = await desk.request({ action: "open" }).catch(() => null); // what was refused matters more
-    if (!now || !meetStory(desk, now as OpenedNovel)) throw error;
-    return desk.request({ action, ...editsOf(desk) });
+    const now = await editor.request({ action: "open" }).catch(() => null); // what was refused matters more
+    if (!now || !meetStory(editor, now as OpenedNovel)) throw error;
+    return editor.request({ action, ...editsOf(editor) });
   }
 }
 
 /** Puts what the story has told meanwhile behind the texts that stand here. False when that isn't what was refused. */
-function meetStory(desk: NovelDesk, now: OpenedNovel): boolean {
-  const { novel, told, contents } = desk;
+function meetStory(editor: NovelEditor, now: OpenedNovel): boolean {
+  const { novel, told, contents } = editor;
   const added = now.chapters.slice(novel.chapters.length);
   const grown = novel.chapters.filter((chapter, at) => chapter.turnIds.length !== now.chapters[at]?.turnIds.length);
   const fits = novel.chapters.every((chapter, at) => {
@@ -307,11 +310,11 @@ function meetStory(desk: NovelDesk, now: OpenedNovel): boolean {
     return isSame && (!grown.includes(chapter) || next.text.startsWith(before) || chapter.text === before);
   });
   if (now.revision !== novel.revision || !fits || grown.length + added.length === 0) return false;
-  for (const chapter of grown) goOn(desk, chapter, now.chapters[novel.chapters.indexOf(chapter)] as OpenedChapter);
+  for (const chapter of grown) goOn(editor, chapter, now.chapters[novel.chapters.indexOf(chapter)] as OpenedChapter);
   for (const { id, text } of added) told.set(id, text);
   novel.chapters.push(...added);
   contents.add(added);
-  showRevision(desk);
+  showRevision(editor);
   return true;
 }
 
@@ -319,29 +322,29 @@ function meetStory(desk: NovelDesk, now: OpenedNovel): boolean {
  * Text and pictures of the new turns come behind what the writer has made of the others. Where a reply was written anew
  * meanwhile, only a text that nobody has touched can follow.
  */
-function goOn(desk: NovelDesk, chapter: OpenedChapter, next: OpenedChapter): void {
-  const { told, revisions, parts, gallery } = desk;
+function goOn(editor: NovelEditor, chapter: OpenedChapter, next: OpenedChapter): void {
+  const { told, revisions, parts, gallery } = editor;
   const before = told.get(chapter.id) ?? "";
   const hasGrown = next.text.startsWith(before);
   const rest = next.text.slice(before.length);
   const revision = revisions.get(chapter.id);
   const pictures = next.illustrations.filter(({ turnId }) => !chapter.turnIds.includes(turnId));
   told.set(chapter.id, next.text);
-  if (revision !== undefined) setRevision(desk, chapter, hasGrown ? revision + rest : null);
+  if (revision !== undefined) setRevision(editor, chapter, hasGrown ? revision + rest : null);
   Object.assign(chapter, {
     text: hasGrown ? chapter.text + rest : next.text,
     turnIds: next.turnIds,
     illustrations: [...chapter.illustrations, ...pictures],
     imageCount: chapter.imageCount + pictures.length,
   });
-  if (chapter !== desk.chapter) return;
+  if (chapter !== editor.chapter) return;
   const { textField } = parts;
   if (hasGrown) textField.setRangeText(rest, textField.value.length, textField.value.length, "preserve");
   else textField.value = next.text;
   if (pictures.length > 0) gallery.show(chapter);
 }
 
-const editsOf = ({ novel: { revision, title, chapters }, parts }: NovelDesk) => ({
+const editsOf = ({ novel: { revision, title, chapters }, parts }: NovelEditor) => ({
   revision,
   title,
   chapters: chapters.map(({ id, turnIds, title, text }) => ({ id, turnIds, title, text })),
@@ -352,23 +355,23 @@ const editsOf = ({ novel: { revision, title, chapters }, parts }: NovelDesk) => 
   format: parts.formatField.value as NovelFormat,
 });
 
-function showMissingTitle(desk: NovelDesk): void {
-  const { novel, parts } = desk;
+function showMissingTitle(editor: NovelEditor): void {
+  const { novel, parts } = editor;
   const untitled = novel.chapters.find(one => !one.title.trim());
   if (!novel.title.trim()) parts.titleField.focus();
   else if (untitled) {
-    showChapter(desk, untitled);
+    showChapter(editor, untitled);
     parts.chapterField.focus();
   }
 }
 
-export function toggleReading(desk: NovelDesk): void {
-  const { reader, chapter } = desk;
+export function toggleReading(editor: NovelEditor): void {
+  const { reader, chapter } = editor;
   if (reader.isReading()) reader.stop();
-  else if (reader.read(chapter.text)) showReading(desk, true);
-  else tell(desk, "本章暂无可朗读的文字。", true);
+  else if (reader.read(chapter.text)) showReading(editor, true);
+  else tell(editor, "本章暂无可朗读的文字。", true);
 }
 
-function showReading({ parts }: NovelDesk, isReading: boolean): void {
+function showReading({ parts }: NovelEditor, isReading: boolean): void {
   parts.readButton.textContent = isReading ? "停止朗读" : "朗读本章";
 }
