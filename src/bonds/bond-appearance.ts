@@ -5,7 +5,7 @@ import { failureText, showStatus } from "../../kit/failures";
 import { html } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { dialog } from "../../kit/world-ui";
-import { workOf } from "./desk";
+import { workOf } from "./bonds-page";
 
 const lookOf = ({ appearance, character }: Bond): string => appearance || character.description || character.name;
 

@@ -16,9 +16,18 @@ import { availableReunion, toggleCitation, togglePin } from "./bond-memories";
 import { canDictate, manage, recognize, speech } from "./bond-options";
 import { lastFailure, pair, replyTo, sendDraft } from "./bond-replies";
 import { drawThread, followThread, lettersOn, rememberScroll, showArriving, threadState } from "./bond-thread";
+import {
+  type BondsPage,
+  type BondTab,
+  changeBond,
+  isShown,
+  pageOf,
+  showChange,
+  sourceSave,
+  writeNext,
+} from "./bonds-page";
 import { mountCharacterStudio } from "./card-studio";
 import { characterLibrary } from "./character-library";
-import { type BondDesk, type BondTab, changeBond, deskOf, isShown, showChange, sourceSave, writeNext } from "./desk";
 import { type Encounter, picker, recentEncounters } from "./invite-dialog";
 import { watchLetters } from "./letters";
 import {
@@ -39,7 +48,7 @@ const TYPING_MS = 400;
 /** The page as it stands in a root. */
 interface View {
   ctx: PageContext;
-  desk: BondDesk;
+  page: BondsPage;
   section: HTMLElement;
   /** The people whom the reader could invite next; absent until they have been looked for. */
   recent?: Encounter[];
@@ -53,20 +62,20 @@ const views = new WeakMap<HTMLElement, View>();
 
 /** Draws the page of companions, or brings the one that stands there up to date. */
 export function bonds(ctx: PageContext): void {
-  const desk = deskOf(ctx.db);
-  desk.redraw = () => bonds(ctx);
+  const page = pageOf(ctx.db);
+  page.redraw = () => bonds(ctx);
   watchLetters(ctx);
   const cards = latestBooks(ctx.db.books.filter(isCharacterCard));
-  if (desk.cards.open) {
+  if (page.cards.open) {
     const leave = () => {
-      desk.cards.open = false;
+      page.cards.open = false;
       bonds(ctx);
     };
-    characterLibrary(ctx, cards, desk.cards, () => bonds(ctx), leave);
+    characterLibrary(ctx, cards, page.cards, () => bonds(ctx), leave);
     return;
   }
   const known = views.get(ctx.root);
-  const view = known?.section.parentNode === ctx.root ? known : openView(ctx, desk);
+  const view = known?.section.parentNode === ctx.root ? known : openView(ctx, page);
   if (view.isComposing) {
     view.isWaiting = true;
     return;
@@ -86,20 +95,20 @@ export function connectBonds(ctx: PageContext): void {
 
 /** Shows the chat with somebody, wherever the user is. */
 function openBond(ctx: PageContext, bondId: string): void {
-  const desk = deskOf(ctx.db);
-  desk.cards.open = false;
-  Object.assign(desk, { activeId: bondId, tab: "chat", archived: false });
+  const page = pageOf(ctx.db);
+  page.cards.open = false;
+  Object.assign(page, { activeId: bondId, tab: "chat", archived: false });
   ctx.go("bonds");
   writeNext();
 }
 
 function openCharacterLibrary(ctx: PageContext): void {
-  Object.assign(deskOf(ctx.db).cards, { open: true, saveId: "" });
+  Object.assign(pageOf(ctx.db).cards, { open: true, saveId: "" });
   ctx.go("bonds");
 }
 
-function openView(ctx: PageContext, desk: BondDesk): View {
-  const view: View = { ctx, desk, section: ctx.root, isComposing: false, isWaiting: false };
+function openView(ctx: PageContext, page: BondsPage): View {
+  const view: View = { ctx, page, section: ctx.root, isComposing: false, isWaiting: false };
   const section = stage(ctx, nothing, actsOf(view), target => onInput(view, target));
   view.section = section;
   views.set(ctx.root, view);
@@ -124,18 +133,18 @@ function openView(ctx: PageContext, desk: BondDesk): View {
   return view;
 }
 
-function contactsOf({ ctx: { db }, desk }: View): Bond[] {
+function contactsOf({ ctx: { db }, page }: View): Bond[] {
   const rank = ({ pinned, updatedAt }: Bond) => `${pinned ? 1 : 0}${updatedAt}`;
-  return db.bonds.filter(bond => !!bond.archived === desk.archived).sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
+  return db.bonds.filter(bond => !!bond.archived === page.archived).sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
 }
 
-const shownBond = (view: View): Bond | undefined => view.ctx.db.bonds.find(({ id }) => id === view.desk.activeId);
+const shownBond = (view: View): Bond | undefined => view.ctx.db.bonds.find(({ id }) => id === view.page.activeId);
 
 function draw(view: View, cards: Book[]): void {
-  const { desk, section } = view;
+  const { page, section } = view;
   const contacts = contactsOf(view);
-  const bond = contacts.find(({ id }) => id === desk.activeId) ?? contacts[0];
-  desk.activeId = bond?.id ?? "";
+  const bond = contacts.find(({ id }) => id === page.activeId) ?? contacts[0];
+  page.activeId = bond?.id ?? "";
   section.classList.toggle("bd-page", !!bond);
   section.classList.toggle("bd-welcome", !bond);
   if (!bond) {
@@ -148,11 +157,11 @@ function draw(view: View, cards: Book[]): void {
       <div class="bd-contacts" data-key="contacts">
         ${pageHead(cards)}
         <input type="search" name="contact" aria-label="查找联系人" placeholder="查找角色或存档">
-        <div class="bd-listhead"><h2>${desk.archived ? "已归档" : "联系人"}</h2>${button("archives", desk.archived ? "查看当前" : "已归档", "", "text")}</div>
+        <div class="bd-listhead"><h2>${page.archived ? "已归档" : "联系人"}</h2>${button("archives", page.archived ? "查看当前" : "已归档", "", "text")}</div>
         ${contacts.map(one => contactRow(one, one === bond))}
         <p class="l-muted bd-none" hidden>没有匹配的记录。</p>
       </div>
-      <div class="bd-view" data-key="${bond.id}" data-bond="${bond.id}">${header(bond)}${tabs[desk.tab](view, bond)}</div>`,
+      <div class="bd-view" data-key="${bond.id}" data-bond="${bond.id}">${header(bond)}${tabs[page.tab](view, bond)}</div>`,
   );
   filterContacts(section);
   const letters = section.querySelector<HTMLElement>(".bd-letters");
@@ -207,7 +216,7 @@ const tabs: Record<BondTab, (view: View, bond: Bond) => Markup> = {
   profile: profileTab,
 };
 
-function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
+function chatTab({ ctx: { db }, page }: View, bond: Bond): Markup {
   const reply = replyTo(bond);
   const failure = lastFailure(bond);
   const isConnected = db.settings.connections.length > 0;
@@ -240,7 +249,7 @@ function chatTab({ ctx: { db }, desk }: View, bond: Bond): Markup {
           <footer><span dir="ltr">${!reply && isConnected && html`Ctrl Enter <span class="la-fixed">发送</span>`}</span>${
             reply
               ? button("stop", "停止生成", "", "")
-              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", desk.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
+              : html`${button("hand", "手写对话", "", "text")}${canDictate(db) && button("dictate", page.dictation ? "结束语音" : "语音输入", "", "text")}${button("send", isConnected ? "发送" : "连接模型", "", "primary")}`
           }</footer>
         </div>
       </div>
@@ -303,14 +312,14 @@ function profileTab({ ctx }: View, bond: Bond): Markup {
 }
 
 function drawWelcome(view: View, cards: Book[]): void {
-  const { ctx, desk, section } = view;
-  const { archived } = desk;
+  const { ctx, page, section } = view;
+  const { archived } = page;
   const recent = archived ? [] : view.recent;
   if (!recent) {
     recentEncounters(ctx.db)
       .then(found => {
         view.recent = found;
-        desk.redraw?.();
+        page.redraw?.();
       })
       .catch(console.error);
   }
@@ -437,11 +446,11 @@ async function playReunion({ ctx }: View, bond: Bond, index: number): Promise<vo
 }
 
 function actsOf(view: View) {
-  const { ctx, desk } = view;
+  const { ctx, page } = view;
   const { db } = ctx;
-  const show = (change: Partial<BondDesk>) => {
+  const show = (change: Partial<BondsPage>) => {
     keepDraft(view);
-    Object.assign(desk, change);
+    Object.assign(page, change);
     bonds(ctx);
   };
   const withBond = (act: (bond: Bond, id: string) => unknown) => (id: string) => {
@@ -453,7 +462,7 @@ function actsOf(view: View) {
       const memory = bond.memories.find(one => one.id === id);
       return memory && act(ctx, bond, memory);
     });
-  const page = (act: string) =>
+  const turn = (act: string) =>
     withBond((bond, id) => {
       const actions = pageActions(
         "chat",
@@ -474,7 +483,7 @@ function actsOf(view: View) {
       show({ tab: id as BondTab });
       view.section.querySelector<HTMLElement>(`[data-act=tab][data-id=${id}]`)?.focus({ preventScroll: true });
     },
-    archives: () => show({ archived: !desk.archived, tab: "chat" }),
+    archives: () => show({ archived: !page.archived, tab: "chat" }),
     cards: () => openCharacterLibrary(ctx),
     worlds: () => ctx.go("worlds"),
     picker: () => picker(ctx),
@@ -483,11 +492,11 @@ function actsOf(view: View) {
       const card = latestBooks(db.books).find(book => book.id === id);
       if (card)
         ctx.startPlaythrough(ctx, card, saveId => {
-          Object.assign(desk.cards, { open: true, saveId });
+          Object.assign(page.cards, { open: true, saveId });
           bonds(ctx);
         });
     },
-    ...Object.fromEntries(["first", "prev", "next", "last"].map(name => [`chat-${name}`, page(`chat-${name}`)])),
+    ...Object.fromEntries(["first", "prev", "next", "last"].map(name => [`chat-${name}`, turn(`chat-${name}`)])),
 
     companion: withBond(bond => ctx.openCompanion(bond.id)),
     voiceChat: withBond(bond => ctx.openCompanion(bond.id, true)),

@@ -9,8 +9,8 @@ import { encodeBase64 } from "../../story/media-bytes";
 import { fileName } from "../../story/plain-text";
 import { uid } from "../../story/world-engine";
 import { replyTo } from "./bond-replies";
+import { changeBond, pageOf } from "./bonds-page";
 import { openMicrophone, recordUtterance } from "./companion-voice";
-import { changeBond, deskOf } from "./desk";
 import { mailOptions } from "./letters";
 
 const LARGEST_AVATAR = 2 * 1024 * 1024;
@@ -23,7 +23,7 @@ const speechModes: [mode: NonNullable<Bond["speechMode"]>, label: string][] = [
 ];
 
 export function manage(ctx: PageContext, bond: Bond): void {
-  const redraw = () => deskOf(ctx.db).redraw?.();
+  const redraw = () => pageOf(ctx.db).redraw?.();
   const options: [label: string, run: () => unknown][] = [
     ["昵称、头像和置顶", () => customize(ctx, bond, redraw)],
     ["角色来信", () => mailOptions(ctx, bond, redraw)],
@@ -112,7 +112,7 @@ function remove(ctx: PageContext, bond: Bond): void {
         const others = appointments?.filter(({ bondId }) => bondId !== bond.id);
         if (others?.length !== appointments?.length) await writes.change(db.office, { appointments: others });
       });
-      deskOf(db).redraw?.();
+      pageOf(db).redraw?.();
     },
     "删除羁绊",
   );
@@ -148,15 +148,15 @@ export function canDictate({ settings }: PageContext["db"]): boolean {
 
 /** Listens until the speaker pauses, and adds the words to the draft. Asked again, or elsewhere, it stops listening. */
 export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
-  const desk = deskOf(ctx.db);
-  if (desk.dictation) return desk.dictation.abort();
+  const page = pageOf(ctx.db);
+  if (page.dictation) return page.dictation.abort();
   const stop = new AbortController();
-  desk.dictation = stop;
+  page.dictation = stop;
   // As long as somebody can be heard, the button says so.
-  desk.redraw?.();
+  page.redraw?.();
   let stream: MediaStream | undefined;
-  const page = document.querySelector("[data-act=dictate]")?.closest("section");
-  const watch = setInterval(() => page?.checkVisibility() || stop.abort(), 500);
+  const section = document.querySelector("[data-act=dictate]")?.closest("section");
+  const watch = setInterval(() => section?.checkVisibility() || stop.abort(), 500);
   try {
     stream = await openMicrophone();
     ctx.toast("可以开始说话");
@@ -168,8 +168,8 @@ export async function recognize(ctx: PageContext, bond: Bond): Promise<void> {
     if (!stop.signal.aborted) throw error;
   } finally {
     clearInterval(watch);
-    desk.dictation = undefined;
+    page.dictation = undefined;
     for (const track of stream?.getTracks() ?? []) track.stop();
-    desk.redraw?.();
+    page.redraw?.();
   }
 }

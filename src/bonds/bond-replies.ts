@@ -2,7 +2,7 @@ import type { Bond, BondMessage } from "../../contract/library";
 import { failureText } from "../../kit/failures";
 import type { PageContext } from "../../kit/page-context";
 import { bondMessages, stamp, uid } from "../../story/world-engine";
-import { type Reply, workOf } from "./desk";
+import { type Reply, workOf } from "./bonds-page";
 
 type Context = Pick<PageContext, "db" | "save" | "writes"> & { api: Pick<PageContext["api"], "chat"> };
 

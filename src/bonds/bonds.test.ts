@@ -27,7 +27,7 @@ function met(): Bond {
   return invite([], save, "wen");
 }
 
-function desk(bonds: Bond[], save = async () => {}) {
+function contextOf(bonds: Bond[], save = async () => {}) {
   const db = { bonds, settings: { connections: [{}] } } as unknown as Library;
   const chat = vi.fn<(request: ChatRequest) => Promise<string>>();
   const toast = vi.fn();
@@ -43,7 +43,7 @@ const prompt = (bond: Bond) => JSON.stringify(bondMessages(bond, "你好"));
 
 test("a reply lands with the person it was written to, and words dictated meanwhile stay", async () => {
   const bond = met();
-  const { ctx, chat } = desk([bond]);
+  const { ctx, chat } = contextOf([bond]);
   bond.draft = "潮几点？";
   chat.mockImplementation(async ({ onChunk }) => {
     onChunk?.("五点");
@@ -60,7 +60,7 @@ test("a reply lands with the person it was written to, and words dictated meanwh
 test("a reply that fails or can't be saved leaves the letter and what has come", async () => {
   const bond = met();
   let canSave = true;
-  const { ctx, chat } = desk([bond], async () => {
+  const { ctx, chat } = contextOf([bond], async () => {
     if (!canSave) throw new Error("磁盘已满。");
   });
   bond.draft = "潮几点？";
@@ -129,7 +129,7 @@ test.each(times)("a letter %s", (_what, mail, date, isDue) => {
 
 test("one letter comes at a time, counted before it is asked for", async () => {
   const bonds = [met(), met()].map(bond => ({ ...bond, mail: schedule }));
-  const { ctx, db, chat, toast } = desk([]);
+  const { ctx, db, chat, toast } = contextOf([]);
   vi.useFakeTimers();
   watchLetters(ctx);
   db.bonds = bonds;

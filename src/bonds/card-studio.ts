@@ -383,7 +383,7 @@ export function cardConfig(draft: Draft): object {
   };
 }
 
-/** The part of the authors' desk where cards are made. */
+/** The part of the authors' page where cards are made. */
 export function mountCharacterStudio(ctx: PageContext, host: HTMLElement): void {
   const { db, writes } = ctx;
   const draw = () =>

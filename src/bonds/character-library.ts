@@ -5,7 +5,7 @@ import { worldStyle } from "../../kit/world-atmosphere";
 import { hasLongTitle, titleOf, titleSlip } from "../../kit/world-titles";
 import { bookArt, button, when } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
-import type { CardShelf } from "./desk";
+import type { CardShelf } from "./bonds-page";
 
 /** Draws the published cards, and the meetings that were begun with them. */
 export function characterLibrary(

@@ -8,7 +8,7 @@ import { avatar, dialog } from "../../kit/world-ui";
 import { inviteFrom } from "../../library/invitations";
 import type { Meeting } from "../../story/replica-relationships";
 import { latestTurn } from "../../story/world-scene";
-import { deskOf, livingSaves, writeNext } from "./desk";
+import { livingSaves, pageOf, writeNext } from "./bonds-page";
 
 /** Somebody met in a save. */
 export interface Encounter extends Meeting {
@@ -56,8 +56,8 @@ export async function picker(ctx: PageContext, preferred?: Encounter): Promise<v
     async form => {
       const { save, character } = chosen();
       const bond = await inviteFrom(ctx, save, character.id, form.has("independent"));
-      Object.assign(deskOf(ctx.db), { activeId: bond.id, archived: false, tab: "chat" });
-      deskOf(ctx.db).redraw?.();
+      Object.assign(pageOf(ctx.db), { activeId: bond.id, archived: false, tab: "chat" });
+      pageOf(ctx.db).redraw?.();
       writeNext();
     },
     "打开vozi",

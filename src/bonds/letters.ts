@@ -8,7 +8,7 @@ import { dialog } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { wholeSentences } from "../../story/plain-text";
 import { bondMessages, stamp, uid } from "../../story/world-engine";
-import { deskOf, type Post, showChange } from "./desk";
+import { type Post, pageOf, showChange } from "./bonds-page";
 
 const DAY_MS = 86_400_000;
 const CHECK_MS = 60_000;
@@ -76,12 +76,12 @@ export function due(mail: LetterSchedule | undefined, date = new Date()): boolea
 
 /** Sees to the letters from now on. The page that was drawn last hears of them. */
 export function watchLetters(ctx: PageContext): void {
-  const desk = deskOf(ctx.db);
-  if (desk.post) {
-    desk.post.ctx = ctx;
+  const page = pageOf(ctx.db);
+  if (page.post) {
+    page.post.ctx = ctx;
     return;
   }
-  desk.post = { ctx, isWriting: false };
+  page.post = { ctx, isWriting: false };
   const check = () => void checkLetters(ctx.db);
   setInterval(check, CHECK_MS);
   check();
@@ -89,7 +89,7 @@ export function watchLetters(ctx: PageContext): void {
 
 /** Has at most one letter written. What it costs is counted before it is asked for. */
 export async function checkLetters(db: PageContext["db"], date = new Date()): Promise<void> {
-  const { post } = deskOf(db);
+  const { post } = pageOf(db);
   if (!post || post.isWriting || db.settings.connections.length === 0) return;
   const bond = db.bonds.find(one => !one.archived && due(one.mail, date));
   if (!bond) return;

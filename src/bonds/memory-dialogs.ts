@@ -21,8 +21,8 @@ import {
 } from "./bond-memories";
 import { appendPair, replyTo } from "./bond-replies";
 import { followThread } from "./bond-thread";
+import { changeBond, isShown, pageOf, sourceSave } from "./bonds-page";
 import { openBondCard } from "./card-studio";
-import { changeBond, deskOf, isShown, sourceSave } from "./desk";
 
 /** The passage in which the two met. */
 export function showFirstMeeting(ctx: PageContext, bond: Bond): void {
@@ -50,7 +50,7 @@ export function writeByHand(ctx: PageContext, bond: Bond): void {
       const rest = () => (bond.draft === shown ? "" : (bond.draft ?? ""));
       await appendPair(ctx, bond, pair, "handwritten", rest);
       followThread(bond);
-      deskOf(ctx.db).redraw?.();
+      pageOf(ctx.db).redraw?.();
     },
     "保存对话",
   );
@@ -77,9 +77,9 @@ export function editMemory(ctx: PageContext, bond: Bond, memory?: BondMemory): v
 /** The newest memory stands at the end of all. */
 function showNewest({ db }: PageContext, bond: Bond): void {
   if (!isShown(db, bond)) return;
-  const desk = deskOf(db);
-  desk.tab = "memory";
-  desk.redraw?.();
+  const page = pageOf(db);
+  page.tab = "memory";
+  page.redraw?.();
   document.querySelector(".bd-memories > :last-child")?.scrollIntoView({ block: "nearest" });
 }
 
@@ -203,7 +203,7 @@ export function showMemoryCard(bond: Bond): void {
 
 /** Opens the card made from somebody, or asks what of the two goes into it. */
 export async function cardFromBond(ctx: PageContext, bond: Bond): Promise<void> {
-  const redraw = () => deskOf(ctx.db).redraw?.();
+  const redraw = () => pageOf(ctx.db).redraw?.();
   const { drafts } = ctx.db;
   if (drafts.some(({ id, book }) => id === bond.cardDraftId && isCharacterCard(book)))
     return openBondCard(ctx, bond, redraw);

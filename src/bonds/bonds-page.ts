@@ -5,7 +5,7 @@ import { stamp } from "../../story/world-engine";
 export type BondTab = "chat" | "memory" | "profile";
 
 /** What the bonds page shows, for as long as the window's page lives. */
-export interface BondDesk {
+export interface BondsPage {
   /** Id of the bond on show. */
   activeId: string;
   tab: BondTab;
@@ -34,15 +34,15 @@ export interface CardShelf {
   query: string;
 }
 
-const desks = new WeakMap<Library, BondDesk>();
+const pages = new WeakMap<Library, BondsPage>();
 
-export function deskOf(db: Library): BondDesk {
-  let desk = desks.get(db);
-  if (!desk) {
-    desk = { activeId: "", tab: "chat", archived: false, cards: { open: false, saveId: "", query: "" } };
-    desks.set(db, desk);
+export function pageOf(db: Library): BondsPage {
+  let page = pages.get(db);
+  if (!page) {
+    page = { activeId: "", tab: "chat", archived: false, cards: { open: false, saveId: "", query: "" } };
+    pages.set(db, page);
   }
-  return desk;
+  return page;
 }
 
 /** What goes on with somebody, whether or not the page shows them. */
@@ -75,13 +75,13 @@ export function workOf(bond: Bond): BondWork {
 }
 
 export const isShown = (db: Library, bond: Bond): boolean => {
-  const { activeId, cards } = deskOf(db);
+  const { activeId, cards } = pageOf(db);
   return activeId === bond.id && !cards.open;
 };
 
 /** Draws the page again when it shows this bond; what happened to others waits until they are shown. */
 export function showChange(db: Library, bond: Bond): void {
-  if (isShown(db, bond)) deskOf(db).redraw?.();
+  if (isShown(db, bond)) pageOf(db).redraw?.();
 }
 
 /** Changes a bond as the writes before have left it, moves it up its list, and draws the page again. */
@@ -91,7 +91,7 @@ export async function changeBond(
   change: (bond: Bond) => Partial<Bond>,
 ): Promise<void> {
   await writes.turn(writes => writes.change(bond, { ...change(bond), updatedAt: stamp() }));
-  deskOf(db).redraw?.();
+  pageOf(db).redraw?.();
 }
 
 /** Whoever has opened somebody's chat writes next, once the dialog is gone that led there. */
