@@ -7,7 +7,7 @@ import { type Acts, fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
 import { cardName } from "../../story/people";
 import { jobsFor, meetingRole, postIn, projectName, updateAppointment } from "./office-appointments";
-import type { OfficeDesk } from "./office-desk";
+import type { OfficeContext } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { pluginEnabled } from "./office-store";
 import { options, runInDialog, userText } from "./office-view";
@@ -106,8 +106,8 @@ export function usualWorkspace(store: Office, bondId: string): string {
 }
 
 /** Opens the post of a companion in a workspace, or the form for a new one. */
-export function configureAppointment(desk: OfficeDesk, bondId: string, workspaceId: string): HTMLDialogElement {
-  const { ctx, store, popup, change } = desk;
+export function configureAppointment(office: OfficeContext, bondId: string, workspaceId: string): HTMLDialogElement {
+  const { ctx, store, popup, change } = office;
   const bond = present(ctx.db.bonds).find(({ id }) => id === bondId);
   if (!bond) throw new Error("请先恢复该羁绊。");
   const prior = postIn(store, bondId, workspaceId);
@@ -117,7 +117,7 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
 
   const box = popup(
     html`长期岗位 · ${userText(title)}`,
-    postForm(desk, bond, workspaceId, prior),
+    postForm(office, bond, workspaceId, prior),
     prior ? "保存岗位" : "确认聘用",
     async form => {
       const values = {
@@ -154,7 +154,7 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
     if (name !== "workspace") return;
     // Each project has its own form. What was written in a new one goes along into another new one.
     (target as HTMLSelectElement).value = workspaceId;
-    box.addEventListener("close", () => configureAppointment(desk, bondId, value));
+    box.addEventListener("close", () => configureAppointment(office, bondId, value));
     box.close();
   });
   runInDialog(ctx, box, {
@@ -162,7 +162,7 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
       const choose = target as HTMLButtonElement;
       choose.disabled = true;
       try {
-        for (const { token, name, path } of await desk.ask("chooseSources", { workspaceId }))
+        for (const { token, name, path } of await office.ask("chooseSources", { workspaceId }))
           add({ file: true, token, name, path });
       } catch (error) {
         showFailure(ctx, error);
@@ -182,7 +182,7 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
       });
       keepEntries(note, prior ?? bond);
     },
-    dismiss: () => dismissPost(desk, bond, prior, () => box.close()),
+    dismiss: () => dismissPost(office, bond, prior, () => box.close()),
   });
   keepEntries(box, prior ?? bond);
   return box;
@@ -191,7 +191,12 @@ export function configureAppointment(desk: OfficeDesk, bondId: string, workspace
 const grantLabel = (source: PostSource): Markup =>
   html`${userText(source.name)}${source.file && !source.token && html`<span>（需重新授权）</span>`}`;
 
-function postForm({ ctx, store }: OfficeDesk, bond: Bond, workspaceId: string, prior: OfficePost | undefined): Markup {
+function postForm(
+  { ctx, store }: OfficeContext,
+  bond: Bond,
+  workspaceId: string,
+  prior: OfficePost | undefined,
+): Markup {
   const { connections } = ctx.db.settings;
   const connectionId = prior?.connectionId ?? "";
   const isLost = connectionId !== "" && !connections.some(({ id }) => id === connectionId);
@@ -235,8 +240,8 @@ function postForm({ ctx, store }: OfficeDesk, bond: Bond, workspaceId: string, p
   </div>`;
 }
 
-function dismissPost(desk: OfficeDesk, bond: Bond, prior: OfficePost | undefined, onDismissed: () => void): void {
-  const { store, popup, change } = desk;
+function dismissPost(office: OfficeContext, bond: Bond, prior: OfficePost | undefined, onDismissed: () => void): void {
+  const { store, popup, change } = office;
   if (!prior) return;
   const text = html`<p>解除 ${userText(cardName(bond))} 在 ${userText(projectName(store, prior.workspaceId))} 的岗位与岗位材料授权。已交付的任务仍可查看。</p>`;
   const confirm = popup("解除岗位", text, "确认解除", async () => {

@@ -2,7 +2,7 @@ import type { Bond, Library } from "../../contract/library";
 import type { Office, OfficePost, OfficeTask, TaskSource } from "../../contract/office";
 import type { PageContext } from "../../kit/page-context";
 import { cardName } from "../../story/people";
-import { defaultConnection } from "./office-desk";
+import { defaultConnection } from "./office-context";
 import { createTask, DIRECT_BOT } from "./office-engine";
 import { officeStore, pluginEnabled } from "./office-store";
 

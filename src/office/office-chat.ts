@@ -6,7 +6,7 @@ import { textField } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { redraw } from "../../kit/world-redraw";
 import { button } from "../../kit/world-ui";
-import { defaultConnection } from "./office-desk";
+import { defaultConnection } from "./office-context";
 import type { OfficePage } from "./office-page";
 import { installedIn } from "./office-plugins";
 import type { SideWork } from "./office-runs";

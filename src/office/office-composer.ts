@@ -15,7 +15,7 @@ import { type Acts, html, type Markup } from "../../kit/markup";
 import { controls, pageActions } from "../../kit/world-pagination";
 import { button, dotted } from "../../kit/world-ui";
 import { appointmentCards } from "./office-appointments-ui";
-import { defaultConnection, draftOf, withoutSource, withSources } from "./office-desk";
+import { defaultConnection, draftOf, withoutSource, withSources } from "./office-context";
 import { createTask, DIRECT_BOT, limited, type TaskInput } from "./office-engine";
 import { type OfficePage, tasksHere } from "./office-page";
 import { installedIn } from "./office-plugins";
@@ -41,7 +41,7 @@ function chosenBots(store: Office, { mode, botIds }: TaskDraft): OfficeBot[] {
 }
 
 export function workPage(page: OfficePage): Markup {
-  return html`<div class="of-desk">${composer(page)}${sideColumn(page)}</div>`;
+  return html`<div class="of-columns">${composer(page)}${sideColumn(page)}</div>`;
 }
 
 function composer({ ctx, store, draft: current }: OfficePage): Markup {

@@ -14,7 +14,7 @@ import { failureText } from "../../kit/failures";
 import { entries, entry, option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html, type Markup, trusted } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
-import type { OfficeDesk } from "./office-desk";
+import type { OfficeContext } from "./office-context";
 import { createTask, fitsTask } from "./office-engine";
 import { date, userText } from "./office-view";
 
@@ -189,7 +189,7 @@ function scheduleRow({ id, name, enabled, next, lastNote }: OfficeSchedule): Mar
 
 const isWorker = ({ id }: OfficeStep): boolean => id.startsWith("bot-") || id.startsWith("plugin-");
 
-export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: OfficeDesk): void {
+export function teachDialog(task: OfficeTask, { ctx, store, popup, change }: OfficeContext): void {
   const workers = task.steps.filter(isWorker);
   const body = html`<div class="of-form">
     ${textField("name", "流程名称", { required: true, max: 60 })}
@@ -242,7 +242,7 @@ function workerRow(task: OfficeTask, { id, name, botId }: OfficeStep): Markup {
   </div>`;
 }
 
-export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: OfficeDesk): void {
+export function scheduleDialog(task: OfficeTask, { ctx, store, popup, change }: OfficeContext): void {
   const flow = store.flows.find(one => one.id === task.flowId);
   if (!flow) throw new Error("请先教会 Bot 一项工作，再用新样本试跑");
   const taught = store.tasks.find(one => one.id === flow.trainingTask)?.sources ?? [];

@@ -1,6 +1,6 @@
 import type { OfficeTask } from "../../contract/office";
 import { type PageResult, type PageState, paginate } from "../../kit/world-pagination";
-import type { OfficeDesk } from "./office-desk";
+import type { OfficeContext } from "./office-context";
 import type { OfficeRuns } from "./office-runs";
 
 export type SubPage = "work" | "project" | "bots" | "plugins" | "flows" | "files";
@@ -21,8 +21,8 @@ export interface ViewState {
   typing?: ReturnType<typeof setTimeout>;
 }
 
-/** The desk as the sub-pages use it. */
-export interface OfficePage extends OfficeDesk {
+/** The page as its sub-pages use it. */
+export interface OfficePage extends OfficeContext {
   ui: ViewState;
   runs: OfficeRuns;
   /** Goes to another place in the office. */

@@ -4,8 +4,8 @@ import { asDanger, keepEntries } from "../../kit/dialogs";
 import { entry, textField } from "../../kit/form-fields";
 import { fill, html, type Markup } from "../../kit/markup";
 import { button, dotted } from "../../kit/world-ui";
+import type { OfficeContext } from "./office-context";
 import { pluginDefinition, portablePlugin } from "./office-definitions";
-import type { OfficeDesk } from "./office-desk";
 import { isTableKind, kinds, pluginEnabled, workspaceKey } from "./office-store";
 import { runInDialog, showNew, userText } from "./office-view";
 import { type SelfTest, selftestPlugin, usualTest } from "./plugin-runner";
@@ -25,7 +25,7 @@ export function installPlugin(plugins: MaterialPlugin[], definition: PluginDefin
 }
 
 /** The same in the store, where the user sees it. */
-export async function addPlugin({ ctx, store, change }: OfficeDesk, definition: PluginDefinition): Promise<void> {
+export async function addPlugin({ ctx, store, change }: OfficeContext, definition: PluginDefinition): Promise<void> {
   const { plugins } = store;
   await change(store, {}, patch => {
     patch.plugins = installPlugin(store.plugins, definition);
@@ -52,8 +52,8 @@ const waiting: TaskStatus[] = ["running", "queued", "interrupted", "failed"];
 
 const named = (names: string[]): Markup => (names.length > 0 ? userText(names.join("、")) : html`<span>无</span>`);
 
-export function pluginManager(desk: OfficeDesk, id: string): void {
-  const { ctx, store, popup, change } = desk;
+export function pluginManager(office: OfficeContext, id: string): void {
+  const { ctx, store, popup, change } = office;
   const find = () => store.plugins.find(plugin => plugin.id === id);
   const plugin = find();
   if (!plugin) return;
@@ -92,7 +92,7 @@ export function pluginManager(desk: OfficeDesk, id: string): void {
     test: () => showTrial(box, selftestPlugin(find() ?? plugin)),
     draft() {
       const draft = portablePlugin(find() ?? plugin);
-      editPluginDraft(desk, { ...draft, release: (draft.release ?? 1) + 1 }, plugin, () => box.close());
+      editPluginDraft(office, { ...draft, release: (draft.release ?? 1) + 1 }, plugin, () => box.close());
     },
     async scope() {
       const scope = { ...store.pluginScopes[key], [id]: !pluginEnabled(store, id, workspaceId) };
@@ -130,19 +130,19 @@ function showTrial(box: HTMLDialogElement, { ok, expected, sample, output }: Sel
 }
 
 function editPluginDraft(
-  desk: OfficeDesk,
+  office: OfficeContext,
   draft: PluginDefinition,
   about: object = draft,
   onInstalled?: () => void,
 ): void {
-  const { ctx, popup } = desk;
+  const { ctx, popup } = office;
   const body = html`<div class="of-form">
     <label class="ui-field"><span>声明式配置</span><textarea class="ui-sheet code" name="draft" rows="16" spellcheck="false" required>${JSON.stringify(draft, null, 2)}</textarea></label>
     <div>${button("try", "用示例试跑", "", "small")}</div>
     <div class="of-trial" role="status"></div>
   </div>`;
   const box = popup("审阅插件草稿", body, "自测并安装", async form => {
-    await addPlugin(desk, readDraft(entry(form, "draft")));
+    await addPlugin(office, readDraft(entry(form, "draft")));
     onInstalled?.();
   });
   keepEntries(box, about);
@@ -190,12 +190,12 @@ export function draftPlugin(wish: string): PluginDefinition {
   return { ...draft, example, expects };
 }
 
-export function describePlugin(desk: OfficeDesk): void {
+export function describePlugin(office: OfficeContext): void {
   const body = html`<div class="of-form">
     ${textField("wish", "这项工具要做什么？", { required: true, max: 200, placeholder: "例如：按部门汇总 CSV 金额" })}
     <p class="s-note">从本地工具模板生成可编辑的配置、权限与自测样例。</p>
   </div>`;
-  desk.popup("描述工具", body, "生成草稿", form => editPluginDraft(desk, draftPlugin(entry(form, "wish"))));
+  office.popup("描述工具", body, "生成草稿", form => editPluginDraft(office, draftPlugin(entry(form, "wish"))));
 }
 
 const purposes: Record<PluginKind, string> = {

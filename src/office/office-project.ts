@@ -4,7 +4,7 @@ import { entry, textField } from "../../kit/form-fields";
 import { type Acts, html, type Markup } from "../../kit/markup";
 import { button } from "../../kit/world-ui";
 import { chooseSpace } from "./office-composer";
-import { withSources } from "./office-desk";
+import { withSources } from "./office-context";
 import type { ScriptTests } from "./office-js-tests";
 import type { OfficePage } from "./office-page";
 import { date, userText } from "./office-view";

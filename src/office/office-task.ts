@@ -18,7 +18,7 @@ import { pictureAddress } from "../../kit/picture-address";
 import { redraw } from "../../kit/world-redraw";
 import { button, dotted, mediaUrl } from "../../kit/world-ui";
 import { withEmbeddedMedia } from "../../story/embedded-media";
-import { sourceBlock } from "./office-desk";
+import { sourceBlock } from "./office-context";
 import { showDiff } from "./office-diff";
 import { citationsOf, documentMarkup } from "./office-document";
 import { returnStep, validateDraft } from "./office-engine";
@@ -74,7 +74,7 @@ const writableSources = ({ sources }: OfficeTask): TaskSource[] =>
 
 function resultTab(task: OfficeTask): Markup {
   const version = task.versions.at(-1);
-  return html`<div class="of-desk">
+  return html`<div class="of-columns">
     <section>${version ? draftSheet(task, version) : noDraft(task)}</section>
     <aside class="of-context">
       ${exportList(task)}${checkResult(task)}${writeBacks(task)}

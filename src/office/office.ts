@@ -15,7 +15,7 @@ import { listCompanionJobs } from "./office-appointments";
 import { configureAppointment, hireActs, usualWorkspace } from "./office-appointments-ui";
 import { type BotChats, createBotChats } from "./office-chat";
 import { changeField, chooseSpace, composerActs, typeInField, workPage } from "./office-composer";
-import { createDesk, defaultConnection } from "./office-desk";
+import { defaultConnection, officeContext } from "./office-context";
 import { documentMarkup } from "./office-document";
 import { flowPage, nextDue } from "./office-flows";
 import { createScriptTests, type ScriptTests } from "./office-js-tests";
@@ -89,7 +89,7 @@ function companionOffice(ctx: PageContext, ui: ViewState, runs: OfficeRuns, draw
       findBond(bondId);
       ctx.go("office");
       const store = officeStore(ctx.db);
-      configureAppointment(createDesk(ctx, store, draw), bondId, usualWorkspace(store, bondId));
+      configureAppointment(officeContext(ctx, store, draw), bondId, usualWorkspace(store, bondId));
     },
   };
 }
@@ -110,7 +110,7 @@ interface Mounted {
 function mount(ctx: PageContext, { ui, runs, chats, scriptTests }: MountParts): Mounted {
   const store = officeStore(ctx.db);
   const page: OfficePage = {
-    ...createDesk(ctx, store, draw),
+    ...officeContext(ctx, store, draw),
     ui,
     runs,
     show(place) {

@@ -7,7 +7,7 @@ import { freshDraft, workspaceKey } from "./office-store";
 import type { Popup } from "./office-view";
 
 /** What the pages and dialogs of the office work with. */
-export interface OfficeDesk {
+export interface OfficeContext {
   ctx: PageContext;
   store: Office;
   popup: Popup;
@@ -21,7 +21,7 @@ export interface OfficeDesk {
   change: Writes["change"];
 }
 
-export function createDesk(ctx: PageContext, store: Office, render: () => void): OfficeDesk {
+export function officeContext(ctx: PageContext, store: Office, render: () => void): OfficeContext {
   return {
     ctx,
     store,
