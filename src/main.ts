@@ -16,7 +16,7 @@ import "./worlds/reader-fullscreen.css";
 import "./worlds/ordinary-theme.css";
 import "./bonds/bonds.css";
 import "./office/office.css";
-import "../kit/writing-desk.css";
+import "../kit/writing-fields.css";
 import "./create/create.css";
 import type { DesktopBridge } from "../contract/bridge";
 import { seedBooks } from "../story/seed";

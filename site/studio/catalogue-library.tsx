@@ -127,16 +127,16 @@ interface CardParts extends Pick<LibraryParts, "userId" | "onDelete" | "isDeleti
 const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: CardParts) {
   const { id, name, shelf_title, summary, char_card, mode, status, creator_id, created_at, play_count } = work;
   const here = useHomeWords();
-  const desk = `/studio/${id}`;
+  const address = `/studio/${id}`;
   const isBound = status !== "draft";
   return (
     <article className="app-card l-studio-work" data-status={status} style={worldStyleVars(work)}>
-      <Link className={`cover ${isBound ? "wr-bound" : ""}`} to={desk} aria-label={`编辑${name}`}>
+      <Link className={`cover ${isBound ? "wr-bound" : ""}`} to={address} aria-label={`编辑${name}`}>
         <WorldCover app={work} />
         {isBound && <i />}
       </Link>
       <h3 translate="no">
-        <Link to={desk}>{name}</Link>
+        <Link to={address}>{name}</Link>
       </h3>
       {shelf_title && shelf_title !== name && (
         <p>
@@ -160,7 +160,7 @@ const WorkCard = memo(function WorkCard({ work, userId, onDelete, isDeleting }: 
       </p>
       <footer>
         <span>{play_count} 次体验</span>
-        <Link className="wr-btn text" to={desk} aria-label={`编辑作品：${name}`}>
+        <Link className="wr-btn text" to={address} aria-label={`编辑作品：${name}`}>
           编辑
         </Link>
         {!work.shelf_backed && (

@@ -18,7 +18,7 @@ import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
 import { useHomeWords } from "./home-words";
-import "../../kit/writing-desk.css";
+import "../../kit/writing-fields.css";
 import "./catalogue.css";
 
 /** The application opens this window over its own, and closes it where the way leads out. */

@@ -5,7 +5,7 @@ import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet } from "./fields";
 import { setConfigField } from "./work-editor";
 
-/** Fields of the desk that stand for one setting of the work. */
+/** Fields of the editor that stand for one setting of the work. */
 
 interface SheetParts {
   name: string;

@@ -6,7 +6,7 @@ export const EditorContext = createContext<WorkEditor | null>(null);
 
 export function useEditor(): WorkEditor {
   const editor = useContext(EditorContext);
-  if (!editor) throw new Error("There is no work on the desk.");
+  if (!editor) throw new Error("There is no work in the editor.");
   return editor;
 }
 

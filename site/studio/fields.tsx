@@ -16,7 +16,7 @@ interface FieldParts {
   children?: ReactNode;
 }
 
-/** A row of the desk: what it is called in the margin, what is written in the column. */
+/** A row of the editor: what it is called in the margin, what is written in the column. */
 export function Field({ name, id, note, assist, tools, className = "", children }: FieldParts) {
   const nameId = useId();
   // Without a control of its own the name belongs to all that stand beside it.

@@ -7,13 +7,13 @@ import { readDraft } from "./kept-drafts";
 import { createEditor } from "./work-editor";
 import { WorkEditorView } from "./work-editor-view";
 
-/** The desk for one work, at "/studio/" and the work's id. */
+/** The editor of one work, at "/studio/" and the work's id. */
 export function StudioEditorPage() {
   const { id = "" } = useParams();
-  return <Desk key={id} id={id} />;
+  return <Editor key={id} id={id} />;
 }
 
-function Desk({ id }: { id: string }) {
+function Editor({ id }: { id: string }) {
   const userId = useSession().user?.id ?? "guest";
   const editor = useLoaded(
     async () => {

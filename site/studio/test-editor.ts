@@ -2,7 +2,7 @@ import { vi } from "vitest";
 import type { DraftView } from "../../contract/studio";
 import { createEditor, type WorkEditor } from "./work-editor";
 
-/** A small work on the desk, for tests that call its functions without a page. */
+/** A small work in the editor, for tests that call its functions without a page. */
 export function editorWith(config: object = {}): WorkEditor {
   vi.stubGlobal("localStorage", { getItem: () => null });
   const app = { id: "w", name: "雾港", tags: [] };

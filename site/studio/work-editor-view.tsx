@@ -17,7 +17,7 @@ import { holdDraft } from "./kept-drafts";
 import { OtherTab } from "./other-tab";
 import { PublishDestinationNote, PublishDialog, SentBack } from "./publishing";
 import { WorldTab } from "./world-tab";
-import "../../kit/writing-desk.css";
+import "../../kit/writing-fields.css";
 import "./studio.css";
 import { idOfRoute } from "../../contract/guest";
 import { useHost } from "../requests/host";
@@ -46,7 +46,7 @@ const tabs: [tab: Tab, name: string][] = [
   ["kb", "知识库"],
 ];
 
-/** The desk: the work in one column, who helps and what the world answers beside it. */
+/** The editor: the work in one column, who helps and what the world answers beside it. */
 export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   const [tab, setTab] = useState<Tab>("basic");
   // Until it is opened again, nothing moves under the hand.
@@ -129,7 +129,7 @@ export function WorkEditorView({ editor }: { editor: WorkEditor }) {
   );
 }
 
-/** A site has links around the desk. One that would take unsaved work away asks first. */
+/** A site has links around the editor. One that would take unsaved work away asks first. */
 function useLinks(editor: WorkEditor, leave: (path: string) => void): void {
   const { application } = useHost();
   const ask = useEffectEvent(leave);

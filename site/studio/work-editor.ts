@@ -21,7 +21,7 @@ import type { appFieldLabels } from "./studio-choices";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
 
-/** One work on the desk. Its functions change the state, and components follow it with `usePart`. */
+/** One work in the editor. Its functions change the state, and components follow it with `usePart`. */
 export interface WorkEditor extends Store<EditorState> {
   /** In the studio's addresses. */
   readonly id: string;

@@ -13,7 +13,7 @@ import { filled } from "./assist";
 import type { Words } from "./kept-drafts";
 import { replaceWords, tellFailure, type WorkEditor } from "./work-editor";
 
-/** Lets the author keep the work's settings, as they stand on the desk, with its pictures and sounds. */
+/** Lets the author keep the work's settings, as they stand in the editor, with its pictures and sounds. */
 export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
   const { app, config } = editor.state;
   try {
@@ -38,7 +38,7 @@ export async function exportWorkConfig(editor: WorkEditor): Promise<void> {
   }
 }
 
-/** What the file says of the work comes onto the desk; what it doesn't say stays. The author saves it. */
+/** What the file says of the work comes into the editor; what it doesn't say stays. The author saves it. */
 export const importWorkConfigFile = (editor: WorkEditor, file: File): Promise<void> =>
   importJson(editor, file, "配置已导入，请点击「保存」生效", source => {
     if (!isRecord(source)) throw new Error("文件内容应为作品配置。");
@@ -51,11 +51,11 @@ export const importWorkConfigFile = (editor: WorkEditor, file: File): Promise<vo
     };
   });
 
-/** Mode, readers and rights in a file are those of the work it was made from. The one on the desk has its own. */
+/** Mode, readers and rights in a file are those of the work it was made from. The one in the editor has its own. */
 const playSettings = (config: Partial<StudioConfig>): Partial<StudioConfig> =>
   Object.fromEntries(Object.entries(config).filter(([key]) => !key.startsWith("source_") && key !== "disable_css_mod"));
 
-/** Puts a file of the author's onto the desk. Why one is refused stands above the work. */
+/** Puts a file of the author's into the editor. Why one is refused stands above the work. */
 export async function importJson(
   editor: WorkEditor,
   file: File,

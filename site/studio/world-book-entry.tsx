@@ -6,7 +6,7 @@ import { loreCategory, loreKeywords } from "./lore";
 import { declaredFolders } from "./lore-folders";
 import { setConfig, setConfigField } from "./work-editor";
 
-/** Where and when the words of an entry are looked for. New entries begin with those of the desk. */
+/** Where and when the words of an entry are looked for. New entries begin with those of the work. */
 export interface LoreStyle {
   trigger_scope?: string;
   match_mode?: string;

@@ -11,9 +11,9 @@ import { publicSiteConfig } from "../../story/site-config-schema";
 import { siteConfig } from "../../story/site-story";
 import { openingOf } from "../../story/world-engine";
 import { bindings, nodeOf } from "./book-edits";
-import { type CreationDesk, deskActs } from "./desk-acts";
+import { type CreationPage, creationActs } from "./creation-acts";
 import { type DraftEditor, isTabOf, meetNewBook, openEditor, recordStep, touchDraft } from "./draft-editor";
-import { desk, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
+import { draftList, editor as editorView, isOrdinary, nodeTitle, personName } from "./draft-views";
 import { versionsOf } from "./publish-draft";
 import { siteRow, siteRowName, updateSiteField } from "./site-config-form";
 import { entryWords, lists } from "./world-rules";
@@ -21,7 +21,7 @@ import { entryWords, lists } from "./world-rules";
 const AUTOSAVE_MS = 260;
 
 /** The page as it stands in a root. */
-interface Workshop extends CreationDesk {
+interface View extends CreationPage {
   timer?: number;
   /** How far the list of drafts was scrolled when one of them was opened. */
   listTop: number;
@@ -31,15 +31,15 @@ interface Workshop extends CreationDesk {
   isComposing: boolean;
 }
 
-const shops = new WeakMap<HTMLElement, Workshop>();
+const views = new WeakMap<HTMLElement, View>();
 
 const GONE = "作品不存在或已删除。";
 
 /** What stands there already is brought up to date: somebody may be writing in it. */
-function isPresent(shop: Workshop, { root, db }: PageContext): boolean {
-  if (shop.section.parentNode !== root) return false;
+function isPresent(view: View, { root, db }: PageContext): boolean {
+  if (view.section.parentNode !== root) return false;
   const { authorEditor: place } = db.settings;
-  const { editor } = shop;
+  const { editor } = view;
   if (!editor) return !place;
   return (
     db.drafts.includes(editor.draft) &&
@@ -49,9 +49,9 @@ function isPresent(shop: Workshop, { root, db }: PageContext): boolean {
   );
 }
 
-/** Draws the authors' desk, or the draft that was open there last. */
+/** Draws where the drafts lie, or the draft that was open there last. */
 export function create(ctx: PageContext): void {
-  const known = shops.get(ctx.root);
+  const known = views.get(ctx.root);
   if (known && isPresent(known, ctx)) {
     // Half a word would be lost. What is new is drawn when it is whole.
     if (!known.isComposing) render(known);
@@ -59,65 +59,65 @@ export function create(ctx: PageContext): void {
   }
   if (known && isGone(known)) ctx.toast(GONE);
   for (const box of document.querySelectorAll<HTMLDialogElement>(".la-floating")) box.close();
-  const shop: Workshop = {
+  const view: View = {
     ctx,
     section: ctx.root,
     listTop: 0,
     saves: 0,
     isComposing: false,
     enter(draft) {
-      shop.editor = open(draft);
-      render(shop);
+      view.editor = open(draft);
+      render(view);
     },
     async leave() {
-      clearTimeout(shop.timer);
+      clearTimeout(view.timer);
       await ctx.save(ctx.db.drafts);
-      shop.editor = undefined;
-      render(shop);
+      view.editor = undefined;
+      render(view);
     },
-    render: () => render(shop),
-    changed: how => changed(shop, how),
-    openRow: id => openRow(shop, id),
+    render: () => render(view),
+    changed: how => changed(view, how),
+    openRow: id => openRow(view, id),
   };
-  shops.set(ctx.root, shop);
-  const acts = Object.entries(deskActs).map(([name, act]) => [
+  views.set(ctx.root, view);
+  const acts = Object.entries(creationActs).map(([name, act]) => [
     name,
     (id: string) => {
-      showNewBook(shop);
-      return act(shop, id);
+      showNewBook(view);
+      return act(view, id);
     },
   ]);
-  shop.section = stage(ctx, nothing, Object.fromEntries(acts));
-  shop.section.classList.add("la-author");
-  shop.section.addEventListener("input", event => onInput(shop, event as InputEvent));
-  shop.section.addEventListener("compositionstart", () => void (shop.isComposing = true));
-  shop.section.addEventListener("compositionend", event => {
-    shop.isComposing = false;
-    onInput(shop, event);
+  view.section = stage(ctx, nothing, Object.fromEntries(acts));
+  view.section.classList.add("la-author");
+  view.section.addEventListener("input", event => onInput(view, event as InputEvent));
+  view.section.addEventListener("compositionstart", () => void (view.isComposing = true));
+  view.section.addEventListener("compositionend", event => {
+    view.isComposing = false;
+    onInput(view, event);
   });
   const openFold = ({ target }: Event) => {
-    showRow(shop, target as HTMLElement);
+    showRow(view, target as HTMLElement);
     showValues(target as HTMLElement, true);
   };
-  shop.section.addEventListener("toggle", openFold, { capture: true });
-  shop.section.addEventListener("keydown", event => stepByKey(shop.section, event));
-  shop.section.addEventListener("change", event => void onChange(shop, event.target as HTMLInputElement));
-  const onReturn = () => (shop.section.isConnected ? showNewBook(shop) : removeEventListener("focus", onReturn));
+  view.section.addEventListener("toggle", openFold, { capture: true });
+  view.section.addEventListener("keydown", event => stepByKey(view.section, event));
+  view.section.addEventListener("change", event => void onChange(view, event.target as HTMLInputElement));
+  const onReturn = () => (view.section.isConnected ? showNewBook(view) : removeEventListener("focus", onReturn));
   addEventListener("focus", onReturn);
   const { authorEditor } = ctx.db.settings;
   const draft = ctx.db.drafts.find(({ id, book }) => id === authorEditor?.draftId && isOrdinary(book));
-  if (draft) shop.editor = open(draft, authorEditor?.tab, authorEditor?.node);
-  render(shop);
+  if (draft) view.editor = open(draft, authorEditor?.tab, authorEditor?.node);
+  render(view);
 }
 
 /** Another window may have put its own book into the draft since this page was drawn. */
-function showNewBook(shop: Workshop): void {
-  const { editor } = shop;
-  if (editor && editor.draft.book !== editor.book) render(shop);
+function showNewBook(view: View): void {
+  const { editor } = view;
+  if (editor && editor.draft.book !== editor.book) render(view);
 }
 
 /** The studio has deleted the work since the page was drawn. */
-const isGone = ({ ctx, editor }: Workshop): boolean => !!editor && !ctx.db.drafts.includes(editor.draft);
+const isGone = ({ ctx, editor }: View): boolean => !!editor && !ctx.db.drafts.includes(editor.draft);
 
 function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
   const { book } = draft;
@@ -126,8 +126,8 @@ function open(draft: Draft, tab?: string, nodeId?: string): DraftEditor {
   return openEditor(draft, isTabOf(draft, tab) ? tab : "details", nodeId);
 }
 
-function render(shop: Workshop): void {
-  const { ctx, section, editor } = shop;
+function render(view: View): void {
+  const { ctx, section, editor } = view;
   const { db } = ctx;
   const isNew = !!editor && meetNewBook(editor);
   const status = section.querySelector(".st-state [role=status]")?.textContent;
@@ -138,13 +138,13 @@ function render(shop: Workshop): void {
   section.classList.toggle("la-editor", !!editor);
   redraw(
     section,
-    editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : desk(db.drafts, db.books, ctx.icon),
+    editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : draftList(db.drafts, db.books, ctx.icon),
   );
-  for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(shop, row);
+  for (const row of section.querySelectorAll<HTMLElement>("[data-row][open]")) showRow(view, row);
   showValues(section, isNew);
   if (editor) showNames(section, editor.draft.book);
   showNode(section);
-  if (editor && status) say(shop, status);
+  if (editor && status) say(view, status);
   if (hadFocus && document.activeElement === document.body) section.focus({ preventScroll: true });
   goOn();
   const cards = section.querySelector<HTMLElement>(".la-cards");
@@ -152,12 +152,12 @@ function render(shop: Workshop): void {
   db.settings.authorEditor = editor ? { draftId: editor.draft.id, tab: editor.tab, node: editor.nodeId } : undefined;
   if (!area || (before.draftId === editor?.draft.id && before.tab === editor?.tab)) return;
   // Each tab begins at its beginning, however far the last one was read.
-  if (!before.draftId) shop.listTop = before.top;
-  area.scrollTop = editor ? 0 : shop.listTop;
+  if (!before.draftId) view.listTop = before.top;
+  area.scrollTop = editor ? 0 : view.listTop;
 }
 
 /** The settings of a row are drawn while it is open. */
-function showRow({ editor }: Workshop, row: HTMLElement): void {
+function showRow({ editor }: View, row: HTMLElement): void {
   const { row: id } = row.dataset;
   const place = row.lastElementChild;
   if (editor && id && place && row.hasAttribute("open")) redraw(place, siteRow(editor.draft.book, id));
@@ -201,8 +201,7 @@ function showNames(section: HTMLElement, book: Book): void {
     setText(label, names.get(label.dataset.name ?? "") ?? "");
 }
 
-const say = ({ section }: Workshop, text: string): void =>
-  setText(section.querySelector(".st-state [role=status]"), text);
+const say = ({ section }: View, text: string): void => setText(section.querySelector(".st-state [role=status]"), text);
 
 /**
  * Changes the text that was drawn. Beside a new one the next drawing would set its own, and the browser would work out
@@ -214,32 +213,32 @@ function setText(label: Element | null, text: string): void {
 }
 
 /** Counts a change as a step, and saves it when the author pauses. */
-function changed(shop: Workshop, { isDrawn = false, isStep = true } = {}): void {
-  const { editor, section } = shop;
+function changed(view: View, { isDrawn = false, isStep = true } = {}): void {
+  const { editor, section } = view;
   if (!editor) return;
-  if (isGone(shop)) throw new Error(GONE);
+  if (isGone(view)) throw new Error(GONE);
   if (isStep) recordStep(editor);
-  noteRelease(shop.ctx.db, editor.draft);
+  noteRelease(view.ctx.db, editor.draft);
   touchDraft(editor);
-  if (isDrawn) render(shop);
+  if (isDrawn) render(view);
   for (const direction of ["undo", "redo"] as const) {
     const button = section.querySelector<HTMLButtonElement>(`[data-act=${direction}]`);
     if (button) button.disabled = editor[direction].length === 0;
   }
-  say(shop, "正在保存…");
-  clearTimeout(shop.timer);
-  const number = ++shop.saves;
-  shop.timer = window.setTimeout(() => void save(shop, number), AUTOSAVE_MS);
+  say(view, "正在保存…");
+  clearTimeout(view.timer);
+  const number = ++view.saves;
+  view.timer = window.setTimeout(() => void save(view, number), AUTOSAVE_MS);
 }
 
-async function save(shop: Workshop, number: number): Promise<void> {
-  if (shop.editor) shop.editor.counted = undefined;
+async function save(view: View, number: number): Promise<void> {
+  if (view.editor) view.editor.counted = undefined;
   try {
-    await shop.ctx.save(shop.ctx.db.drafts);
-    if (number === shop.saves) say(shop, "草稿已保存");
+    await view.ctx.save(view.ctx.db.drafts);
+    if (number === view.saves) say(view, "草稿已保存");
   } catch (error) {
-    if (number === shop.saves) say(shop, "草稿保存失败");
-    shop.ctx.toast(`无法保存草稿：${failureText(error)}`, "error");
+    if (number === view.saves) say(view, "草稿保存失败");
+    view.ctx.toast(`无法保存草稿：${failureText(error)}`, "error");
   }
 }
 
@@ -264,15 +263,15 @@ function targetOf(book: Book, path: string): Target | undefined {
   return record && [record as Record<string, unknown>, property];
 }
 
-function onInput(shop: Workshop, event: Event): void {
-  const { editor, section, isComposing } = shop;
+function onInput(view: View, event: Event): void {
+  const { editor, section, isComposing } = view;
   const field = event.target as HTMLInputElement;
   if (!editor || isComposing) return;
   if ("search" in field.dataset) filterEntries(section, editor.draft.book, field.value);
   const path = field.dataset.path;
   if (!path) return;
-  if (isGone(shop)) {
-    shop.ctx.refresh();
+  if (isGone(view)) {
+    view.ctx.refresh();
     return;
   }
   const isNew = meetNewBook(editor);
@@ -283,7 +282,7 @@ function onInput(shop: Workshop, event: Event): void {
   if (name === "title" || name === "name") showNames(section, book);
   // What a picture is used for stands elsewhere too.
   const isElsewhere = bindings.includes(name as never) || !showHeading(section, book, path);
-  changed(shop, { isDrawn: isNew || isElsewhere || name === "ending" });
+  changed(view, { isDrawn: isNew || isElsewhere || name === "ending" });
 }
 
 /** The heading of a row follows its name. False when it has to be drawn: without a name it has another form. */
@@ -336,8 +335,8 @@ function filterEntries(section: HTMLElement, { worldEntries = [] }: Book, text: 
   }
 }
 
-async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> {
-  const { ctx, editor } = shop;
+async function onChange(view: View, field: HTMLInputElement): Promise<void> {
+  const { ctx, editor } = view;
   const { check, file } = field.dataset;
   if (!editor) return;
   const { draft } = editor;
@@ -346,7 +345,7 @@ async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> 
     if (!node) return;
     const others = (node[check] ?? []).filter(id => id !== field.value);
     node[check] = field.checked ? [...others, field.value] : others;
-    changed(shop);
+    changed(view);
   }
   if (!file || !field.files?.length) return;
   try {
@@ -360,7 +359,7 @@ async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> 
     else if (purpose === "asset") book.assets = [...(book.assets ?? []), ...assets];
     else throw new Error("这个角色已经移除。");
     // The author may have gone to another draft while a large file was read.
-    if (shop.editor === editor) changed(shop, { isDrawn: true });
+    if (view.editor === editor) changed(view, { isDrawn: true });
     else await ctx.save(draft, "book");
   } catch (error) {
     field.value = "";
@@ -369,10 +368,10 @@ async function onChange(shop: Workshop, field: HTMLInputElement): Promise<void> 
 }
 
 /** Shows a new or moved row, ready to be written in. */
-function openRow(shop: Workshop, id: string): void {
-  const row = shop.section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(id)}"]`);
+function openRow(view: View, id: string): void {
+  const row = view.section.querySelector<HTMLDetailsElement>(`[data-row="${CSS.escape(id)}"]`);
   if (!row) return;
   row.open = true;
-  showRow(shop, row);
+  showRow(view, row);
   row.querySelector<HTMLElement>("input, textarea")?.focus();
 }

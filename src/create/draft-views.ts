@@ -11,8 +11,8 @@ import { isCharacterCard } from "../../story/book-kind";
 import { validAssetURL } from "../../story/package-world";
 import { latestBooks } from "../../story/world-engine";
 import { bindingLabels, bindings, nodeOf, usesOf } from "./book-edits";
-import { act, control, deskField, deskSelect, section, select } from "./desk-fields";
 import type { DraftEditor, EditorTab } from "./draft-editor";
+import { act, control, draftField, draftSelect, section, select } from "./draft-fields";
 import { siteAutomation, siteInteraction, siteIntroduction, sitePrompts, siteWorld } from "./site-config-form";
 import { structure } from "./world-rules";
 
@@ -32,7 +32,7 @@ export const isOrdinary = (book?: Book & { char_card?: unknown }): book is Book 
 const filePicker = (purpose: string, label: string, accept = images, isMany = false): Markup =>
   html`<label class="wr-btn small">${label}<input type="file" class="ui-hidden" data-file="${purpose}" accept="${accept}" ${isMany && trusted("multiple")}></label>`;
 
-export function desk(drafts: Draft[], books: Book[], icon: Icon): Markup {
+export function draftList(drafts: Draft[], books: Book[], icon: Icon): Markup {
   const listed = drafts.filter(({ book }) => isOrdinary(book)).sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
   const shelf = latestBooks(books.filter(isOrdinary));
   const begin = (name: string, glyph: string, title: string, text: string) => html`
@@ -143,9 +143,9 @@ function details(book: Book): Markup {
   const nodes = book.nodes.map((node): [string, Markup] => [node.id, html`${nodeTitle(node)}`]);
   return html`
     ${section("作品资料")}
-    ${deskField("book.title", "作品名称", book.title, LINE)}
-    ${deskField("book.summary", "作品简介", book.summary, { kind: "book" })}
-    ${deskField("book.playerIdentity", "玩家身份", book.playerIdentity, { ...LINE, hint: "例如：代班邮差" })}
+    ${draftField("book.title", "作品名称", book.title, LINE)}
+    ${draftField("book.summary", "作品简介", book.summary, { kind: "book" })}
+    ${draftField("book.playerIdentity", "玩家身份", book.playerIdentity, { ...LINE, hint: "例如：代班邮差" })}
     ${sitePrompts(book)}
     ${section("作品介绍")}
     <div class="st-field" data-key="cover">
@@ -153,10 +153,10 @@ function details(book: Book): Markup {
       <div class="st-cover"><div>${bookArt(book)}</div><div class="ui-actions">${filePicker("cover", "选择封面")}${book.cover && act("clear-cover", "移除封面")}</div></div>
     </div>
     ${siteIntroduction(book)}
-    ${deskField("book.author", "作者", book.author, LINE)}
-    ${deskField("book.tags", "标签", book.tags?.join("，"), { hint: "多个标签用逗号分隔" })}
-    ${deskField("book.language", "作品语言", book.language, { most: 100, hint: "简体中文" })}
-    ${deskSelect("book.opening", "开场节点", book.opening, nodes)}`;
+    ${draftField("book.author", "作者", book.author, LINE)}
+    ${draftField("book.tags", "标签", book.tags?.join("，"), { hint: "多个标签用逗号分隔" })}
+    ${draftField("book.language", "作品语言", book.language, { most: 100, hint: "简体中文" })}
+    ${draftSelect("book.opening", "开场节点", book.opening, nodes)}`;
 }
 
 function people({ characters }: Book): Markup {
@@ -177,12 +177,12 @@ function person(one: Character): Markup {
         <div class="st-label">${avatar(one)}</div>
         <div class="ui-actions">${filePicker(`avatar.${id}`, "选择头像")}${one.avatar && act("clear-avatar", "移除头像", id)}</div>
       </div>
-      ${deskField(path("name"), "角色姓名", name, LINE)}
-      ${deskField(path("aliases"), "别名", aliases?.join("，"), { hint: "多个别名用逗号分隔" })}
-      ${deskField(path("identity"), "角色身份", one.identity)}
-      ${deskField(path("description"), "角色设定", one.description, { kind: "hand" })}
-      ${deskField(path("hidden"), "隐藏信息", one.hidden, { kind: "hand", rows: 2 })}
-      ${deskField(path("shared"), "相遇后的共同记忆", one.shared, { kind: "book", rows: 2 })}
+      ${draftField(path("name"), "角色姓名", name, LINE)}
+      ${draftField(path("aliases"), "别名", aliases?.join("，"), { hint: "多个别名用逗号分隔" })}
+      ${draftField(path("identity"), "角色身份", one.identity)}
+      ${draftField(path("description"), "角色设定", one.description, { kind: "hand" })}
+      ${draftField(path("hidden"), "隐藏信息", one.hidden, { kind: "hand", rows: 2 })}
+      ${draftField(path("shared"), "相遇后的共同记忆", one.shared, { kind: "book", rows: 2 })}
     </section>`;
 }
 
@@ -210,7 +210,7 @@ function mediaTab(book: Book): Markup {
   return html`
     ${section("素材库", "图片、音频和视频会随世界书一起导出。", filePicker("asset", "＋ 导入素材", media, true))}
     ${assets.length === 0 && html`<p class="la-note">还没有素材。每个文件最多 8 MiB。</p>`}
-    ${assets.length > 0 && bindings.map(name => deskSelect(`book.${name}`, bindingLabels[name], book[name], choices(kinds[name])))}
+    ${assets.length > 0 && bindings.map(name => draftSelect(`book.${name}`, bindingLabels[name], book[name], choices(kinds[name])))}
     <div class="la-media">${assets.map(
       asset => html`
         <figure data-key="${asset.id}">
@@ -247,12 +247,12 @@ function scene({ draft, nodeId }: DraftEditor): Markup {
         )}</nav>
       </aside>
       <div data-key="${node.id}">
-        ${deskField(path("title"), "节点标题", node.title, LINE)}
-        ${deskField(path("text"), "正文", node.text, { kind: "book", rows: 8, tools: act("ai", "辅助写作", node.id) })}
+        ${draftField(path("title"), "节点标题", node.title, LINE)}
+        ${draftField(path("text"), "正文", node.text, { kind: "book", rows: 8, tools: act("ai", "辅助写作", node.id) })}
         <div class="st-field" data-key="ending">${tick({ "data-path": path("ending") }, "结局节点", node.ending === true)}</div>
         ${
           isAdvanced &&
-          deskSelect(path("narration"), "节点叙事方式", typeof node.narration === "string" ? node.narration : "", [
+          draftSelect(path("narration"), "节点叙事方式", typeof node.narration === "string" ? node.narration : "", [
             ["", "继承作品设置"],
             ["choice", "手写分支"],
             ["mixed", "手写与自由行动"],
@@ -310,10 +310,10 @@ function publish({ draft: { book }, report }: DraftEditor, versions: Book[]): Ma
       ${bookArt(book)}
       <div><h3 translate="no">${titleOf(book)}</h3><p class="l-muted">${summaryOf(book)} · ${book.assets?.length ?? 0} 个素材</p></div>
     </div>
-    ${deskField("book.version", "当前版本号", book.version, { most: 60 })}
-    ${deskField("book.releaseNotes", "更新说明", book.releaseNotes, { kind: "book", rows: 2 })}
+    ${draftField("book.version", "当前版本号", book.version, { most: 60 })}
+    ${draftField("book.releaseNotes", "更新说明", book.releaseNotes, { kind: "book", rows: 2 })}
     <div class="st-field" data-key="remix">${tick({ "data-path": "book.allowRemix" }, "允许读者改编作品", book.allowRemix !== false)}</div>
-    ${deskField("book.licenseNotes", "创作许可说明", book.licenseNotes, { kind: "book", rows: 2 })}
+    ${draftField("book.licenseNotes", "创作许可说明", book.licenseNotes, { kind: "book", rows: 2 })}
     ${source && html`<p class="la-note"><span>来源作品</span>：<span translate="no">${[source.title, source.author, `v${source.version}`].filter(Boolean).join(" · ")}</span></p>`}
     <div class="ui-actions la-publish">
       ${act("export", "导出 .ltworld")}${act("site-export", "导出网站配置")}${act("validate", "检查作品", "", "")}${act("publish", "发布至本地书架", "", "primary")}

@@ -11,7 +11,7 @@ import { publicWorld } from "../../story/package-world";
 import { playedConfig, siteAction, siteDisplay } from "../../story/site-story";
 import { advance, availableChoices, extend, generateStory, nodeAt, startSave } from "../../story/world-engine";
 import { hasFreeAction, latestTurn, sceneEnded, sceneMode } from "../../story/world-scene";
-import { act } from "./desk-fields";
+import { act } from "./draft-fields";
 import { mediaHTML } from "./draft-views";
 
 /** A playthrough that only its author sees, with the way back through its steps. */

@@ -5,9 +5,9 @@ import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
 import { openingOf } from "../../story/world-engine";
-import { act, deskField, deskLabel, section, select } from "./desk-fields";
+import { act, draftField, draftLabel, section, select } from "./draft-fields";
 
-/** The settings by which the web studio's worlds are played, as fields of the desk. Their paths begin with "site.". */
+/** The settings by which the web studio's worlds are played, as fields of the draft. Their paths begin with "site.". */
 
 type Kind = "text" | "area" | "lines" | "number" | "choice" | "tick";
 
@@ -189,10 +189,10 @@ function field(path: string, { label, kind, options = [], range, isRead }: Field
   if (kind === "tick")
     return html`<div class="st-field" data-key="${path}">${tick({ "data-path": path }, label, value)}</div>`;
   if (kind === "choice")
-    return html`<div class="st-field" data-key="${path}">${deskLabel(label, path)}${select(path, value, options)}</div>`;
+    return html`<div class="st-field" data-key="${path}">${draftLabel(label, path)}${select(path, value, options)}</div>`;
   const shown = Array.isArray(value) ? value.map(textOf).join(kind === "text" ? "，" : "\n") : textOf(value);
   const form = kind === "number" ? "number" : kind === "text" ? "line" : isRead ? "book" : "hand";
-  return deskField(path, label, shown, {
+  return draftField(path, label, shown, {
     kind: /^site\.form_/.test(path) ? "code" : form,
     range,
     rows: kind === "area" ? 4 : 3,

@@ -10,7 +10,7 @@ import { checkRules } from "../../story/author-rules";
 import { isSameJson } from "../../story/media-json";
 import { publicWorld, uid } from "../../story/package-world";
 import { ask, cancel } from "./author-dialogs";
-import { act, section } from "./desk-fields";
+import { act, section } from "./draft-fields";
 
 const visibilities: Option[] = [
   ["public", "玩家与叙事者"],

@@ -1,7 +1,7 @@
 import { choices, type Option } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 
-/** Fields of the writing desk: the name in the margin, what is written in the column. */
+/** Fields of the authors' page: the name in the margin, what is written in the column. */
 
 export interface FieldOptions {
   /** What the value is: a short setting, a text for the model, a text that players read, or code. */
@@ -17,12 +17,12 @@ export interface FieldOptions {
 }
 
 /** `path` names what the field edits. */
-export function deskField(path: string, label: string, value: unknown, options: FieldOptions = {}): Markup {
-  return html`<div class="st-field" data-key="${path}">${deskLabel(label, path, options)}${control(path, value, options)}</div>`;
+export function draftField(path: string, label: string, value: unknown, options: FieldOptions = {}): Markup {
+  return html`<div class="st-field" data-key="${path}">${draftLabel(label, path, options)}${control(path, value, options)}</div>`;
 }
 
 /** What stands in brackets behind a name is a remark under it. */
-export const deskLabel = (label: string, path: string, { note, tools }: FieldOptions = {}): Markup =>
+export const draftLabel = (label: string, path: string, { note, tools }: FieldOptions = {}): Markup =>
   html`<div class="st-label"><label for="${idOf(path)}">${label
     .split(/(?=（)/)
     .map((part, index) =>
@@ -43,8 +43,8 @@ export function control(
   return html`<textarea class="st-sheet ${kind}" ${shared} style="--rows:${rows ?? 3}">${value}</textarea>`;
 }
 
-export const deskSelect = (path: string, label: string, value: unknown, options: Option[]): Markup =>
-  html`<div class="st-field" data-key="${path}">${deskLabel(label, path)}${select(path, value, options)}</div>`;
+export const draftSelect = (path: string, label: string, value: unknown, options: Option[]): Markup =>
+  html`<div class="st-field" data-key="${path}">${draftLabel(label, path)}${select(path, value, options)}</div>`;
 
 export const select = (path: string, value: unknown, options: Option[]): Markup =>
   html`<select id="${idOf(path)}" data-path="${path}">${choices(options, value)}</select>`;
@@ -64,4 +64,4 @@ export const act = (
 ): Markup =>
   html`<button type="button" class="wr-btn ${kind}" data-act="${name}" data-id="${id}" ${extra}>${label}</button>`;
 
-const idOf = (path: string): string => `desk-${path}`;
+const idOf = (path: string): string => `draft-${path}`;

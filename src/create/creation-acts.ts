@@ -36,7 +36,7 @@ import { rulesAction } from "./world-rules";
 import { aiHelp, type HelpKind, type HelpTarget } from "./writing-help";
 
 /** The creation page, as its buttons see it. */
-export interface CreationDesk {
+export interface CreationPage {
   ctx: PageContext;
   section: HTMLElement;
   /** Absent where the drafts lie. */
@@ -52,30 +52,30 @@ export interface CreationDesk {
   openRow(id: string): void;
 }
 
-type Act = (desk: CreationDesk, id: string) => unknown;
+type Act = (page: CreationPage, id: string) => unknown;
 type Table = Record<string, Act>;
 
 const withEditor =
-  (act: (editor: DraftEditor, id: string, desk: CreationDesk) => unknown): Act =>
-  (desk, id) =>
-    desk.editor && act(desk.editor, id, desk);
+  (act: (editor: DraftEditor, id: string, page: CreationPage) => unknown): Act =>
+  (page, id) =>
+    page.editor && act(page.editor, id, page);
 
 /** For what changes the book and has to be seen. An act that makes something gives the field to go on with. */
 const edit = (act: (book: Book, id: string, editor: DraftEditor) => unknown): Act =>
-  withEditor((editor, id, desk) => {
+  withEditor((editor, id, page) => {
     const path = act(editor.draft.book, id, editor);
-    desk.changed({ isDrawn: true });
-    if (typeof path === "string") writeIn(desk.section, path);
+    page.changed({ isDrawn: true });
+    if (typeof path === "string") writeIn(page.section, path);
   });
 
 /** Where the drafts lie. */
 const drafts: Table = {
-  new: desk => beginEmpty(desk, "simple"),
-  "new-advanced": desk => beginEmpty(desk, "advanced"),
-  template: desk => begin(desk, starterDraft()),
-  async "site-import"(desk) {
-    const file = await desk.ctx.api.openText({ extensions: ["json"] });
-    if (file) await begin(desk, importSiteConfig(file.text));
+  new: page => beginEmpty(page, "simple"),
+  "new-advanced": page => beginEmpty(page, "advanced"),
+  template: page => begin(page, starterDraft()),
+  async "site-import"(page) {
+    const file = await page.ctx.api.openText({ extensions: ["json"] });
+    if (file) await begin(page, importSiteConfig(file.text));
   },
   async import({ ctx, render }) {
     await ctx.importWorld();
@@ -86,26 +86,26 @@ const drafts: Table = {
     if (draft) enter(draft);
   },
   "edit-shelf": async ({ ctx, enter }, id) => enter(await ensureStudioDraft(ctx, id)),
-  async copy(desk, id) {
-    const book = latestBooks(desk.ctx.db.books).find(one => one.id === id);
-    if (book) await begin(desk, remix(book));
+  async copy(page, id) {
+    const book = latestBooks(page.ctx.db.books).find(one => one.id === id);
+    if (book) await begin(page, remix(book));
   },
 };
 
-async function begin(desk: CreationDesk, draft: Draft): Promise<void> {
-  await desk.ctx.writes.insert(desk.ctx.db.drafts, draft);
-  desk.enter(draft);
-  desk.changed();
+async function begin(page: CreationPage, draft: Draft): Promise<void> {
+  await page.ctx.writes.insert(page.ctx.db.drafts, draft);
+  page.enter(draft);
+  page.changed();
 }
 
-async function beginEmpty(desk: CreationDesk, mode: Draft["mode"]): Promise<void> {
-  await begin(desk, ordinaryDraft(mode));
-  writeIn(desk.section, "book.title");
+async function beginEmpty(page: CreationPage, mode: Draft["mode"]): Promise<void> {
+  await begin(page, ordinaryDraft(mode));
+  writeIn(page.section, "book.title");
 }
 
 /** Around every tab of an open draft. */
 const head: Table = {
-  back: desk => desk.leave(),
+  back: page => page.leave(),
   tab: withEditor((editor, id, { section, render }) => {
     editor.tab = id as EditorTab;
     render();
@@ -115,7 +115,7 @@ const head: Table = {
   advanced: setMode("advanced"),
   undo: step("undo"),
   redo: step("redo"),
-  duplicate: withEditor(({ draft }, _id, desk) => begin(desk, duplicate(draft))),
+  duplicate: withEditor(({ draft }, _id, page) => begin(page, duplicate(draft))),
   checkpoint: withEditor(({ draft }, _id, { ctx, changed }) => {
     draft.checkpoint = cloneTree(draft.book);
     changed({ isDrawn: true, isStep: false });
@@ -127,8 +127,8 @@ const head: Table = {
     restoreCheckpoint(editor);
     changed({ isDrawn: true, isStep: false });
   }),
-  "site-ai": withEditor(({ draft }, _id, desk) =>
-    siteConfigAssistant(desk.ctx, draft, () => draft.book, redrawn(desk)),
+  "site-ai": withEditor(({ draft }, _id, page) =>
+    siteConfigAssistant(page.ctx, draft, () => draft.book, redrawn(page)),
   ),
   preview: withEditor(({ draft }, _id, { ctx }) => preview(ctx, draft)),
   "site-play": withEditor(async ({ draft }, _id, { ctx }) => {
@@ -154,8 +154,8 @@ function step(direction: "undo" | "redo"): Act {
 }
 
 /** For tools that finish while another draft may be open. */
-const redrawn = (desk: CreationDesk) => () => {
-  if (desk.editor) desk.changed({ isDrawn: true });
+const redrawn = (page: CreationPage) => () => {
+  if (page.editor) page.changed({ isDrawn: true });
 };
 
 const details: Table = {
@@ -188,13 +188,13 @@ const scene: Table = {
   "del-choice": edit((book, place, { nodeId }) => {
     nodeOf(book, nodeId)?.choices.splice(Number(place), 1);
   }),
-  flags: withEditor(({ draft, nodeId }, place, desk) => {
+  flags: withEditor(({ draft, nodeId }, place, page) => {
     const choiceNow = () => {
       const choice = draft.book.nodes.find(({ id }) => id === nodeId)?.choices[Number(place)];
       if (!choice) throw new Error("这个选项已经移除。");
       return choice;
     };
-    editFlags(choiceNow, redrawn(desk));
+    editFlags(choiceNow, redrawn(page));
   }),
   ai: help("开场候选", ({ nodes }, id) => {
     const record = nodes.find(one => one.id === id);
@@ -238,8 +238,8 @@ function help(
   kind: HelpKind,
   find: (book: Book, id: string) => { title: string; record?: object; property: string },
 ): Act {
-  return withEditor(({ draft }, id, desk) => {
-    const { ctx, section, changed } = desk;
+  return withEditor(({ draft }, id, page) => {
+    const { ctx, section, changed } = page;
     const now = () => find(draft.book, id);
     const target: HelpTarget = {
       title: now().title,
@@ -255,7 +255,7 @@ function help(
     const box = section.querySelector<HTMLTextAreaElement>(`[data-path="node.${CSS.escape(id)}.text"]`);
     const selection = box ? { start: box.selectionStart, end: box.selectionEnd } : undefined;
     const done = () =>
-      desk.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
+      page.editor?.draft === draft ? changed({ isDrawn: true }) : void ctx.save(draft, "book").catch(() => {});
     aiHelp(ctx, draft.book, { target, done, selection, kind, scope: section });
   });
 }
@@ -265,13 +265,13 @@ const siteConfig: Table = {
   "site-add": changeRow("add"),
   "site-up": changeRow("up"),
   "site-down": changeRow("down"),
-  "site-remove": withEditor(async ({ draft }, id, desk) => {
+  "site-remove": withEditor(async ({ draft }, id, page) => {
     const meant = findSiteRow(draft.book, id);
     if (!(await confirmRemoval("移除创作条目", "移除后可以撤销。", "移除"))) return;
     // The studio may have put another one in its place.
     if (!isSameTree(findSiteRow(draft.book, id), meant)) throw new Error("创作条目已在另一窗口改动，请重新选择。");
     changeSiteRow(draft.book, "remove", id);
-    redrawn(desk)();
+    redrawn(page)();
   }),
   "site-widget": withEditor(({ draft }, _id, { ctx }) => tryWidget(ctx, draft.book)),
 };
@@ -293,7 +293,7 @@ const structure: Table = {
   ...Object.fromEntries(
     ruleTools.map(key => [
       key,
-      withEditor(({ draft }, id, desk) => rulesAction(desk.ctx, key, id, () => draft.book, redrawn(desk))),
+      withEditor(({ draft }, id, page) => rulesAction(page.ctx, key, id, () => draft.book, redrawn(page))),
     ]),
   ),
   "ai-entry": help("世界设定", ({ worldEntries }, id) => {
@@ -303,11 +303,11 @@ const structure: Table = {
 };
 
 const publish: Table = {
-  validate: withEditor(async (editor, _id, desk) => {
+  validate: withEditor(async (editor, _id, page) => {
     await validateDraft(editor);
-    showReport(desk);
+    showReport(page);
   }),
-  publish: withEditor((editor, _id, desk) => publishDraft(desk.ctx, editor).finally(() => showReport(desk))),
+  publish: withEditor((editor, _id, page) => publishDraft(page.ctx, editor).finally(() => showReport(page))),
   locate: withEditor((editor, place, { section, render }) => {
     locateError(editor, Number(place));
     render();
@@ -319,7 +319,7 @@ const publish: Table = {
   "inspect-version": withVersion(showVersion),
 };
 
-function showReport({ section, render }: CreationDesk): void {
+function showReport({ section, render }: CreationPage): void {
   render();
   section.querySelector(".la-report")?.scrollIntoView({ block: "nearest" });
 }
@@ -364,7 +364,7 @@ async function exportConfig(ctx: PageContext, draft: Draft): Promise<void> {
 }
 
 /** What each button of the page does, by its name. */
-export const deskActs: Table = {
+export const creationActs: Table = {
   ...drafts,
   ...head,
   ...details,
