@@ -29,6 +29,21 @@ test("a reader plays a world in an ordinary browser, and finds it again in anoth
   expect(await stranger.page.getByText("灰里埋着半枚丹药").count()).toBe(0);
 });
 
+test("what somebody was writing who signs out in another tab waits for them in another browser", async () => {
+  const { another } = web;
+  const [one, elsewhere] = [await another(true), await another(true)];
+  await one.visit("/play/mist-harbor", "reader@example.com");
+  await one.page.getByPlaceholder("输入消息").fill("点灯");
+  const left = one.page.waitForResponse(answer => !!answer.request().postData()?.includes("isLeft"));
+  const tab = await one.page.context().newPage();
+  await tab.goto(`${web.site.address}/manifest.webmanifest`);
+  await tab.evaluate(() => localStorage.removeItem("brightmoor_token"));
+  await left;
+  await elsewhere.visit("/play/mist-harbor", "reader@example.com");
+  await expect.poll(() => elsewhere.page.getByPlaceholder("输入消息").inputValue()).toBe("点灯");
+  await Promise.all([one, elsewhere].map(({ page }) => page.context().close()));
+});
+
 test("a guest sees how a world begins, and goes on there after signing in", async () => {
   const { another } = web;
   const { page, visit } = await another(true);

@@ -3,6 +3,7 @@ import type { UnsentLine } from "../../contract/unsent-line";
 import { holdName } from "../requests/hold-name";
 import { markNames, recall, remember } from "../requests/page-memory";
 import { apiRequest, RequestFailure } from "../requests/site-api";
+import { readSiteToken } from "../requests/site-token";
 import { draftKey, lineKey, type PlayPlace, placeFields } from "./play-place";
 
 /**
@@ -13,6 +14,8 @@ export interface OpenLine {
   readonly place: PlayPlace;
   /** Empty for none. */
   readonly conversation: string;
+  /** Whose it is. Whoever signs out takes leave with it. */
+  readonly token: string;
   /** What the service is to know. Each change makes another record. */
   written: Written;
   /** What it has answered to last. */
@@ -53,6 +56,7 @@ export function openLine(place: PlayPlace, conversation = "", brought = ""): Ope
   const line: OpenLine = {
     place,
     conversation,
+    token: readSiteToken(),
     written: { line: { name, at: 0, words: "", sent: [] } },
     isAsking: true,
     found: [],
@@ -141,10 +145,15 @@ async function tellAll(line: OpenLine): Promise<void> {
   remember(markOf(line), mark);
 }
 
-function tell({ place, conversation }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
+function tell({ place, conversation, token }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
   const body = { conversation_id: conversation, ...fields, ...placeFields(place) };
   const keepalive = fields.isLeft && JSON.stringify(body).length < MOST_AT_THE_END;
-  return apiRequest("/conversations/unfinished", { method: "POST", body, keepalive });
+  return apiRequest("/conversations/unfinished", {
+    method: "POST",
+    body,
+    keepalive,
+    ...(!readSiteToken() && { token }),
+  });
 }
 
 /** Tells what a page of this browser has noted and perhaps could no longer tell. Not while somebody is still there. */
