@@ -36,7 +36,7 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
       <h1 ref={title} tabIndex={-1} translate="no">
         {name}
       </h1>
-      <span className="of-status">{status}</span>
+      <span className={`of-status ${status === "published" ? "done" : ""}`}>{status}</span>
       <div className="ui-actions">
         <Menu onPreview={onPreview} />
         {application && hasNodes && (
