@@ -293,8 +293,8 @@ export interface Save {
   replicaIntro?: boolean;
   /** What is typed in conversational play and not sent yet; `input` is that of the reader. */
   replicaLines?: UnsentLine[];
-  /** The same in earlier versions: one text for all pages, and for a short while the lines. */
-  replicaInput?: string | UnsentLine[];
+  /** The same in earlier versions, which kept one text for all pages. */
+  replicaInput?: string;
   /** The author's form has been filled in or passed over. The first turn still takes its answers. */
   replicaIntroPassed?: boolean;
   /** The greeting in place of the opening's text. Empty: none is shown. Absent: the opening's text is shown. */

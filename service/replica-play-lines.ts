@@ -24,11 +24,8 @@ interface Holder {
 const holders = new WeakMap<Save, Map<string, Holder>>();
 
 /** The text of an earlier version has itself for a name: its pages say by the text what they have written over. */
-export function linesOf({ replicaLines = [], replicaInput: earlier }: Save): UnsentLine[] {
-  if (!earlier) return replicaLines;
-  const isText = typeof earlier === "string";
-  return [...replicaLines, ...(isText ? [{ name: earlier, at: 0, words: earlier, sent: [] }] : earlier)];
-}
+export const linesOf = ({ replicaLines = [], replicaInput: words }: Save): UnsentLine[] =>
+  words ? [...replicaLines, { name: words, at: 0, words, sent: [] }] : replicaLines;
 
 /** The lines with what a page has written on its own one, where the words of `over` stand now too. */
 export function withLine(save: Save, line: UnsentLine, over: Fields[]): UnsentLine[] {

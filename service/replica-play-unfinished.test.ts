@@ -105,8 +105,6 @@ test("the words of a page that was killed are free after a while, and those of a
   vi.spyOn(Date, "now").mockReturnValue(Date.now() + 2 * 3_600_000);
   expect(await open("b")).toEqual(["敲钟"]);
   vi.restoreAllMocks();
-  save.replicaInput = [{ name: "c", at: 3, words: "看海", sent: [] }];
-  expect(await open("d")).toEqual(["看海"]);
 });
 
 test("a page that has been open since an earlier version keeps its words, and they come with the next", async () => {

@@ -301,7 +301,7 @@ function readMessages(asked: Asked): MessagesAnswer {
     more: from > 0,
     statement: statementOf(save),
     backdrop: findBackdrop(save),
-    draft: textOf(save.replicaInput),
+    draft: save.replicaInput ?? "",
     changed_at: save.updatedAt,
   };
 }
