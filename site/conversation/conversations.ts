@@ -29,7 +29,7 @@ import {
   setDraft,
   showFound,
 } from "./play-state";
-import { awaitLeaving, keep, leave, type OpenLine, openLine } from "./unsent-line";
+import { awaitLeaving, keep, leave, openLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
@@ -50,7 +50,7 @@ export function beginVisit(play: Play, words = ""): () => void {
  */
 export function beginAnew(play: Play, words: string): Promise<void> {
   // What has been typed in a conversation waits there.
-  const draft = play.line.conversation ? "" : words;
+  const draft = play.state.openId ? "" : words;
   leave(play.line);
   play.line = openLine(play.place, "", draft);
   play.visit = {};
@@ -67,7 +67,8 @@ async function load(play: Play): Promise<void> {
   const conversations = place.isPreview ? null : listConversations(play);
   conversations?.catch(() => {});
   const last = place.isPreview ? null : recall(conversationKey(place));
-  const early = last ? { ...askFor(place, last), id: last, line: openLine(place, last) } : undefined;
+  const early = last ? { ...askFor(place, last), id: last } : undefined;
+  if (last) play.line = openLine(place, last, play.line.brought);
   void loadModels(play);
   void loadPreferences(play);
   try {
@@ -82,8 +83,6 @@ async function load(play: Play): Promise<void> {
     if (holds()) await showLast(play, found, { asked: early });
   } catch (error) {
     if (holds()) change(play, { alert: describeRequestError(error) });
-  } finally {
-    if (early && early.line !== play.line) leave(early.line);
   }
 }
 
@@ -220,7 +219,6 @@ interface OpeningWishes {
 /** The answers with which a conversation can be shown. */
 interface Asked {
   id: string;
-  line: OpenLine;
   messages: Promise<MessagesAnswer>;
   config: Promise<ConfigAnswer>;
 }
@@ -262,7 +260,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   endTask(play);
   const { line: before } = play;
   // What was typed before any conversation was open, or brought by the page's address, has waited for this one.
-  const isForThis = ["", id].includes(before.conversation);
+  const isForThis = !state.openId || ["", id].includes(before.conversation);
   const draft = isForThis ? state.draft : "";
   if (before.conversation !== id) leave(before);
   // Nobody fills in a form before speaking to somebody.
@@ -293,7 +291,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   const holds = () => isSame() && play.state.opening === opening;
   const early = asked?.id === id ? asked : undefined;
   const { messages, config } = early ?? askFor(place, id, reach ? { reach } : {});
-  const line = before.conversation === id ? before : (early?.line ?? openLine(place, id));
+  const line = before.conversation === id ? before : openLine(place, id);
   play.line = line;
   if (isForThis) line.brought = before.brought;
   if (draft !== line.brought) setDraft(play, draft);

@@ -90,6 +90,25 @@ test.each(["点灯", '"Hello"', "42", '["","","点灯"]'])("an earlier version h
   expect(tab.play.state.draft).toBe(noted.startsWith("[") ? "点灯" : noted);
 });
 
+test("what was left is there at once, also after pages that ended before they could show it", async () => {
+  const { come, wait } = connect(() => 0.5);
+  const storage = new Map<string, string>();
+  const first = come(storage);
+  await wait(5000);
+  tabs.run(first, () => setDraft(first.play, "点灯"));
+  tabs.run(first, () => leave(first.play.line));
+  await wait(5000);
+  for (const ms of [10, 40, 70, 100]) {
+    const tab = come(storage);
+    await wait(ms);
+    tabs.run(tab, () => leave(tab.play.line));
+    tab.isGone = true;
+  }
+  const last = come(storage);
+  await wait(5000);
+  expect(last.play.state.draft).toBe("点灯");
+});
+
 test("a page that was to end and comes back has its words, unless somebody else has them by now", async () => {
   const { come, wait } = connect(() => 0.5);
   const storage = new Map<string, string>();
