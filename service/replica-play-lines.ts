@@ -61,9 +61,10 @@ function isFree(save: Save, other: UnsentLine, name: string): boolean {
   return !holder || holder.line === name || holder.until < Date.now();
 }
 
+/** Lets go of what a page has, and of what pages had that were killed. */
 export function leaveLine(save: Save, name: string): void {
   const held = holders.get(save) ?? new Map<string, Holder>();
-  for (const [one, { line }] of held) if (line === name) held.delete(one);
+  for (const [one, { line, until }] of held) if (line === name || until < Date.now()) held.delete(one);
 }
 
 function hold(save: Save, name: string, line: string, ms: number): void {
