@@ -46,7 +46,7 @@ export async function resumeEditing(play: Play): Promise<void> {
   const editing = await takeLeft(play, key, holds).finally(leave);
   // It may have been stored after all.
   if (!editing || textOf(play, editing.id) === editing.text) return;
-  const isWriting = play.line.waitsSince !== undefined;
+  const isWriting = play.line.telling.isDue();
   goOnEditing(play, editing);
   const message = await findMessage(editing.id);
   if (message) showPlace(message);

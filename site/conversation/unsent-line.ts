@@ -4,6 +4,7 @@ import { holdName } from "../requests/hold-name";
 import { markNames, recall, remember } from "../requests/page-memory";
 import { apiRequest, RequestFailure } from "../requests/site-api";
 import { readSiteToken } from "../requests/site-token";
+import { type Soon, soon } from "../requests/soon";
 import { draftKey, lineKey, type PlayPlace, placeFields } from "./play-place";
 
 /**
@@ -31,9 +32,8 @@ export interface OpenLine {
   brought: string;
   /** What stands under that until it has been sent. */
   covered: string;
-  timer?: ReturnType<typeof setTimeout>;
-  /** When the first letter was written that the service hasn't been told. */
-  waitsSince?: number;
+  /** Tells the service what has been written since it was told last. */
+  readonly telling: Soon;
   /** Settles when the service knows all of it, or can't be told. */
   keeping?: Promise<void>;
   /** Tells this browser's other pages that its words aren't left. */
@@ -64,6 +64,7 @@ export function openLine(place: PlayPlace, conversation = "", brought = ""): Ope
     underway: "",
     brought,
     covered: "",
+    telling: soon(REST_MS, () => keep(line), LONGEST_WAIT_MS),
   };
   if (conversation) {
     // Before another page can see its mark.
@@ -85,10 +86,7 @@ export function write(line: OpenLine, words: string, sent = line.written.line.se
   line.written = { over: written.over, line: { ...written.line, at, words, sent } };
   remember(markOf(line), JSON.stringify(line.written));
   line.held ??= holdName(markOf(line));
-  const now = Date.now();
-  line.waitsSince ??= now;
-  clearTimeout(line.timer);
-  line.timer = setTimeout(() => void keep(line), Math.min(REST_MS, line.waitsSince + LONGEST_WAIT_MS - now));
+  line.telling.ask();
 }
 
 /** Gives what others have left. From then on it is to stand on this line. */
@@ -115,8 +113,7 @@ export const isTaken = async (line: OpenLine): Promise<boolean> =>
   (await tell(line, { line: line.written.line })).isTaken;
 
 export function keep(line: OpenLine): Promise<void> {
-  clearTimeout(line.timer);
-  delete line.waitsSince;
+  line.telling.cancel();
   // What couldn't be told is told with the next letter, or by the next page that opens the conversation.
   line.keeping ??= tellAll(line)
     .catch(() => {})

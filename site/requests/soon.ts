@@ -1,14 +1,13 @@
 /** What is to be done soon, though not at every letter. */
 export interface Soon {
-  /** It is due: once nobody has said so for a while, and within two seconds however often somebody does. */
+  /** It is due: once nobody has said so for a while, and soon enough however often somebody does. */
   ask(): void;
   /** It has been done in another way, or isn't wanted any more. */
   cancel(): void;
+  isDue(): boolean;
 }
 
-const LONGEST_WAIT_MS = 2000;
-
-export function soon(restMs: number, task: () => unknown): Soon {
+export function soon(restMs: number, task: () => unknown, longestMs = 2000): Soon {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waitsSince = 0;
   function cancel(): void {
@@ -19,9 +18,10 @@ export function soon(restMs: number, task: () => unknown): Soon {
     ask() {
       clearTimeout(timer);
       waitsSince ||= Date.now();
-      timer = setTimeout(act, Math.min(restMs, waitsSince + LONGEST_WAIT_MS - Date.now()));
+      timer = setTimeout(act, Math.min(restMs, waitsSince + longestMs - Date.now()));
     },
     cancel,
+    isDue: () => waitsSince > 0,
   };
   function act(): void {
     cancel();
