@@ -66,8 +66,9 @@ describe("a widget", () => {
       page.evaluate(`Promise.all([import("/texts/widget-runtime.tsx"), import("/alone.tsx")]).then(
         ([{ WidgetRuntime }, { show }]) => {
           window.drafts = [];
+          window.keeper ??= { state: null, async keep(state) { keeper.state = state; } };
           show(WidgetRuntime, {
-            html: ${JSON.stringify(reply)}, scope: "test", onApply: text => drafts.push(text), onClose() {},
+            html: ${JSON.stringify(reply)}, scope: "test", keeper, onApply: text => drafts.push(text), onClose() {},
           });
         })`);
     await open();
