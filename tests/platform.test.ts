@@ -402,10 +402,11 @@ test("a file that a page has made is handed over under its name; others can't be
   const window = await openWindow({ takeDownload });
   const offer = (to: OpenWindow, address: string, name: string) =>
     run(to, `Object.assign(document.createElement("a"), { href: ${address}, download: "${name}" }).click()`);
-  await offer(window, '"/video"', "影像.txt");
-  await offer(main, '"data:,x"', "别处.txt");
   await offer(window, '"data:text/plain,%E9%9B%BE%E6%B8%AF"', "第一章：雾.txt");
   await until(() => taken.length === 1);
+  // Of two texts at once, the browser would write both into one file, and lose the first with the refused one.
+  await offer(window, '"/video"', "影像.txt");
+  await offer(main, '"data:,x"', "别处.txt");
   await offer(window, 'URL.createObjectURL(new Blob(["潮", "x".repeat(2 ** 26 - 3)]))', "潮声 📖.ltworld");
   await until(() => taken.length === 2);
   expect(taken).toEqual([
