@@ -36,6 +36,19 @@ inEachHome({ books: [book] }, home => {
     await button("其他设置").click();
   });
 
+  test("authors find each field where it has always been", async () => {
+    const names = () => page.locator(".st-fields .st-label b").allTextContents();
+    const rules = ["背景图", "移动设备背景图", "背景音乐", "CG 图片", "Mod 权限设置", "屏蔽词", "默认记忆长度"];
+    const openings = ["选择对话方式", "预设对话", "AI 开场白", "对话开场白", "下一步问题建议", "对话前设置"];
+    const ofSite = ["打赏目标积分", "作品链接"];
+    const all = [...rules, "正则脚本", "生成参数", "快捷回复指令", ...openings, "自定义 CSS"];
+    expect((await names()).filter(name => !ofSite.includes(name))).toEqual(all);
+    await button("基础设置").click();
+    const texts = ["详细介绍", "简介", "前置词", "后置词", "提示词"];
+    expect(await names()).toEqual(["作品名称", "封面图", "管理标签", ...texts]);
+    await button("其他设置").click();
+  });
+
   test("pictures, music and rules are tried where they are set", async () => {
     const image = (name: string) => ({ name: `${name}.png`, mimeType: "image/png", buffer: picture(name) });
     await field("背景图").locator("[type=file]").setInputFiles(image("海"));

@@ -7,7 +7,6 @@ import { useHost } from "../requests/host";
 import { isVideoUrl, uploadMedia } from "../requests/uploads";
 import { AiAssistCard } from "./assist-card";
 import { CardFields } from "./card-fields";
-import { CardVoices } from "./card-voices";
 import { useEditor, useWork } from "./editor-context";
 import { Field, Sheet, SmallNumber } from "./fields";
 import { ImageLibraryButton } from "./image-library";
@@ -19,7 +18,7 @@ import { WorkPicture } from "./work-picture";
 
 const GIVEN_NAME = /^未命名(?:作品|角色卡|世界)$/;
 
-/** First what makes a world, then what dresses it. */
+/** Who the work is, and the texts that frame every turn. */
 export function BasicTab() {
   const editor = useEditor();
   const app = useWork(state => state.app);
@@ -29,6 +28,7 @@ export function BasicTab() {
     <>
       <AiAssistCard />
       <div className="st-fields">
+        {!!app.char_card && <CardFields />}
         <Field id="work-name" name="作品名称" assist="name">
           <input
             id="work-name"
@@ -41,44 +41,6 @@ export function BasicTab() {
             onChange={event => setAppField(editor, "name", event.target.value)}
           />
         </Field>
-        {!!app.char_card && <CardFields />}
-        <FramingText
-          member="pre_prompt"
-          name="提示词"
-          note={app.requires_prompt ? "（主提示词，用来实现世界观和设定，至少 20 字）" : "（用于世界观和设定）"}
-          height={8}
-          placeholder={"示例：\n-我的世界观内容是\n-我的玩法是\n-我的角色设定是\n-我的回复示例（ui，美化，状态栏等）是"}
-        >
-          <p className="l-muted">
-            提示词要求：左对齐、格式统一；禁止 <code>{"<script>"}</code>、<code>{"<iframe>"}</code>{" "}
-            等可执行标签；代码块请写在 <code>{"<Reply Example>"}</code> 标签内；内容必须健康合法。
-          </p>
-        </FramingText>
-        <Field id="summary" name="简介" note="（选填，一句话）" assist="summary">
-          <input
-            id="summary"
-            className="st-sheet book"
-            placeholder="给你的作品写一句简介（选填，不影响AI回复）"
-            translate="no"
-            value={app.summary}
-            onChange={event => setAppField(editor, "summary", event.target.value)}
-          />
-        </Field>
-        <Field id="description" name="详细介绍" note="（支持 HTML 与自定义样式，脚本会被过滤）" assist="description">
-          <Sheet
-            id="description"
-            kind="book"
-            rows={6}
-            placeholder={example}
-            value={app.description}
-            onChange={text => setAppField(editor, "description", text)}
-          />
-          <div className="st-marks">
-            <span>{app.description.length} 字</span>
-          </div>
-        </Field>
-        <Cover />
-        <Tags />
         <Field>
           <div className="st-pair">
             <Choice label="语言（必选）" name="lang" choices={workLanguages} />
@@ -92,6 +54,31 @@ export function BasicTab() {
               请关注 <Link to="/forum">论坛教程教学区</Link> 与更多创作者们交流学习～
             </p>
           )}
+        </Field>
+        <Cover />
+        <Tags />
+        <Field id="description" name="详细介绍" note="（支持 HTML 与自定义样式，脚本会被过滤）" assist="description">
+          <Sheet
+            id="description"
+            kind="book"
+            rows={6}
+            placeholder={example}
+            value={app.description}
+            onChange={text => setAppField(editor, "description", text)}
+          />
+          <div className="st-marks">
+            <span>{app.description.length} 字</span>
+          </div>
+        </Field>
+        <Field id="summary" name="简介" note="（选填，一句话）" assist="summary">
+          <input
+            id="summary"
+            className="st-sheet book"
+            placeholder="给你的作品写一句简介（选填，不影响AI回复）"
+            translate="no"
+            value={app.summary}
+            onChange={event => setAppField(editor, "summary", event.target.value)}
+          />
         </Field>
         <FramingText
           member="pre_text"
@@ -107,7 +94,18 @@ export function BasicTab() {
           height={3}
           placeholder="示例：使用优化小说文风，不突兀强调设定，深度扮演角色，通过细节展示人设"
         />
-        {!!app.char_card && <CardVoices />}
+        <FramingText
+          member="pre_prompt"
+          name="提示词"
+          note={app.requires_prompt ? "（主提示词，用来实现世界观和设定，至少 20 字）" : "（用于世界观和设定）"}
+          height={8}
+          placeholder={"示例：\n-我的世界观内容是\n-我的玩法是\n-我的角色设定是\n-我的回复示例（ui，美化，状态栏等）是"}
+        >
+          <p className="l-muted">
+            提示词要求：左对齐、格式统一；禁止 <code>{"<script>"}</code>、<code>{"<iframe>"}</code>{" "}
+            等可执行标签；代码块请写在 <code>{"<Reply Example>"}</code> 标签内；内容必须健康合法。
+          </p>
+        </FramingText>
       </div>
     </>
   );

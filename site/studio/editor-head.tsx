@@ -56,11 +56,11 @@ export function EditorHead({ onLeave, onPreview, onPublish }: HeadParts) {
         <button type="button" className="wr-btn" disabled={isSaving} onClick={() => void saveWork(editor)}>
           {isSaving ? "保存中…" : "保存"}
         </button>
-        <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
-          草稿预览
-        </button>
         <button type="button" className={`wr-btn ${isNext ? "primary" : ""}`} onClick={onPublish}>
           发布
+        </button>
+        <button type="button" className="wr-btn" disabled={isBusy} onClick={onPreview}>
+          草稿预览
         </button>
       </div>
     </header>

@@ -5,18 +5,18 @@ import { GenerationParams, Openings, PlayRules, QuickCommands } from "./play-set
 import { PreChatFormEditor } from "./pre-chat-form-editor";
 import { RegexScripts } from "./regex-scripts";
 
-/** How the work begins, looks, sounds and plays: first what every reader meets. */
+/** How the work looks, sounds and plays. */
 export function OtherTab() {
   return (
     <div className="st-fields">
-      <Openings />
-      <QuickCommands />
       <ChatMedia />
       <CgImages />
-      <PreChatFormEditor />
       <PlayRules />
       <RegexScripts />
       <GenerationParams />
+      <QuickCommands />
+      <Openings />
+      <PreChatFormEditor />
       <ConfigText
         member="custom_css"
         name="自定义 CSS"

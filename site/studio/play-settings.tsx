@@ -228,34 +228,6 @@ export function Openings() {
   const type = useWork(({ config }) => config.preset_type);
   return (
     <>
-      <ConfigText
-        member="opening_statement"
-        name="对话开场白"
-        note="（新对话时显示的提示文字）"
-        assist="opening"
-        kind="book"
-        height={3}
-      />
-      <ConfigText
-        member="ai_opening_statements"
-        name="AI 开场白"
-        note={here("（新对话时角色自动发送的第一条消息，每行一条，随机选用；参与记忆，不消耗积分）")}
-        kind="book"
-        height={4}
-        placeholder="示例：你好呀，我是元气学姐～今天想聊点什么？"
-      />
-      <ConfigList
-        member="suggested_questions"
-        name="下一步问题建议"
-        note="（一行一个）"
-        assist="suggested"
-        read={lines => lines.filter(Boolean).slice(0, 5)}
-      >
-        <div>
-          <ConfigTick member="suggest_after_answer">每次 AI 回复后自动显示「猜你想问」建议</ConfigTick>
-          <ConfigTick member="ai_summary_enabled">{here("聊天增强（AI 记忆总结，长对话更省积分）")}</ConfigTick>
-        </div>
-      </ConfigList>
       <Field id="preset_type" name="选择对话方式">
         <select
           id="preset_type"
@@ -272,6 +244,34 @@ export function Openings() {
         note="（一行一个，作为新对话的快捷开场按钮）"
         read={lines => written(lines).slice(0, 10)}
       />
+      <ConfigText
+        member="ai_opening_statements"
+        name="AI 开场白"
+        note={here("（新对话时角色自动发送的第一条消息，每行一条，随机选用；参与记忆，不消耗积分）")}
+        kind="book"
+        height={4}
+        placeholder="示例：你好呀，我是元气学姐～今天想聊点什么？"
+      />
+      <ConfigText
+        member="opening_statement"
+        name="对话开场白"
+        note="（新对话时显示的提示文字）"
+        assist="opening"
+        kind="book"
+        height={3}
+      />
+      <ConfigList
+        member="suggested_questions"
+        name="下一步问题建议"
+        note="（一行一个）"
+        assist="suggested"
+        read={lines => lines.filter(Boolean).slice(0, 5)}
+      >
+        <div>
+          <ConfigTick member="suggest_after_answer">每次 AI 回复后自动显示「猜你想问」建议</ConfigTick>
+          <ConfigTick member="ai_summary_enabled">{here("聊天增强（AI 记忆总结，长对话更省积分）")}</ConfigTick>
+        </div>
+      </ConfigList>
     </>
   );
 }
