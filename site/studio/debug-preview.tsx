@@ -5,7 +5,6 @@ import { change } from "../controls/store";
 import { describeRequestError, streamPost } from "../requests/site-api";
 import { showMessage } from "../texts/message";
 import { useEditor } from "./editor-context";
-import { useHomeWords } from "./home-words";
 import { PartModelOptions } from "./model-options";
 import { tellFailure } from "./work-editor";
 
@@ -34,7 +33,6 @@ const debugParamDefaults: Record<string, number> = Object.fromEntries(params.map
 /** One turn on the saved draft, of which nothing is kept. */
 export function DebugPreview() {
   const editor = useEditor();
-  const here = useHomeWords();
   const [message, setMessage] = useState("");
   const [model, setModel] = useState("");
   const [values, setValues] = useState(debugParamDefaults);
@@ -81,7 +79,7 @@ export function DebugPreview() {
     <section className="st-trial" aria-labelledby="trial-title">
       <div className="st-label">
         <h2 id="trial-title">调试与预览</h2>
-        <p className="l-muted">{here("不消耗积分、不写入会话（保存后调试效果最准）")}</p>
+        <p className="l-muted">不消耗积分、不写入会话（保存后调试效果最准）</p>
       </div>
       <div className="st-say">
         <textarea

@@ -7,7 +7,6 @@ import { useHost } from "../requests/host";
 import { ConfigList, ConfigText, ConfigTick, written } from "./config-fields";
 import { useEditor, useWork } from "./editor-context";
 import { Field, NumberField, NumberInput, Sheet } from "./fields";
-import { useHomeWords } from "./home-words";
 import { addRow, changeRow, removeRow } from "./list-rows";
 import { modPermissionLevels } from "./studio-choices";
 import { setAppField, setConfigField } from "./work-editor";
@@ -223,7 +222,6 @@ function Command({ at, command = "", content = "" }: QuickCommand & { at: number
 
 /** How a conversation begins, and what players are offered to say. */
 export function Openings() {
-  const here = useHomeWords();
   const editor = useEditor();
   const type = useWork(({ config }) => config.preset_type);
   return (
@@ -247,11 +245,13 @@ export function Openings() {
       <ConfigText
         member="ai_opening_statements"
         name="AI 开场白"
-        note={here("（新对话时角色自动发送的第一条消息，每行一条，随机选用；参与记忆，不消耗积分）")}
+        note="（新对话时角色自动发送的第一条消息，参与记忆，不消耗积分）"
         kind="book"
         height={4}
         placeholder="示例：你好呀，我是元气学姐～今天想聊点什么？"
-      />
+      >
+        <p className="l-muted">每行一条，新对话随机选用其中一条。</p>
+      </ConfigText>
       <ConfigText
         member="opening_statement"
         name="对话开场白"
@@ -269,7 +269,7 @@ export function Openings() {
       >
         <div>
           <ConfigTick member="suggest_after_answer">每次 AI 回复后自动显示「猜你想问」建议</ConfigTick>
-          <ConfigTick member="ai_summary_enabled">{here("聊天增强（AI 记忆总结，长对话更省积分）")}</ConfigTick>
+          <ConfigTick member="ai_summary_enabled">聊天增强（AI 记忆总结，长对话更省积分）</ConfigTick>
         </div>
       </ConfigList>
     </>
