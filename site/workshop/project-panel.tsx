@@ -74,8 +74,6 @@ export function ProjectPanel({
       <SetAsideDrafts editor={editor} work={work} />
       <div className="lip-form">
         <WorkFieldsForm editor={editor} work={work} locked={locked} busy={busy} />
-        {/* Not behind the chapters, which may be a hundred. */}
-        <Publishing editor={editor} work={work} busy={busy} locked={locked} />
         <WorkPartsEditor
           work={work}
           capabilities={capabilities}
@@ -112,6 +110,7 @@ export function ProjectPanel({
             />
           )}
         </section>
+        <Publishing editor={editor} work={work} busy={busy} locked={locked} />
       </div>
     </div>
   );
