@@ -7,7 +7,7 @@ import {
   type SiteUser,
   stardustPrices,
 } from "../../contract/online";
-import { Failure, Outcome, SignInLink } from "../controls/outcome";
+import { Failure, SignInLink } from "../controls/outcome";
 import { useTellChange } from "../controls/own-profile";
 import { PageTitleRow } from "../controls/page-title";
 import { type Action, useAction } from "../controls/use-action";
@@ -87,30 +87,30 @@ function CheckinLottery({ user }: { user: SiteUser }) {
     return "兑换成功 ✓";
   });
 
-  /** Only what came of the last action is told. */
+  /** The page has one place for what came of an action. */
   function begin(action: Pick<Action, "run">): void {
     for (const one of [checkingIn, drawing, exchanging]) one.clear();
     void action.run();
   }
 
   const canCheckIn = calendar?.can_today !== false;
-  const told = [checkingIn, drawing];
+  const told = [checkingIn, drawing, exchanging];
   const notice = told.map(one => one.notice).find(Boolean);
   const failure = told.map(one => one.failure).find(Boolean) ?? state.failure;
   return (
     <>
-      <div role="status" className="l-news">
-        {notice && <p className="l-info">{notice}</p>}
+      <div className="l-news">
+        <div role="status">{notice && <p className="l-info">{notice}</p>}</div>
+        {failure && (
+          <Failure text={failure}>
+            {failure === state.failure && (
+              <button type="button" className="wr-btn text" onClick={() => void state.reload()}>
+                重试
+              </button>
+            )}
+          </Failure>
+        )}
       </div>
-      {failure && (
-        <Failure text={failure}>
-          {failure === state.failure && (
-            <button type="button" className="wr-btn text" onClick={() => void state.reload()}>
-              重试
-            </button>
-          )}
-        </Failure>
-      )}
       <dl className="l-figures">
         <div>
           <dt>紫晶</dt>
@@ -154,7 +154,7 @@ function CheckinLottery({ user }: { user: SiteUser }) {
           <MonthOfCheckins calendar={calendar} />
           <StardustShop
             user={user}
-            exchanging={exchanging}
+            isBusy={exchanging.isBusy}
             onExchange={item => begin({ run: () => exchanging.run(item) })}
           />
           <Odds prizes={prizes} />
@@ -201,11 +201,11 @@ const Wheel = ({ prizes, tickets, rotation, won, isTurning, isNext, onTurn }: Wh
 
 interface ShopParts {
   user: SiteUser;
-  exchanging: Pick<Action, "isBusy" | "notice" | "failure">;
+  isBusy: boolean;
   onExchange(item: string): void;
 }
 
-const StardustShop = ({ user, exchanging, onExchange }: ShopParts) => (
+const StardustShop = ({ user, isBusy, onExchange }: ShopParts) => (
   <section className="l-shop">
     <h2>
       紫晶商店 <small>当前紫晶 {user.stardust}</small>
@@ -221,14 +221,13 @@ const StardustShop = ({ user, exchanging, onExchange }: ShopParts) => (
         <button
           type="button"
           className="wr-btn small"
-          disabled={exchanging.isBusy || user.stardust < stardustPrices[key]}
+          disabled={isBusy || user.stardust < stardustPrices[key]}
           onClick={() => onExchange(key)}
         >
           兑换
         </button>
       </div>
     ))}
-    <Outcome of={exchanging} />
   </section>
 );
 
