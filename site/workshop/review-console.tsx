@@ -175,47 +175,26 @@ const createNotes = (): Store<{ notes: ReadonlyMap<string, string> }> => ({
 /** In a narrow window it lies below the queue. */
 const showDetail = (detail: HTMLElement | null) => detail?.scrollIntoView();
 
-/** A world's texts as its author's desk calls them, in the order in which they are judged. */
-const texts: [member: string, name: string][] = [
-  ["pre_prompt", "提示词"],
-  ["opening_statement", "对话开场白"],
-  ["ai_opening_statements", "AI 开场白"],
-  ["pre_text", "前置词"],
-  ["post_text", "后置词"],
-  ["source_audience", "作品面向群体"],
-  ["source_collection", "作品集"],
-  ["bgm_url", "背景音乐"],
-  ["form_html", "对话前设置"],
-  ["form_css", "对话前设置 · CSS"],
-  ["form_js", "对话前设置 · JS"],
-  ["custom_css", "自定义 CSS"],
-];
+const SECRET = /key|token|password/i;
 
 function WorldDetail({ review }: { review: WorldReview }) {
   const { t } = useLanguage();
   const { app, config } = review.snapshot;
-  const written: [name: string, text: unknown][] = [
-    [t("ip.field.body"), app.description],
-    ...texts.map(([key, name]): [string, unknown] => [name, config[key]]),
-  ];
+  const settings = Object.entries(config).flatMap(([key, value]) =>
+    typeof value === "string" && value && !SECRET.test(key) ? [`${key}\n${value}`] : [],
+  );
   return (
     <div className="lip-world">
-      <small className="l-muted">{t(app.char_card ? "xiyu" : "explore")}</small>
       <p dir="auto" translate="no">
         {app.summary}
       </p>
-      {written.map(
-        ([name, text]) =>
-          typeof text === "string" &&
-          text.trim() && (
-            <section key={name}>
-              <h3>{name}</h3>
-              <p dir="auto" translate="no">
-                {text}
-              </p>
-            </section>
-          ),
-      )}
+      <small className="l-muted">{t(app.char_card ? "xiyu" : "explore")}</small>
+      <IpField label={t("ip.field.body")}>
+        <textarea readOnly rows={6} value={app.description} translate="no" />
+      </IpField>
+      <IpField label={t("ip.field.prompt")}>
+        <textarea readOnly rows={10} value={settings.join("\n\n")} translate="no" />
+      </IpField>
     </div>
   );
 }
