@@ -35,7 +35,7 @@ export const CharacterGallery = ({ characters, onChoose }: GalleryParts) => (
                   {isPicture(character.char_avatar) ? (
                     <img src={character.char_avatar} alt="" decoding="async" />
                   ) : (
-                    <i aria-hidden="true">{character.char_avatar || "◈"}</i>
+                    <i aria-hidden="true">◈</i>
                   )}
                 </span>
                 <b translate="no">{character.name}</b>
