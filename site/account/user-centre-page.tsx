@@ -46,11 +46,13 @@ export function UserCentrePage() {
 }
 
 function UserCentre({ user }: { user: SiteUser }) {
-  const bag = useLoaded(async () => (await siteApi.get<{ items: Prop[] }>("/user/props")).items, user.id);
-  const propCount = bag.value?.reduce((sum, { quantity }) => sum + quantity, 0);
   const [current, choose] = useTab();
   const [opened, setOpened] = useState<Tab[]>([]);
   if (!opened.includes(current)) setOpened([...opened, current]);
+  // What lies in the bag is counted once somebody has looked into it.
+  const bagOf = opened.includes("props") ? user.id : null;
+  const bag = useLoaded(async () => (await siteApi.get<{ items: Prop[] }>("/user/props")).items, bagOf);
+  const propCount = bag.value?.reduce((sum, { quantity }) => sum + quantity, 0);
   return (
     <>
       <dl className="l-figures">
