@@ -72,8 +72,8 @@ export async function carryOut(admin: AdminData, act: () => Promise<unknown>, is
   try {
     const told = await act();
     if (typeof told !== "string") return;
-    if (isShared) await reloadQuietly(admin);
     change(admin, { info: told });
+    if (isShared) await reloadQuietly(admin);
   } catch (error) {
     // Somebody else has decided meanwhile, and the lists are old.
     if (error instanceof RequestFailure && [404, 409].includes(error.code)) void reloadQuietly(admin);

@@ -7,8 +7,7 @@ import { QuestionDialog } from "./question-dialog";
 
 test("a question stays until its answer has arrived, and then goes without waiting for the lists", async () => {
   const admin = createAdminData();
-  const lists = later<void>();
-  const never = () => lists.promise;
+  const never = () => later<void>().promise;
   admin.cards.add({ reload: never, refresh: never });
   const tries = [later<string>(), later<string>()];
   let sent = 0;
@@ -27,7 +26,5 @@ test("a question stays until its answer has arrived, and then goes without waiti
   expect(screen.text()).toContain("稍后再试。");
   await screen.press("确定");
   await screen.after(() => tries[1]?.come("已驳回"));
-  expect([document.querySelector("dialog"), admin.state.info]).toEqual([null, ""]);
-  await screen.after(() => lists.come());
-  expect(admin.state.info).toBe("已驳回");
+  expect([document.querySelector("dialog"), admin.state.info]).toEqual([null, "已驳回"]);
 });
