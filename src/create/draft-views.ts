@@ -13,7 +13,7 @@ import { latestBooks } from "../../story/world-engine";
 import { bindingLabels, bindings, nodeOf, usesOf } from "./book-edits";
 import type { DraftEditor, EditorTab } from "./draft-editor";
 import { act, control, draftField, draftSelect, section, select } from "./draft-fields";
-import { siteAutomation, siteInteraction, siteIntroduction, sitePrompts, siteWorld } from "./site-config-form";
+import { siteAutomation, siteBasic, siteInteraction, siteWorld } from "./site-config-form";
 import { structure } from "./world-rules";
 
 type Icon = (name: string, size?: number) => Markup;
@@ -95,7 +95,7 @@ const tabLabels: [tab: EditorTab, label: string][] = [
 ];
 
 const panels: Record<EditorTab, (editor: DraftEditor, versions: Book[]) => Markup> = {
-  details: ({ draft }) => details(draft.book),
+  details: ({ draft: { book } }) => html`${details(book)}${siteBasic(book)}`,
   "site-world": ({ draft }) => siteWorld(draft.book),
   "site-other": ({ draft }) => siteInteraction(draft.book),
   "site-workflow": ({ draft }) => siteAutomation(draft.book),
@@ -138,22 +138,18 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
 
 const LINE = { most: 250 };
 
-/** First what makes a world, then what dresses it. */
 function details(book: Book): Markup {
   const nodes = book.nodes.map((node): [string, Markup] => [node.id, html`${nodeTitle(node)}`]);
   return html`
     ${section("作品资料")}
-    ${draftField("book.title", "作品名称", book.title, LINE)}
-    ${draftField("book.summary", "作品简介", book.summary, { kind: "book" })}
-    ${draftField("book.playerIdentity", "玩家身份", book.playerIdentity, { ...LINE, hint: "例如：代班邮差" })}
-    ${sitePrompts(book)}
-    ${section("作品介绍")}
     <div class="st-field" data-key="cover">
       <div class="st-label"><b>封面</b></div>
       <div class="st-cover"><div>${bookArt(book)}</div><div class="ui-actions">${filePicker("cover", "选择封面")}${book.cover && act("clear-cover", "移除封面")}</div></div>
     </div>
-    ${siteIntroduction(book)}
+    ${draftField("book.title", "作品名称", book.title, LINE)}
     ${draftField("book.author", "作者", book.author, LINE)}
+    ${draftField("book.playerIdentity", "玩家身份", book.playerIdentity, { ...LINE, hint: "例如：代班邮差" })}
+    ${draftField("book.summary", "作品简介", book.summary, { kind: "book" })}
     ${draftField("book.tags", "标签", book.tags?.join("，"), { hint: "多个标签用逗号分隔" })}
     ${draftField("book.language", "作品语言", book.language, { most: 100, hint: "简体中文" })}
     ${draftSelect("book.opening", "开场节点", book.opening, nodes)}`;

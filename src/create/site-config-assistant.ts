@@ -111,13 +111,13 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
   const box = dialog(
     "AI 创作助手",
     html`<div class="la-form">
-      <label class="ui-field"><span>创作想法或修改要求</span><textarea class="st-sheet" name="wish" translate="no"></textarea></label>
       ${selectField("range", "填充范围", html`${option("all", "整部作品")}${names.map(name => option(name, fields[name]))}`)}
       ${selectField(
         "model",
         "写作模型",
         html`${option("", "跟随创作设置")}${ctx.db.settings.connections.map(({ id, name, model }) => option(id, name || model, false, "no"))}`,
       )}
+      <label class="ui-field"><span>创作想法或修改要求</span><textarea class="st-sheet" name="wish" translate="no"></textarea></label>
       <div class="ui-actions"><button type="button" class="wr-btn" data-ask>生成方案</button></div>
       <p class="l-muted" role="status"></p>
       <label class="ui-field" data-review hidden><span>候选方案</span><textarea class="st-sheet book" name="review" readonly translate="no"></textarea></label>
@@ -187,5 +187,7 @@ export function siteConfigAssistant(ctx: PageContext, draft: Draft, bookNow: () 
   });
   box.addEventListener("close", () => abort.abort());
   show();
+  // The choices above it have their usual answers.
+  wish.focus();
   keepEntries(box, draft);
 }

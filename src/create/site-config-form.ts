@@ -206,10 +206,8 @@ function setting(book: Book, name: SettingName): Markup {
 
 const several = (book: Book, ...names: SettingName[]): Markup => html`${names.map(name => setting(book, name))}`;
 
-export const siteIntroduction = (book: Book): Markup =>
-  several(book, "source_description", "source_audience", "source_collection");
-
-export const sitePrompts = (book: Book): Markup => html`
+export const siteBasic = (book: Book): Markup => html`
+  ${section("作品介绍")}${several(book, "source_description", "source_audience", "source_collection")}
   ${section("提示词")}${several(book, "pre_prompt")}
   <details class="la-fold" data-key="order"><summary>前置词、后置词与插入顺序</summary>${several(
     book,
