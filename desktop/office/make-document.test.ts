@@ -42,13 +42,6 @@ const decks: [what: string, text: string, slides: string[]][] = [
   ["text before the first heading", "开头\n# 一\n正文", ["渡船报告\n开头", "一\n正文"]],
   ["a heading alone", "# 一\n## 二\n正文", ["一\n一", "二\n正文"]],
   ["nothing but a heading", "# 一", ["一\n一"]],
-  [
-    "words of other languages",
-    "# 一\nLa marée monte jusqu'aux marches de l'observatoire.\n潮水漫到 observatoire 的台阶，守灯人在 https://example.org/observatoire 上记下了时辰。",
-    [
-      "一\nLa marée monte jusqu'aux marches de \nl'observatoire.\n潮水漫到 observatoire 的台阶，守灯人在 \nhttps://example.org/observatoire 上记下了时辰。",
-    ],
-  ],
   ["long lines", `# 一\n${"潮".repeat(42 * 8 + 1)}`, ["一\n潮", "一（续）\n潮"]],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {

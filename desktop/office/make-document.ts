@@ -66,9 +66,7 @@ async function makeWordDocument(text: string, title: string): Promise<Uint8Array
 /** Each further slide takes the host more time than the one before. */
 const MOST_SLIDES = 2000;
 const SLIDE_LINES = 8;
-/** A sign of a word that a blank ends. Between Chinese or Japanese ones a line may end anywhere. */
-const NARROW = String.raw`[^\s\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\u3000-\u303f\uff00-\uffef]`;
-const SLIDE_LINE = new RegExp(`.{1,42}(?!(?<=${NARROW})${NARROW}) ?|.{1,42}`, "gu");
+const SLIDE_LINE_SIGNS = 42;
 
 async function makePresentation(text: string, title: string): Promise<Uint8Array> {
   const { default: Presentation } = await import("pptxgenjs");
@@ -129,7 +127,12 @@ function sectionsOf(text: string, title: string): Section[] {
 }
 
 function pagesOf(body: string[]): string[][] {
-  const pieces = body.flatMap(line => line.match(SLIDE_LINE) ?? []);
+  const pieces = body.flatMap(line => {
+    const signs = [...line];
+    return Array.from({ length: Math.ceil(signs.length / SLIDE_LINE_SIGNS) }, (_, at) =>
+      signs.slice(at * SLIDE_LINE_SIGNS, (at + 1) * SLIDE_LINE_SIGNS).join(""),
+    );
+  });
   return Array.from({ length: Math.ceil(pieces.length / SLIDE_LINES) }, (_, at) =>
     pieces.slice(at * SLIDE_LINES, (at + 1) * SLIDE_LINES),
   );
