@@ -64,34 +64,6 @@ test("a sheet has its name, and cells without content cost their neighbours noth
   expect(await extract(book, "a.xlsx")).toBe("工作表 航次\nA1=渡口\tC1=2\nA2=雾\tB2=");
 });
 
-const moments: [what: string, format: string, number: number | string, shown: string, isFromMac?: boolean][] = [
-  ["a day", "14", 41229, "2012-11-16"],
-  ["a day in Chinese", 'yyyy"年"m"月"d"日";@', 41229, "2012-11-16"],
-  ["a month", "mmm\\-yy", 41214, "2012-11-01"],
-  ["a day and an hour", "[$-804]yyyy/m/d\\ h:mm", 41229.354166666664, "2012-11-16 08:30"],
-  ["an hour", "[$-409]h:mm AM/PM;@", 0.354166666666667, "08:30"],
-  ["minutes and seconds", "45", 5 / 1440, "00:05:00"],
-  ["a span of more than a day", "[h]:mm", 1.25, "30:00"],
-  ["the first day of a Mac", "14", 0, "1904-01-01", true],
-  ["the first days of 1900", "14", 1, "1900-01-01"],
-  ["a number", "2", 41229, "41229"],
-  ["money in red", '[Red]#,##0.00" yds";(0)', 41229, "41229"],
-  ["a unit that nobody has quoted", "0.0 m", 3.5, "3.5"],
-  ["an exponent", "0.00E+00", 3.5, "3.5"],
-  ["no day of any year", "14", 3e6, "3000000"],
-  ["words", "14", "未定", "未定"],
-];
-test.each(moments)("a workbook with %s", async (_what, format, number, shown, isFromMac) => {
-  const isKnown = /^\d+$/.test(format);
-  const code = format.replaceAll('"', "&quot;");
-  const book = await archive({
-    "xl/workbook.xml": `<workbook><workbookPr date1904="${isFromMac ? 1 : 0}"/></workbook>`,
-    "xl/styles.xml": `<styleSheet><numFmts>${isKnown ? "" : `<numFmt numFmtId="164" formatCode="${code}"/>`}</numFmts><cellStyleXfs><xf numFmtId="22"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="${isKnown ? format : 164}"/></cellXfs></styleSheet>`,
-    "xl/worksheets/sheet1.xml": `<worksheet><row><c r="A1"><v>41229</v></c><c r="B1" s="1" ${typeof number === "string" && 't="str"'}><v>${number}</v></c></row></worksheet>`,
-  });
-  expect(await extract(book, "a.xlsx")).toBe(`工作表 1\nA1=41229\tB1=${shown}`);
-});
-
 test("a Word document that was saved on the web", async () => {
   const book = await archive({ "word/document2.xml": "<w:p><w:t>潮</w:t></w:p>" });
   expect(await extract(book, "a.docx")).toBe("潮");

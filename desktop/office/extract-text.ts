@@ -1,7 +1,6 @@
 import { extname, posix } from "node:path";
 import { SaxesParser, type SaxesTagPlain } from "saxes";
 import { decodeText, hasWideMark } from "../../contract/text-encoding";
-import { shownTime, type TimeFormat, timeFormat } from "./cell-times";
 import { LARGEST_TOTAL, readParts } from "./office-archive";
 
 /** Extensions of the files that the office can read. */
@@ -122,32 +121,16 @@ async function readSheets(bytes: Buffer): Promise<string> {
     bytes,
     /^xl\/(?:sharedStrings\.xml|workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/,
   );
-  const content: SheetContent = {
-    shared: await readSharedStrings(parts.get("xl/sharedStrings.xml")),
-    // Some old workbooks carry more formats than can be read. They still have their numbers.
-    formats: await readTimeFormats(bytes).catch(() => []),
-    ...(await readWorkbook(parts)),
-    room: LARGEST_TOTAL,
-  };
+  const shared = await readSharedStrings(parts.get("xl/sharedStrings.xml"));
+  const names = await readSheetNames(parts);
   const sheets: string[] = [];
+  const room = { left: LARGEST_TOTAL };
   for (const [member, xml] of inNaturalOrder(parts))
     if (member.includes("worksheets/"))
       sheets.push(
-        [`工作表 ${content.names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, content))].join("\n"),
+        [`工作表 ${names.get(member) ?? numberIn(member)}`, ...(await readRows(xml, shared, room))].join("\n"),
       );
   return sheets.join("\n");
-}
-
-/** What all sheets of a workbook refer to. */
-interface SheetContent {
-  shared: string[];
-  /** By the number of a cell's style. */
-  formats: (TimeFormat | undefined)[];
-  /** Of the sheets, by their members of the archive. */
-  names: Map<string, string>;
-  startsLater: boolean;
-  /** Characters that may still be written out: thousands of cells may cite one long text. */
-  room: number;
 }
 
 async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
@@ -162,25 +145,8 @@ async function readSharedStrings(xml: Buffer | undefined): Promise<string[]> {
   return strings;
 }
 
-async function readTimeFormats(bytes: Buffer): Promise<SheetContent["formats"]> {
-  const parts = await readParts(bytes, /^xl\/styles\.xml$/);
-  const codes = new Map<string, string>();
-  const formats: SheetContent["formats"] = [];
-  let isInCells = false;
-  await readXml(parts.get("xl/styles.xml"), {
-    open({ name, attributes: { numFmtId = "", formatCode = "" } }) {
-      if (name === "numFmt") codes.set(numFmtId, formatCode);
-      else if (name === "cellXfs") isInCells = true;
-      else if (name === "xf" && isInCells) formats.push(timeFormat(Number(numFmtId), codes.get(numFmtId)));
-    },
-    close(name) {
-      if (name === "cellXfs") isInCells = false;
-    },
-  });
-  return formats;
-}
-
-async function readWorkbook(parts: Map<string, Buffer>): Promise<Pick<SheetContent, "names" | "startsLater">> {
+/** The name of each sheet, by its member of the archive. */
+async function readSheetNames(parts: Map<string, Buffer>): Promise<Map<string, string>> {
   const members = new Map<string, string>();
   await readXml(parts.get("xl/_rels/workbook.xml.rels"), {
     open({ name, attributes: { Id = "", Target = "" } }) {
@@ -189,34 +155,26 @@ async function readWorkbook(parts: Map<string, Buffer>): Promise<Pick<SheetConte
     },
   });
   const names = new Map<string, string>();
-  let startsLater = false;
   await readXml(parts.get("xl/workbook.xml"), {
     open({ name, attributes }) {
       const member = members.get(attributes["r:id"] ?? "");
       if (name === "sheet" && member) names.set(member, attributes.name ?? "");
-      if (name === "workbookPr") startsLater = /^(?:1|true)$/.test(attributes.date1904 ?? "");
     },
   });
-  return { names, startsLater };
+  return names;
 }
 
-/** A row a line, its cells as "A1=…". Cells without content are left out. */
-async function readRows(xml: Buffer, book: SheetContent): Promise<string[]> {
+/** A row a line, its cells as "A1=…". Cells without content are left out. Thousands of them may cite one long text. */
+async function readRows(xml: Buffer, shared: string[], room: { left: number }): Promise<string[]> {
   const rows: string[] = [];
   let cells: string[] = [];
-  let cell = { reference: "", type: "", style: 0, value: "", inline: "" };
-  const contentOf = ({ type, style, value, inline }: typeof cell): string => {
-    if (type === "s") return book.shared[Number(value)] ?? "";
-    if (type === "inlineStr") return inline;
-    const format = value && (!type || type === "n") ? book.formats[style] : undefined;
-    return (format && shownTime(Number(value), format, book.startsLater)) ?? value;
-  };
+  let cell = { reference: "", type: "", value: "", inline: "" };
   await readXml(xml, {
     skip: ["rPh"],
-    open({ name, attributes: { r = "", t = "", s }, isSelfClosing }) {
+    open({ name, attributes, isSelfClosing }) {
       if (name === "row") cells = [];
       if (name === "c" && !isSelfClosing)
-        cell = { reference: r, type: t, style: Number(s ?? 0), value: "", inline: "" };
+        cell = { reference: attributes.r ?? "", type: attributes.t ?? "", value: "", inline: "" };
     },
     text(text, name) {
       if (name === "v") cell.value += text;
@@ -225,10 +183,11 @@ async function readRows(xml: Buffer, book: SheetContent): Promise<string[]> {
     close(name, isSelfClosing) {
       if (name === "row") rows.push(cells.join("\t"));
       if (name !== "c" || isSelfClosing) return;
-      const written = `${cell.reference}=${contentOf(cell)}`;
-      book.room -= written.length + 1;
-      if (book.room < 0) throw new Error("Office 内容过大或无效");
-      cells.push(written);
+      const { reference, type, value, inline } = cell;
+      const content = type === "s" ? (shared[Number(value)] ?? "") : type === "inlineStr" ? inline : value;
+      room.left -= reference.length + content.length + 2;
+      if (room.left < 0) throw new Error("Office 内容过大或无效");
+      cells.push(`${reference}=${content}`);
     },
   });
   return rows;
