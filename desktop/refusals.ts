@@ -16,11 +16,7 @@ const refusals = new Map([
 ]);
 
 /** What a refusal of a model service means for whoever has set it up. */
-export const serviceError = (status: number): string =>
-  refusals.get(status) ?? `模型服务返回 HTTP ${status}，${status < 500 && status !== 408 ? MISDIRECTED : SILENT}`;
-
-const MISDIRECTED = "请检查基础地址、模型名和接口协议。";
-const SILENT = "模型可能没有运行、出了故障或回答得太慢，请稍后重试，或换一个模型。";
+export const serviceError = (status: number): string => refusals.get(status) ?? `模型服务返回 HTTP ${status}`;
 
 const MAX_REASON_BYTES = 65_536;
 
