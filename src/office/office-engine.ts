@@ -318,8 +318,7 @@ async function askForPlan({ task, request }: Run, step: OfficeStep): Promise<unk
   return jsonIn(reply);
 }
 
-const WRONG_PLAN =
-  "主模型返回的分工与所选 Bot 不匹配，请重试规划。点「继续执行」会再规划一次，也可以「复制任务」，换一个主模型。";
+const WRONG_PLAN = "主模型返回的分工与所选 Bot 不匹配，请重试规划";
 
 /** Every entry is checked before the first step is made: half a plan would be reused later. */
 function readPlan(value: unknown, bots: BotSnapshot[]): { bot: BotSnapshot; instruction: string }[] {
