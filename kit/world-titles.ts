@@ -7,10 +7,6 @@ export const titleOf = (book: Pick<Book, "title">): string => book.title.trim() 
 
 export const lastTitle = (save: Save): string => latestTurn(save).title;
 
-/** A save is named after its world, unless its reader has thought of something else. */
-export const saveAndWorld = (save: string, world: string): string =>
-  save.startsWith(world) ? save : `${world} · ${save}`;
-
 /** How a title is set: long ones smaller, and what isn't Chinese lies flat. */
 export function titleClass(title: string): string {
   if (!isChinese(title)) return title.length > 24 ? "flat long" : "flat";

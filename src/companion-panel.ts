@@ -9,7 +9,6 @@ import { element, fill, html } from "../kit/markup";
 import { pressOnce } from "../kit/press-once";
 import { letterProse, showTexts } from "../kit/reply-text";
 import { redraw } from "../kit/world-redraw";
-import { saveAndWorld } from "../kit/world-titles";
 import { avatar, dropBrokenPictures, mediaUrl } from "../kit/world-ui";
 import type { AudioProfile } from "./bonds/companion-host";
 import { openMicrophone, recordUtterance } from "./bonds/companion-voice";
@@ -116,10 +115,10 @@ function display(next: Profile): void {
   }
   profile = next;
   applyAppearance(next);
-  const { name, world = "", saveName = "", history = [], appointments = [], hasOffice, startVoice } = next;
+  const { name, world, saveName, history = [], appointments = [], hasOffice, startVoice } = next;
   redraw(part("seal"), avatar({ name, avatar: sealPicture(next.avatar) }));
   find("h1").textContent = name;
-  find("header p").textContent = saveAndWorld(saveName, world);
+  find("header p").textContent = [world, saveName].filter(Boolean).join(" · ");
   document.title = `${name} · 澜庭助手`;
   offer(purpose, [{ id: "chat", label: "陪伴聊天" }, ...(hasOffice ? [{ id: "task", label: "派发任务" }] : [])]);
   offer(post, [...(appointments.length > 1 ? [{ id: "", label: "选择本次岗位" }] : []), ...appointments]);

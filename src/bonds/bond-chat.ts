@@ -5,7 +5,6 @@ import type { PageContext } from "../../kit/page-context";
 import { speak } from "../../kit/speak";
 import { pageActions } from "../../kit/world-pagination";
 import { redraw } from "../../kit/world-redraw";
-import { saveAndWorld } from "../../kit/world-titles";
 import { avatar, bookArt, button, dotted } from "../../kit/world-ui";
 import { isCharacterCard } from "../../story/book-kind";
 import { cardName } from "../../story/people";
@@ -179,7 +178,7 @@ const pageHead = (cards: Book[]): Markup => html`
 const portrait = ({ avatar: own, character }: Bond): Markup =>
   avatar({ name: character.name, avatar: own || character.avatar });
 
-const placeOf = ({ title, saveName }: Bond): string => saveAndWorld(saveName, title);
+const placeOf = ({ title, saveName }: Bond): string => `${title} · ${saveName}`;
 
 const contactRow = (bond: Bond, isShown: boolean): Markup => html`
   <button type="button" class="wr-session bd-contact" data-key="${bond.id}" data-act="contact" data-id="${bond.id}" aria-pressed="${isShown}">
