@@ -198,7 +198,7 @@ export function describePlugin(office: OfficeContext): void {
   office.popup("描述工具", body, "生成草稿", form => editPluginDraft(office, draftPlugin(entry(form, "wish"))));
 }
 
-const purposes: Record<PluginKind, string> = {
+export const purposes: Record<PluginKind, string> = {
   outline: "摘出每份材料开头的几行",
   numbers: "找出有数字的行",
   keywords: "找出有关键词的行",
@@ -207,11 +207,10 @@ const purposes: Record<PluginKind, string> = {
   csvcompare: "核对几张表的数是否一致",
 };
 
-/** What a plugin is good for. Its kind is named where the plugin has another name. */
-export const pluginNote = ({ name, kind, keywords }: MaterialPlugin): Markup =>
+/** What the plugin list says of a kind and its words. */
+export const pluginNote = ({ kind, keywords }: MaterialPlugin): Markup =>
   dotted(
-    name !== kinds.get(kind) && html`<span>${kinds.get(kind)}</span>`,
-    html`<span>${purposes[kind]}</span>`,
+    html`<span>${kinds.get(kind)}</span>`,
     html`<span>读取选中材料</span>`,
     keywords?.length > 0 && userText(keywords.join("、")),
   );

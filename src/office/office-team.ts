@@ -6,7 +6,7 @@ import { button, dotted } from "../../kit/world-ui";
 import type { BotChats } from "./office-chat";
 import { botDefinition, pluginDefinition, portableBot, portablePlugin } from "./office-definitions";
 import type { OfficePage } from "./office-page";
-import { addPlugin, describePlugin, pluginManager, pluginNote } from "./office-plugins";
+import { addPlugin, describePlugin, pluginManager, pluginNote, purposes } from "./office-plugins";
 import { kinds, memoryOf, pluginEnabled, workspaceKey } from "./office-store";
 import { options, showNew, userText } from "./office-view";
 import { selftestPlugin } from "./plugin-runner";
@@ -52,10 +52,10 @@ export const pluginsPage = ({ store }: OfficePage): Markup => html`
     </div>
   </header>
   <section>${store.plugins.map(plugin => {
-    const { id, name } = plugin;
+    const { id, name, kind } = plugin;
     const isEnabled = pluginEnabled(store, id, store.workspaceId);
     return html`<div class="ui-line" data-key="${id}" role="group" aria-label="${name}">
-      <div><b translate="no">${name}</b><small class="la-fixed">${pluginNote(plugin)}</small></div>
+      <div><b translate="no">${name}</b><small>${purposes[kind]}</small><small class="la-fixed">${pluginNote(plugin)}</small></div>
       <div class="ui-actions">
         <button type="button" class="wr-btn text" data-act="toggle-plugin" data-id="${id}">
           <span class="of-status ${isEnabled && "done"}"><span><span>${isEnabled ? "已启用" : "已停用"}</span> · <span>管理</span></span></span>
