@@ -77,7 +77,7 @@ function resultTab(task: OfficeTask): Markup {
   return html`<div class="of-columns">
     <section>${version ? draftSheet(task, version) : noDraft(task)}</section>
     <aside class="of-context">
-      ${exportList(task)}${checkResult(task)}${writeBacks(task)}
+      ${checkResult(task)}${writeBacks(task)}${exportList(task)}
       ${task.steps.length > 0 && html`<section><h2>执行记录</h2>${stepList(task)}</section>`}
     </aside>
   </div>`;

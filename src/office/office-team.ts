@@ -32,9 +32,9 @@ function botCard({ ctx }: OfficePage, bot: OfficeBot, place: number): Markup {
     <p translate="no">${role}</p>
     <small>${dotted(model, html`${plugins.length} <span>个插件</span>`)}</small>
     <div class="ui-actions">
-      ${button("use-bot", "任务", id, "text")}
       ${button("bot-chat", "对话", id, "text")}
       ${button("edit-bot", "配置", id, "text")}
+      ${button("use-bot", "任务", id, "text")}
       ${button("export-bot", "导出", id, "text")}
       ${button("duplicate-bot", "复制", id, "text")}
       ${button("archive-bot", archived ? "还原" : "归档", id, "text")}
