@@ -9,7 +9,6 @@ import type { PageContext, Writes } from "../kit/page-context";
 import { commitBook } from "../library/publishing";
 import { takeOut } from "../library/take-out";
 import { nextVersion } from "../story/author-model";
-import { oversized } from "../story/author-rules";
 import { publicWorld, uid, validateWorld } from "../story/package-world";
 import { latestBooks, openingOf } from "../story/world-engine";
 import { replicaDraft } from "./replica-studio-drafts";
@@ -66,17 +65,12 @@ function makeJob(draft: Draft, version: number, at: number): StudioJob {
   return { id: uid("edition"), version, book, at };
 }
 
-/**
- * One book on the shelf whose choices lead nowhere would keep the whole library from being saved. What a form or the
- * suggestions have too much of would be refused when the author shares the work.
- */
+/** One book on the shelf whose choices lead nowhere would keep the whole library from being saved. */
 function checkFinished(book: Book): void {
-  if (!validBook(book)) {
-    const { errors } = validateWorld(book, false);
-    throw new Error(["剧情还没有接好，补全后就能发布。", ...errors.slice(0, 3)].join("\n"));
-  }
-  const tooMuch = oversized(book);
-  if (tooMuch.length > 0) throw new Error(["修改后就能发布：", ...tooMuch.slice(0, 5)].join("\n"));
+  if (validBook(book)) return;
+  // What is wrong with a scene begins with its title. The rest is for files, where media have another place.
+  const reasons = validateWorld(book).errors.filter(reason => reason.startsWith("「"));
+  throw new Error(["剧情还没有接好，补全后就能发布。", ...reasons.slice(0, 3)].join("\n"));
 }
 
 /** Puts a job's book onto the shelf. It stands there at once, before it is stored. */

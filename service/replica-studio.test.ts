@@ -207,7 +207,7 @@ test("a half-wired story is neither published nor booked, and keeps nobody else 
   expect(service.db.books).toEqual([]);
 });
 
-test("what nobody could read in a work's file is named before the work is published", async () => {
+test("a work is played though its file would be refused, and its author hears what is too much for that", async () => {
   const service = testService();
   const { id } = await newWork(service, {
     pre_chat_form: [
@@ -216,14 +216,12 @@ test("what nobody could read in a work's file is named before the work is publis
     ],
     suggested_questions: Array.from({ length: 101 }, (_, at) => `第${at}扇门`),
   });
-  const publish = () => service.ask(`POST /my/apps/${id}/publish`).catch((error: Error) => error.message);
-  const refusal = await publish();
-  expect(refusal).toMatch(/「行当」.*每个选项最多 500 字/);
+  expect(await service.ask(`POST /my/apps/${id}/publish`)).toMatchObject({ status: "published" });
+  const share = () => service.ask(`GET /my/apps/${id}/world-package`).catch((error: Error) => error.message);
+  const refusal = await share();
+  expect(refusal).toMatch(/^建议行动内容无效。\n.*「行当」.*每个选项最多 500 字/s);
   expect(refusal).toContain("建议最多 100 条，现在有 101 条。");
   expect(refusal).not.toContain("姓名");
-  await service.ask(`PUT /my/apps/${id}`, { config: { pre_chat_form: [], suggested_questions: ["敲门"] } });
-  await publish();
-  await service.ask(`GET /my/apps/${id}/world-package`);
 });
 
 const openings: [what: string, config: object][] = [

@@ -4,6 +4,7 @@ import { type Fields, isRecord, textOf } from "../contract/loose-values";
 import type { CatalogueWork, WorldPackage } from "../contract/studio";
 import { unixNow } from "../contract/unix-time";
 import { portableWorld } from "../story/author-model";
+import { oversized } from "../story/author-rules";
 import { isCharacterCard } from "../story/book-kind";
 import { packWorld, uid } from "../story/package-world";
 import { fileName, startOf } from "../story/plain-text";
@@ -154,7 +155,10 @@ async function worldPackage(ctx: ServiceContext, id: string): Promise<WorldPacka
   if (!edition) throw new Error("请先把这部作品发布到本机，再分享可游玩的世界书。");
   const isNamed = !siteConfig(edition)?.source_is_anonymous;
   const author = edition.author || (isNamed && ctx.authorName) || "";
-  const text = await packWorld(await portableWorld({ ...edition, author }, ctx.loadMedium), ctx.loadMedium);
+  const portable = await portableWorld({ ...edition, author }, ctx.loadMedium);
+  const text = await packWorld(portable, ctx.loadMedium).catch((cause: Error) => {
+    throw new Error([cause.message, ...oversized(edition).slice(0, 5)].join("\n"), { cause });
+  });
   const name = fileName(`${edition.title}-v${edition.version}`);
   return { name: `${startOf(name, 120)}.ltworld`, text };
 }

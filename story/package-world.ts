@@ -212,8 +212,7 @@ export interface ValidationReport {
 
 type Check = (passes: boolean, message: string) => void;
 
-/** A book that isn't in a file yet may have its media elsewhere. */
-export function validateWorld(book: unknown, hasMedia = true): ValidationReport {
+export function validateWorld(book: unknown): ValidationReport {
   if (!isRecord(book)) return { errors: ["作品数据应为对象。"], warnings: [] };
   const errors = new Set(checkRules(book));
   const check: Check = (passes, message) => {
@@ -228,7 +227,8 @@ export function validateWorld(book: unknown, hasMedia = true): ValidationReport 
   const opening = nodes.find(node => node.id === book.opening);
   check(opening !== undefined, "请选择存在的开场节点。");
   for (const character of characters) checkCharacter(character, check);
-  if (hasMedia) checkMedia(book.cover, characters, assets, check);
+  for (const { name, data, type } of assets)
+    check(isFileName(name) && validAssetURL(data, type), `素材「${labelOf(name)}」的名称、文件类型或数据有误。`);
   const ids = { nodes: idsOf(nodes), characters: idsOf(characters), assets: idsOf(assets) };
   for (const node of nodes)
     checkNode(book, node, ids, (passes, message) => {
@@ -251,13 +251,7 @@ function checkBook(book: Fields, check: Check): void {
   check(isOptionalTextList(book.tags), "标签格式有误。");
   check(isOptionalText(book.playerIdentity, 250), "玩家身份过长。");
   check(isOptionalText(book.art, 100), "作品封面样式无效。");
-}
-
-function checkMedia(cover: unknown, characters: Fields[], assets: Fields[], check: Check): void {
-  check(safeImage(cover), "封面需要使用嵌入作品的图片。");
-  for (const { avatar } of characters) check(safeImage(avatar), "角色头像需要使用嵌入作品的图片。");
-  for (const { name, data, type } of assets)
-    check(isFileName(name) && validAssetURL(data, type), `素材「${labelOf(name)}」的名称、文件类型或数据有误。`);
+  check(safeImage(book.cover), "封面需要使用嵌入作品的图片。");
 }
 
 /** The records of a list; a list that breaks the limits counts as empty. */
@@ -280,6 +274,7 @@ function checkCharacter(character: Fields, check: Check): void {
   check(isProfile(character.shared), "共同经历格式有误。");
   check(isOptionalText(character.voiceURI, 1024), "角色音色标识无效。");
   check(isProfile(character.identity) && isProfile(character.hidden), "人物身份或隐藏设定格式有误。");
+  check(safeImage(character.avatar), "角色头像需要使用嵌入作品的图片。");
   check(isOptionalTextList(character.aliases), "角色别名格式有误。");
 }
 
