@@ -3,7 +3,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, watch } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepare, root } from "./prepare.mjs";
+import { prepare, root, sources } from "./prepare.mjs";
 
 prepare({ withTools: true });
 const { runnerImport } = await import("vite");
@@ -33,10 +33,10 @@ for (const signal of ["SIGINT", "SIGTERM"])
 /** @type {NodeJS.Timeout | undefined} */
 let waiting;
 let isHostStale = false;
-for (const folder of ["contract", "desktop", "src", "site", "assets"])
-  watch(join(root, folder), { recursive: true }, (_event, name) => {
+for (const source of sources)
+  watch(join(root, source), { recursive: true }, (_event, name) => {
     if (!name || /\.test\.tsx?$/.test(name)) return;
-    isHostStale ||= folder === "contract" || folder === "desktop";
+    isHostStale ||= source === "contract" || source === "desktop";
     clearTimeout(waiting);
     waiting = setTimeout(() => void rebuild(), 150);
   });

@@ -9,7 +9,8 @@ import { findBrowser } from "../desktop/platform/find-browser.js";
 
 const WITHOUT_TOOLS = "without-tools";
 export const root = fileURLToPath(new URL("..", import.meta.url));
-const sources = [
+/** What the application is built from. */
+export const sources = [
   "contract",
   "story",
   "kit",
