@@ -24,11 +24,8 @@ const start = () => {
   return host;
 };
 let running = start();
-for (const signal of ["SIGINT", "SIGTERM"])
-  process.on(signal, () => {
-    running.kill();
-    process.exit();
-  });
+// The browser writes into the profile until it has ended.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => running.kill());
 
 /** @type {NodeJS.Timeout | undefined} */
 let waiting;
