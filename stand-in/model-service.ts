@@ -65,7 +65,7 @@ type Body = Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
  * redirect: to another path of this service.
  * page: a web page in place of JSON or a stream.
  */
-export type Fault = "cut" | "hang" | "endless" | "redirect" | "page";
+type Fault = "cut" | "hang" | "endless" | "redirect" | "page";
 
 type Kind = "text" | "image" | "speech" | "transcription" | "figure" | "other";
 
@@ -77,7 +77,7 @@ const kinds: [path: RegExp, kind: Kind][] = [
   [/\/text-to-3d(\/|$)/, "figure"],
 ];
 
-export async function startModelService({ port = 0, paceMs = 0 } = {}): Promise<ModelService> {
+export async function startModelService({ paceMs = 0 } = {}): Promise<ModelService> {
   const requests: ServiceRequest[] = [];
   /** Figure job to the number of times that its state was asked. */
   const jobs = new Map<string, number>();
@@ -100,7 +100,7 @@ export async function startModelService({ port = 0, paceMs = 0 } = {}): Promise<
   // On a busy machine a caller would send its next request just when the connection is being closed.
   Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0 });
   await new Promise<void>((listening, failed) => {
-    server.once("error", failed).listen(port, "127.0.0.1", listening);
+    server.once("error", failed).listen(0, "127.0.0.1", listening);
   });
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
