@@ -10,7 +10,7 @@ import { pathOf } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCover } from "../worlds/world-cover";
 import { WorldIcon } from "../worlds/world-icon";
-import { worldStyleVars } from "../worlds/world-palette";
+import { tagNames, worldStyleVars } from "../worlds/world-palette";
 import { exploreGenres, type Genre } from "./explore-choices";
 import { recallOwn, rememberOwn } from "./own-memory";
 import "./realm.css";
@@ -311,7 +311,7 @@ function Destination({ world }: { world: WorldSummary }) {
   const { lang } = useLanguage();
   const here = pathOf(useLocation());
   const { id, name, summary, tags, is_anonymous, author_name, creator } = world;
-  const genre = tags.slice(0, 2).map(tag => (typeof tag === "string" ? tag : tag.name));
+  const genre = tagNames(tags).slice(0, 2);
   return (
     <article
       id="l-destination"

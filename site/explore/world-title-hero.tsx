@@ -10,6 +10,7 @@ import { useLanguage } from "../languages/use-language";
 import { isVideoUrl } from "../requests/uploads";
 import { WorldCover } from "../worlds/world-cover";
 import { WorldIcon } from "../worlds/world-icon";
+import { tagNames } from "../worlds/world-palette";
 import { costText, type Quota } from "./free-quota";
 
 export type TitledWorld = SiteWorldAnswer["app"];
@@ -37,7 +38,7 @@ export function WorldTitleHero({ world, quota, entrance, enterButton, report, ..
   const { name, summary, tags, cover, char_card, mode, is_favorite, is_like, is_follow, creator } = world;
   const { play_count, rating_count, rating_sum, fav_count } = world;
   const isThere = !world.is_deleted;
-  const genre = tags.map(tag => (typeof tag === "string" ? tag : tag.name)).filter(Boolean);
+  const genre = tagNames(tags).filter(Boolean);
   const figure = new Intl.NumberFormat(lang);
   const average = new Intl.NumberFormat(lang, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
   return (

@@ -6,7 +6,7 @@ import { formatCount } from "./format-count";
 import "./world-card.css";
 import { WorldCover } from "./world-cover";
 import { WorldIcon } from "./world-icon";
-import { worldStyleVars } from "./world-palette";
+import { tagNames, worldStyleVars } from "./world-palette";
 
 interface CardParts {
   app: Pick<WorldSummary, "id" | "name"> &
@@ -18,7 +18,7 @@ interface CardParts {
 /** A world among others: its cover with the title slip, and what it is about. It leads to the world's title page. */
 export function WorldCard({ app, rank }: CardParts) {
   const { id, name, summary, tags = [], is_anonymous, author_name, creator, play_count } = app;
-  const genre = tags.slice(0, 2).map(tag => (typeof tag === "string" ? tag : tag.name));
+  const genre = tagNames(tags).slice(0, 2);
   const card = useRef<HTMLElement>(null);
   const isWatched = useWatched(card);
   return (

@@ -53,5 +53,5 @@ export function worldStyleVars(world: WorldLooks): CSSProperties {
   } as CSSProperties;
 }
 
-const tagNames = (tags: (string | { name: string })[]): string[] =>
+export const tagNames = (tags: (string | { name: string })[]): string[] =>
   tags.map(tag => (typeof tag === "string" ? tag : tag.name));
