@@ -11,6 +11,7 @@ import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
 import { mediumReply, serveStoredMedia } from "../desktop/guest/medium-reply";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { findMessage } from "../service/replica-play-data";
+import { decoded } from "../service/service-request";
 import type { Table } from "./requests/call";
 import type { Site } from "./site";
 import { findPrivateFile } from "./works/work-media";
@@ -142,14 +143,6 @@ const cached = (reply: SchemeReply, control: string): SchemeReply => ({
   ...reply,
   headers: { ...reply.headers, "Cache-Control": control },
 });
-
-function decoded(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
-}
 
 type Encoding = "br" | "gzip";
 

@@ -49,7 +49,7 @@ import { failure } from "../desktop/guest/envelope";
 import { readBody } from "../desktop/guest/request-body";
 import type { SchemeReply, SchemeRequest } from "../desktop/platform/types";
 import { failureText } from "../kit/failures";
-import { ServiceRefusal } from "../service/service-request";
+import { decoded, ServiceRefusal } from "../service/service-request";
 import { refuseBanned, userOfToken } from "./readers/people";
 import type { Answer, Table, UserCall } from "./requests/call";
 import { findOutcome, keepOutcome, type Outcome, replyWith, run } from "./requests/outcomes";
@@ -155,15 +155,6 @@ function findRoute(
     one.startsWith(":") ? [[one.slice(1), path[place] ?? ""]] : [],
   );
   return { route, names: Object.fromEntries(named) };
-}
-
-/** A segment that is no encoding stands for itself. */
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
 }
 
 async function readFields(request: SchemeRequest, limit: number): Promise<Fields> {

@@ -68,7 +68,7 @@ import {
 import { chat } from "./replica-play-turn";
 import { keepUnfinished, keepWidget, readWidget } from "./replica-play-unfinished";
 import { novelRequest } from "./save-novel";
-import type { GuestPage, ServiceRequest } from "./service-request";
+import { decoded, type GuestPage, type ServiceRequest } from "./service-request";
 
 /** A request whose path and book are known. */
 interface Asked {
@@ -200,15 +200,6 @@ function worldAnswer(ctx: PlayContext, session: GuestPage, data: Fields, path: s
   const app = { ...appView(book, preview?.version), rating_count: rating ? 1 : 0, rating_sum: rating } as const;
   const config = configView(book);
   return { app: preview ? { ...app, id: preview.routeId } : app, cfg: config, config };
-}
-
-/** A segment that is no encoding stands for itself. */
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
 }
 
 function needSave({ save }: Asked, refusal = "缺少会话"): Save {

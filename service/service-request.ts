@@ -35,6 +35,15 @@ export interface ServiceRequest {
   signal: AbortSignal;
 }
 
+/** What is no encoding stands for itself. */
+export function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
 /** One guest window, from its first request until it closes. Every request of the window shares the record. */
 export interface GuestPage {
   /** The book of a play window; absent in the studio. */
