@@ -4,6 +4,10 @@ import type { SchemeReply } from "./platform/types";
 
 type Headers = Record<string, string>;
 
+/** Whether a path that a page asks for leads nowhere but into the folder that it is looked up in. */
+export const isPlainPath = (path: string): boolean =>
+  /^[\w./-]+$/.test(path) && !path.split("/").some(part => ["", ".", ".."].includes(part));
+
 /** The first of these files that is there, or the part of it that the page asks for. */
 export async function fileReply(places: string[], headers: Headers, range?: string): Promise<SchemeReply | undefined> {
   for (const path of places) {

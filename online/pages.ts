@@ -4,7 +4,7 @@ import { extname, join } from "node:path";
 import { promisify } from "node:util";
 import { brotliCompress, constants, gzip } from "node:zlib";
 import { nameOfStoredMedium, pagePolicy } from "../contract/guest";
-import { fileReply } from "../desktop/file-reply";
+import { fileReply, isPlainPath } from "../desktop/file-reply";
 import { fileTypes } from "../desktop/file-types";
 import { failure } from "../desktop/guest/envelope";
 import { createFrames, MAX_FRAME_BYTES } from "../desktop/guest/frames";
@@ -94,9 +94,8 @@ export function createPages(
   }
 
   async function file(path: string, { headers }: SchemeRequest): Promise<SchemeReply | undefined> {
-    const isPlain = /^[\w./-]+$/.test(path) && !path.split("/").some(part => ["", ".", ".."].includes(part));
     const type = types.get(extname(path).toLowerCase());
-    if (!isPlain || !type) return undefined;
+    if (!isPlainPath(path) || !type) return undefined;
     const places = [join(folders.pages, path)];
     if (sharedPicture.test(path)) places.push(join(folders.application, path));
     for (const place of places) {

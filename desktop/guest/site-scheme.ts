@@ -3,7 +3,7 @@ import type { ReplicaRequest } from "../../contract/bridge";
 import { idOfRoute, isGuestPage, MAX_BODY_BYTES, nameOfStoredMedium, pagePolicy } from "../../contract/guest";
 import { isRecord, isWhole, textOf } from "../../contract/loose-values";
 import { mediaPath } from "../../contract/media-path";
-import { fileReply } from "../file-reply";
+import { fileReply, isPlainPath } from "../file-reply";
 import { fileTypes } from "../file-types";
 import type { SchemeHandler, SchemeReply, SchemeRequest } from "../platform/types";
 import { failure, json } from "./envelope";
@@ -104,8 +104,7 @@ export function serveSite({ appRoot, dataFolder, relay, preferences, storedMedia
 
   async function staticFile(path: string, { headers }: SchemeRequest): Promise<SchemeReply> {
     const file = isGuestPage(path) ? "index.html" : path.slice(1);
-    const isPlain = /^[\w./-]+$/.test(file) && !file.split("/").some(part => ["", ".", ".."].includes(part));
-    if (!isPlain) return failure(404, "页面不存在。");
+    if (!isPlainPath(file)) return failure(404, "页面不存在。");
     const type = types.get(extname(file).toLowerCase());
     if (!type) return failure(404, "文件不存在。");
     const isOwn = mediaPath.test(file) || sharedFile.test(file);
