@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
 import { uiLanguages } from "../languages/languages";
-import { languageFiles } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { beginAnew } from "../requests/begin-anew";
 import { CosmicIcon } from "./cosmic-icon";
@@ -26,13 +25,7 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
       <span className="ui-hidden">{t("language")}</span>
       {compact && <CosmicIcon name="language" size={18} />}
       <select aria-label={t("language")} value={chosen} onChange={({ target }) => choose(target.value)}>
-        {uiLanguages
-          .filter(({ code }) => code in languageFiles)
-          .map(({ code, native, dir }) => (
-            <option key={code} value={code} lang={code} dir={dir}>
-              {native}
-            </option>
-          ))}
+        <LanguageOptions />
       </select>
       {change.failure && (
         <Failure text={change.failure}>
@@ -44,6 +37,14 @@ export function LanguagePicker({ className = "", compact = false }: Props) {
     </label>
   );
 }
+
+/** Each language in its own name. */
+export const LanguageOptions = () =>
+  uiLanguages.map(({ code, native, dir }) => (
+    <option key={code} value={code} lang={code} dir={dir}>
+      {native}
+    </option>
+  ));
 
 /** The language that the reader has chosen shows at once, though a file of texts is still on its way. */
 export function useLanguageChoice() {

@@ -1,6 +1,7 @@
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { type CreativeWork, type ImportPreview, MOST_TITLE_LETTERS } from "../../contract/works";
+import { LanguageOptions } from "../controls/language-picker";
 import { importText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { useReturn, useSession } from "../requests/session";
@@ -15,7 +16,7 @@ import {
   normalizeImportPreview,
   readFileBase64,
 } from "./novel-import";
-import { IpField, LanguageOptions } from "./work-pieces";
+import { IpField } from "./work-pieces";
 import "./novel-import-dialog.css";
 
 const EXCERPT = 10_000;

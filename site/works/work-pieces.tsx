@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState } from "react";
 import { Link } from "react-router";
 import type { CreativeWork, OutlineEntry, WorkKind, WorkSource, WorkStatus } from "../../contract/works";
 import { CosmicIcon } from "../controls/cosmic-icon";
-import { uiLanguages } from "../languages/languages";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
 import { kindRoutes } from "./creative-work";
@@ -43,14 +42,6 @@ export const IpField = ({ label, children, hint }: FieldParts) => (
     {hint && <small>{hint}</small>}
   </label>
 );
-
-/** The languages in which a work can be written, each in its own name. */
-export const LanguageOptions = () =>
-  uiLanguages.map(({ code, native, dir }) => (
-    <option key={code} value={code} lang={code} dir={dir}>
-      {native}
-    </option>
-  ));
 
 interface TabParts {
   kind: WorkKind;
