@@ -13,6 +13,9 @@ export const MODEL_LOADING = "模型还在载入，请过一会儿再试。";
 /** What a call fails with when its messages are longer than the service can read. */
 export const INPUT_TOO_LONG = "本次材料过长，请分段处理。";
 
+/** The longest that a model may write, as the two texts below have it. */
+export const LONGEST_REPLY_MS = 240_000;
+
 /** What a call fails with when a model hasn't come to its end in time. */
 export const REPLY_LATE = "模型用了四分钟还没有写完，请让回复短一些，或换一个更快的模型。";
 

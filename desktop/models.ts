@@ -1,5 +1,5 @@
 import type { MediaResult, ModelParams, ModelResult, ModelUsage } from "../contract/bridge";
-import { INPUT_TOO_LONG, ONLY_THOUGHTS, REPLY_LATE } from "../contract/chat";
+import { INPUT_TOO_LONG, LONGEST_REPLY_MS, ONLY_THOUGHTS, REPLY_LATE } from "../contract/chat";
 import { compactJson } from "../contract/compact-json";
 import type { MediaModelKind, ModelConnection, Settings } from "../contract/library";
 import { keyId, normaliseBaseUrl } from "../contract/model-address";
@@ -42,7 +42,7 @@ interface ModelParts {
 }
 
 /** The longest that a service may take, in milliseconds. */
-export const patience = { text: 240_000, media: 300_000, transcription: 90_000 };
+const patience = { text: LONGEST_REPLY_MS, media: 300_000, transcription: 90_000 };
 
 const MAX_MESSAGES = 1000;
 const MAX_OUTPUT_LENGTH = 2_000_000;

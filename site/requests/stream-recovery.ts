@@ -1,3 +1,4 @@
+import { LONGEST_REPLY_MS } from "../../contract/chat";
 import type { Envelope, StreamEvent } from "../../contract/guest";
 import type { Operation } from "../../contract/online";
 import { LostAnswer, RequestFailure, readBlock, siteApi, streamPost, tellSpent } from "./site-api";
@@ -6,8 +7,6 @@ import { LostAnswer, RequestFailure, readBlock, siteApi, streamPost, tellSpent }
 const TRIES = 10;
 const PAUSE_MS = 500;
 const PAUSE_WHILE_RUNNING_MS = 2000;
-/** As long as a turn may take. */
-const LONGEST_WAIT_MS = 240_000;
 
 /**
  * Like `streamPost`, and goes on when the connection breaks: the service finishes what was asked and keeps its answer under
@@ -41,7 +40,7 @@ export async function streamWithRecovery<Event extends StreamEvent>(
 }
 
 async function findOutcome(request: string, signal?: AbortSignal): Promise<Operation> {
-  const end = Date.now() + LONGEST_WAIT_MS;
+  const end = Date.now() + LONGEST_REPLY_MS;
   for (let tries = 0; tries < TRIES; tries++) {
     signal?.throwIfAborted();
     // A machine that has slept meanwhile asks once more.
@@ -58,7 +57,7 @@ async function findOutcome(request: string, signal?: AbortSignal): Promise<Opera
 
 /** Settles when the service no longer works on a request whose answer was lost, or nobody wants to know any more. */
 export async function whileRunning(request: string, isWanted: () => boolean): Promise<void> {
-  const end = Date.now() + LONGEST_WAIT_MS;
+  const end = Date.now() + LONGEST_REPLY_MS;
   while (isWanted() && Date.now() < end && (await askAbout(request))?.state === "running") await pause(PAUSE_MS);
 }
 
