@@ -1,4 +1,4 @@
-import { holdName } from "../requests/hold-name";
+import { holdName, onceLeft } from "../requests/hold-name";
 import { recall, remember } from "../requests/page-memory";
 import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
@@ -6,9 +6,6 @@ import { findMessage, showPlace } from "./find-message";
 import { goOnEditing, isChanged, textOf } from "./play-edits";
 import { editKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
-
-/** How long the page that was here before may take to go, on a busy machine for seconds. Nobody sees the wait. */
-const LEAVING_MS = 15_000;
 
 /**
  * Notes a correction while it is being written, should its page end before it is saved. Of two pages that correct something
@@ -41,7 +38,7 @@ export async function resumeEditing(play: Play): Promise<void> {
   const key = editKey(play.place, play.state.openId);
   if (!recall(key)) return;
   const holds = sameView(play);
-  const leave = await holdName(key, { signal: AbortSignal.timeout(LEAVING_MS) });
+  const leave = await holdName(key, onceLeft());
   if (!leave) return; // somebody is writing it
   const editing = await takeLeft(play, key, holds).finally(leave);
   // It may have been stored after all.

@@ -1,6 +1,6 @@
 import type { UnfinishedAnswer, UnfinishedRequest } from "../../contract/play";
 import type { UnsentLine } from "../../contract/unsent-line";
-import { holdName } from "../requests/hold-name";
+import { holdName, onceLeft } from "../requests/hold-name";
 import { markNames, recall, remember } from "../requests/page-memory";
 import { apiRequest, RequestFailure } from "../requests/site-api";
 import { readSiteToken } from "../requests/site-token";
@@ -46,8 +46,6 @@ type Written = Pick<UnfinishedRequest, "over" | "isLeft"> & { line: UnsentLine }
 const REST_MS = 400;
 /** A browser that is killed has written nothing of the last seconds to its own storage. */
 const LONGEST_WAIT_MS = 1500;
-/** How long a page that was here before may take to go, on a busy machine for seconds. */
-const LEAVING_MS = 15_000;
 /** Characters that a page can still send while it ends. */
 const MOST_AT_THE_END = 20_000;
 
@@ -172,7 +170,7 @@ async function tellMark(line: OpenLine, name: string, wishes?: LockOptions): Pro
 /** Asks once more when a page has gone that was still leaving. */
 export function awaitLeaving(line: OpenLine): void {
   const askAfter = async (name: string) => {
-    line.isAsking ||= await tellMark(line, name, { signal: AbortSignal.timeout(LEAVING_MS) });
+    line.isAsking ||= await tellMark(line, name, onceLeft());
     await keep(line);
   };
   for (const name of marksBeside(line)) askAfter(name).catch(() => {}); // the next page tells it

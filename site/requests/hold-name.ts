@@ -1,3 +1,6 @@
+/** Waits for a page that is just leaving, which takes seconds on a busy machine, but not for one that stays. */
+export const onceLeft = (): LockOptions => ({ signal: AbortSignal.timeout(15_000) });
+
 /**
  * Holds a name, which no other page of this browser can hold meanwhile. Gives what lets go of it; the end of the page does so
  * too. Null when somebody else holds it, or when it isn't free before the signal ends the wait.
