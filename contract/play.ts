@@ -2,8 +2,6 @@ import type { ArchiveItem, RefreshStatus, RelationshipEvent, ReplyMedia, ScenePe
 import type { CgImage, FormField, QuickCommand, RegexRule, WorkConfig } from "./site-config";
 import type { UnsentLine } from "./unsent-line";
 
-export type { RefreshStatus };
-
 /** What pages and the service that answers them say to each other about playing. */
 
 /** Custom properties for the jacket that stands in for a missing picture. */

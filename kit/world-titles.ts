@@ -63,7 +63,7 @@ export function titleColumns(title: string, most = 10): { markup: Markup; signs:
 }
 
 /** A few Chinese signs behind a row of Latin words don't make a title stand up. */
-export function isChinese(title: string): boolean {
+function isChinese(title: string): boolean {
   const signs = title.match(/\p{Script=Han}/gu) ?? [];
   const words = title.match(/\p{Script=Latin}{3,}/gu) ?? [];
   return signs.length * 3 > words.join("").length;

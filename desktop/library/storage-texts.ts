@@ -47,7 +47,7 @@ export function openTexts(database: Database): TextTable {
 }
 
 /** Decoding UTF-8 takes thirty times as long, and data addresses hardly ever need it. */
-export const textIn = (bytes: Buffer): string => (isAscii(bytes) ? bytes.toString("latin1") : bytes.toString());
+const textIn = (bytes: Buffer): string => (isAscii(bytes) ? bytes.toString("latin1") : bytes.toString());
 
 export interface TextHead {
   name: string;

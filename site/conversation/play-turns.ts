@@ -1,12 +1,5 @@
-import type {
-  ChatEvent,
-  ChatTurnRequest,
-  MessageRow,
-  PlayConfig,
-  RefreshEnd,
-  RefreshStatus,
-  TurnEnd,
-} from "../../contract/play";
+import type { RefreshStatus } from "../../contract/library";
+import type { ChatEvent, ChatTurnRequest, MessageRow, PlayConfig, RefreshEnd, TurnEnd } from "../../contract/play";
 import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
