@@ -95,7 +95,7 @@ interface GroupsParts {
 
 function Groups({ reports, tone, opened, flip, row }: GroupsParts) {
   return (
-    <ul className="ad-groups">
+    <ul>
       {groupReports(reports).map(({ key, kind, targetId, reports, author_name, archive_title }) => {
         const isOpen = opened.includes(key);
         return (

@@ -41,7 +41,7 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
     />
   );
   return (
-    <Dialog title="🧠 记忆增强" className="l-memory-boost" isUnsaved={isEdited} onClose={() => void close()}>
+    <Dialog title="🧠 记忆增强" isUnsaved={isEdited} onClose={() => void close()}>
       <div className="dlg-body">
         <p className="l-muted">开启后 AI 每次回复前都会先查看记忆内容；每轮对话结束后自动更新。</p>
         <Tick {...switches} isOn={!!memory?.summary_on} onChange={isOn => change({ summary_on: isOn ? 1 : 0 })}>

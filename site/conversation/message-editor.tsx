@@ -28,7 +28,6 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
     <>
       {isOthers && <MessageText text={before} texts={texts} />}
       <form
-        className="l-rewriting"
         onSubmit={event => {
           event.preventDefault();
           void saveEdit(play);

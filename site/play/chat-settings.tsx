@@ -210,7 +210,6 @@ function StylePage({ play, reader, style, onClose }: SettingsParts) {
     <>
       <h3>自定义配置（个人 CSS，仅本作品、仅本设备生效）</h3>
       <textarea
-        className="l-code"
         rows={8}
         maxLength={LONGEST_READER_CSS}
         spellCheck={false}
@@ -327,7 +326,6 @@ function ImportPage({ play, onClose }: SettingsParts) {
         <label className="ui-field">
           粘贴之前导出的「存档码」，恢复整个会话（消息、消耗记录随账号保存）。
           <textarea
-            className="l-code"
             rows={4}
             spellCheck={false}
             placeholder="粘贴存档码…"

@@ -71,7 +71,7 @@ export function WidgetDialog({ play, text, message, onClose }: WidgetParts) {
   const kept = useLoaded(load, path, { isReadOnce: true });
   const keep = (state: WidgetState) => siteApi.post(path, { state, ...placeFields(place) });
   return (
-    <Dialog title="互动组件" className="l-widget-dialog" onClose={onClose}>
+    <Dialog title="互动组件" onClose={onClose}>
       <div className="dlg-body">
         {kept.failure && <p role="alert">{kept.failure}</p>}
         {kept.value && (

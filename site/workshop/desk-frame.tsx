@@ -206,7 +206,7 @@ function Toolbar({ page, view, onView }: BarParts) {
         </p>
       </div>
       <Choices name="工作区视图" choices={views} chosen={view} onChoose={onView} />
-      <button type="button" className="wr-btn lpb-save" disabled={busy || !dirty} onClick={page.onSave}>
+      <button type="button" className="wr-btn" disabled={busy || !dirty} onClick={page.onSave}>
         {workshopText(busy ? "处理中…" : "保存项目")}
       </button>
       <button type="button" className="wr-btn text" disabled={busy} onClick={page.onPreview}>

@@ -150,7 +150,7 @@ const arriving = (text: string): Markup => html`
   </article>`;
 
 const firstMeeting = ({ origin }: Bond): Markup => html`
-  <div class="bd-letter bd-first">
+  <div class="bd-letter">
     <header><span>首次相遇</span><i> · </i><span translate="no">${origin.title}</span></header>
     <div class="wr-prose" translate="no">${plainProse(origin.encounter || origin.excerpt || "")}</div>
     <div class="bd-tools"><button type="button" class="wr-btn text" data-act="source">回看初遇</button></div>

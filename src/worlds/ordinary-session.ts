@@ -156,7 +156,7 @@ function openings(save: Save, { button, hasEnded, mayEdit }: SessionPieces): Mar
   return html`${
     save.turns.length === 1 &&
     presets.length > 0 &&
-    html`<details class="wr-fold wr-presets"><summary>选择一段开场白</summary>
+    html`<details class="wr-fold"><summary>选择一段开场白</summary>
       <div class="wr-suggest">${
         config.preset_type === 2
           ? button("preset", "随机开场", "random", "small")
