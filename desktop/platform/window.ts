@@ -41,8 +41,6 @@ export interface OpenWindow extends AppWindow {
   setMuted(muted: boolean): Promise<void>;
 }
 
-let lastId = 0;
-
 export async function openWindow(parts: WindowParts, options: WindowOptions): Promise<OpenWindow> {
   const { schemes, channels } = parts;
   const { devtools, extension, extensionInTime } = parts.browser;
@@ -100,7 +98,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
   }
 
   const window: OpenWindow = {
-    id: ++lastId,
+    id: windowId,
     get url() {
       return navigation.url();
     },
