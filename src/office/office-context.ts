@@ -1,3 +1,4 @@
+import { answeringConnection } from "../../contract/chat";
 import type { ModelConnection, Settings } from "../../contract/library";
 import type { Ask, Office, OfficeActions, TaskDraft, TaskSource } from "../../contract/office";
 import type { PageContext, Writes } from "../../kit/page-context";
@@ -74,7 +75,5 @@ export function sourceBlock(sources: TaskSource[]): TaskSource[] {
 }
 
 /** The connection that leads the office's work where nothing else is chosen. A choice that has gone doesn't count. */
-export function defaultConnection({ connections, routes }: Settings, store: Office): ModelConnection | undefined {
-  const find = (id: string | undefined) => connections.find(connection => connection.id === id);
-  return find(store.master) ?? find(routes.office) ?? connections[0];
-}
+export const defaultConnection = (settings: Settings, store: Office): ModelConnection | undefined =>
+  answeringConnection(settings, "office", store.master);
