@@ -1,6 +1,7 @@
 import { memo, useDeferredValue, useRef, useState } from "react";
 import { Link, useLocation, useNavigate } from "react-router";
 import type { WorldSummary } from "../../contract/online";
+import { PageTurner } from "../controls/page-turner";
 import { signInPath } from "../requests/return-path";
 import { useSession } from "../requests/session";
 import { WorldCard } from "../worlds/world-card";
@@ -104,24 +105,7 @@ export function ExplorePage() {
             )}
           </div>
         )}
-        {total > PAGE_SIZE && (
-          <div className="ui-pager">
-            <button type="button" className="wr-btn small" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
-              上一页
-            </button>
-            <span dir="ltr">
-              {page} / {Math.ceil(total / PAGE_SIZE)}
-            </span>
-            <button
-              type="button"
-              className="wr-btn small"
-              disabled={page * PAGE_SIZE >= total}
-              onClick={() => turnTo(page + 1)}
-            >
-              下一页
-            </button>
-          </div>
-        )}
+        <PageTurner {...{ page, total, turnTo }} size={PAGE_SIZE} />
       </section>
       <ModelBar />
       <Colophon />

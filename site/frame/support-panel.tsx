@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import { type SiteContact, type Ticket, type TicketCategory, ticketCategories } from "../../contract/online";
 import { Arriving } from "../controls/arriving";
 import { copy } from "../controls/copy";
+import { PageTurner } from "../controls/page-turner";
 import type { SupportTab } from "../controls/support";
 import { Time } from "../controls/time";
 import { useAction } from "../controls/use-action";
@@ -265,29 +266,13 @@ function TicketList({ memory: { page }, onMemory, setTab }: PanelParts) {
                 </li>
               ))}
             </ul>
-            {total > PER_PAGE && (
-              <div className="ui-pager">
-                <button
-                  type="button"
-                  className="wr-btn small"
-                  disabled={list.isLoading || page === 1}
-                  onClick={() => onMemory({ page: page - 1 })}
-                >
-                  {t("pagination.previous")}
-                </button>
-                <span dir="ltr">
-                  {page} / {Math.ceil(total / PER_PAGE)}
-                </span>
-                <button
-                  type="button"
-                  className="wr-btn small"
-                  disabled={list.isLoading || page * PER_PAGE >= total}
-                  onClick={() => onMemory({ page: page + 1 })}
-                >
-                  {t("pagination.next")}
-                </button>
-              </div>
-            )}
+            <PageTurner
+              {...{ page, total }}
+              size={PER_PAGE}
+              isLoading={list.isLoading}
+              labels={[t("pagination.previous"), t("pagination.next")]}
+              turnTo={page => onMemory({ page })}
+            />
           </>
         )}
       </Arriving>

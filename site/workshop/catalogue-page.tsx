@@ -1,6 +1,7 @@
 import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
 import { Link, useLocation, useNavigationType } from "react-router";
 import { CATALOGUE_PAGE, type CatalogueItem, type WorkKind } from "../../contract/works";
+import { PageTurner } from "../controls/page-turner";
 import { useKept } from "../controls/reader";
 import { useLoaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
@@ -127,7 +128,13 @@ function Shelves({ kind }: { kind: WorkKind }) {
                 <WorkCard key={item.id} item={item} kind={kind} />
               ))}
             </div>
-            {value.total > CATALOGUE_PAGE && <Pager value={value} isLoading={isLoading} turnTo={turnTo} />}
+            <PageTurner
+              page={value.page}
+              total={value.total}
+              size={CATALOGUE_PAGE}
+              labels={[t("pagination.previous"), t("pagination.next")]}
+              {...{ isLoading, turnTo }}
+            />
           </>
         ) : query.trim() ? (
           <div className="wr-empty" role="status">
@@ -178,39 +185,6 @@ function WorkCard({ item, kind }: { item: CatalogueItem; kind: WorkKind }) {
         {author_name}
       </span>
     </Link>
-  );
-}
-
-interface PagerParts {
-  value: Catalogue;
-  isLoading: boolean;
-  turnTo(page: number): void;
-}
-
-function Pager({ value: { page, total }, isLoading, turnTo }: PagerParts) {
-  const { t } = useLanguage();
-  return (
-    <div className="ui-pager lip-pages">
-      <button
-        type="button"
-        className="wr-btn small"
-        disabled={isLoading || page === 1}
-        onClick={() => turnTo(page - 1)}
-      >
-        {t("pagination.previous")}
-      </button>
-      <span dir="ltr">
-        {page} / {Math.ceil(total / CATALOGUE_PAGE)}
-      </span>
-      <button
-        type="button"
-        className="wr-btn small"
-        disabled={isLoading || page * CATALOGUE_PAGE >= total}
-        onClick={() => turnTo(page + 1)}
-      >
-        {t("pagination.next")}
-      </button>
-    </div>
   );
 }
 

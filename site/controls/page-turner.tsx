@@ -1,0 +1,30 @@
+interface TurnerParts {
+  page: number;
+  total: number;
+  /** Of one page. */
+  size: number;
+  /** Another page is on its way. */
+  isLoading?: boolean;
+  labels?: [previous: string, next: string];
+  turnTo(page: number): void;
+}
+
+/** Leads through a list that is longer than a page. */
+export function PageTurner({ page, total, size, isLoading, labels = ["上一页", "下一页"], turnTo }: TurnerParts) {
+  if (total <= size) return null;
+  const [previous, next] = labels;
+  const button = (label: string, to: number, isOutside: boolean) => (
+    <button type="button" className="wr-btn small" disabled={isLoading || isOutside} onClick={() => turnTo(to)}>
+      {label}
+    </button>
+  );
+  return (
+    <div className="ui-pager">
+      {button(previous, page - 1, page <= 1)}
+      <span dir="ltr">
+        {page} / {Math.ceil(total / size)}
+      </span>
+      {button(next, page + 1, page * size >= total)}
+    </div>
+  );
+}
