@@ -4,7 +4,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { isBase64, readDataAddress } from "../contract/data-address";
 import { mediumType, nameOfStoredMedium } from "../contract/guest";
 import type { PlayRecord, ReplyMedia, Save, ScenePerson, Turn } from "../contract/library";
-import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import { pictureTypes } from "../contract/media-path";
 import type { MediaAnswer } from "../contract/play";
 import type { Writes } from "../kit/page-context";
@@ -64,9 +64,7 @@ function typeOf(kind: Kind, url: unknown): string | undefined {
 
 /** The items of a reply that came from elsewhere, as far as they can be kept. */
 export function readMedia(items: unknown): ReplyMedia[] {
-  if (!Array.isArray(items)) return [];
-  return items
-    .filter(isRecord)
+  return recordsOf(items)
     .flatMap(one => {
       const { id, kind, url, name, createdAt, settings, illustration, backdrop } = one;
       if (!isItemId(id) || (kind !== "image" && kind !== "audio") || !isShort(url)) return [];

@@ -2,7 +2,7 @@ import { cloneTree } from "../contract/clone-tree";
 import { compactJson } from "../contract/compact-json";
 import { mediumType } from "../contract/guest";
 import type { ArchiveItem, Book, Character, Checkpoint, IdentityValue, Save, Turn } from "../contract/library";
-import { type Fields, isFlagValue, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, isFlagValue, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import type { ConversationCode, TranscriptPreview } from "../contract/play";
 import { withEmbeddedMedia } from "../story/embedded-media";
 import { parseJsonFile } from "../story/json-file";
@@ -138,7 +138,7 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
     turn.title = chapters.get(turn.nodeId) ?? "";
   }
   save.identity = textOf(saved.identity) || "旅人";
-  save.identityFields = rowsOf(saved.identityFields).flatMap(({ id, label, value }): IdentityValue[] =>
+  save.identityFields = recordsOf(saved.identityFields).flatMap(({ id, label, value }): IdentityValue[] =>
     isText(label) && isText(value) ? [{ ...(isText(id) && { id }), label, value }] : [],
   );
   if (isText(saved.replicaOpening)) save.replicaOpening = saved.replicaOpening;
@@ -152,11 +152,11 @@ function restore(save: Save, saved: Fields, turns: unknown[]): void {
   }
   // Nobody knows who wrote the rest, so the page says that a model did.
   for (const turn of save.turns) if (!own.has(turn.text) && !isGenerated(turn)) turn.replicaRefreshStatus = "generated";
-  save.checkpoints = rowsOf(saved.checkpoints).flatMap(({ id, turnId, name }): Checkpoint[] =>
+  save.checkpoints = recordsOf(saved.checkpoints).flatMap(({ id, turnId, name }): Checkpoint[] =>
     isId(id) && isText(turnId) && turnIds.has(turnId) && isText(name) ? [{ id, turnId, name }] : [],
   );
   const portraits = new Set(save.book.characters.map(({ avatar }) => avatar));
-  save.localCharacters = rowsOf(saved.localCharacters).flatMap(given => readCharacter(given, portraits));
+  save.localCharacters = recordsOf(saved.localCharacters).flatMap(given => readCharacter(given, portraits));
   if (isRecord(saved.replicaMemory)) save.replicaMemory = manualMemory(save, saved.replicaMemory);
 }
 
@@ -184,7 +184,6 @@ const INCOMPLETE = "存档回合不完整。";
 const isText = (value: unknown): value is string => typeof value === "string";
 /** Half a sign can stand in no address, and every message has one. */
 const isId = (value: unknown): value is string => isText(value) && value !== "" && value.isWellFormed();
-const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const kinds: readonly Turn["kind"][] = ["story", "model", "handwritten", "manual", "import", "pending"];
 const statuses = ["generated", "same_result", "authored_variant", "authored_restored", "authored_unchanged"] as const;
@@ -237,12 +236,12 @@ function readTurn(value: unknown): Turn {
   if (Array.isArray(given.replicaImages))
     turn.replicaImages = given.replicaImages.map(localMedia).filter(Boolean).slice(0, 4);
   if (given.replicaHits)
-    turn.replicaHits = rowsOf(given.replicaHits).map(({ name, content }) => ({
+    turn.replicaHits = recordsOf(given.replicaHits).map(({ name, content }) => ({
       name: textOf(name),
       content: textOf(content),
     }));
   if (given.relationshipEvents)
-    turn.relationshipEvents = rowsOf(given.relationshipEvents).map(event => ({
+    turn.relationshipEvents = recordsOf(given.relationshipEvents).map(event => ({
       source: textOf(event.source),
       target: textOf(event.target),
       label: textOf(event.label),
@@ -324,7 +323,7 @@ const COPY = " · 读档";
 
 /** A new save of an archived conversation, with all that it had. */
 export function restoreArchive(book: Book, { title, snapshot, messages }: ArchiveItem): Save {
-  if (!snapshot) return importTranscript(book, title + COPY, pairMessages(rowsOf(messages)));
+  if (!snapshot) return importTranscript(book, title + COPY, pairMessages(recordsOf(messages)));
   const now = stamp();
   const save = {
     ...cloneTree(snapshot),

@@ -1,5 +1,5 @@
 import type { Save } from "../contract/library";
-import { type Fields, isRecord, numberOf, textOf } from "../contract/loose-values";
+import { type Fields, isRecord, numberOf, recordsOf, textOf } from "../contract/loose-values";
 import type {
   ConfigAnswer,
   Conversation,
@@ -425,7 +425,7 @@ function listMods({ scope }: Asked): { items: object[] } {
   const mods = preview ? [] : (book.publishedMods ?? siteConfig(book)?.publishedMods);
   const asText = (value: unknown, absent: unknown) =>
     typeof value === "string" ? value : JSON.stringify(value ?? absent);
-  const rows = Array.isArray(mods) ? mods.filter(isRecord).filter(mod => mod.id && mod.name) : [];
+  const rows = recordsOf(mods).filter(mod => mod.id && mod.name);
   return {
     items: rows.map(({ id, name, is_public, content, css }) => ({
       id,

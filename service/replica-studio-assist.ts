@@ -1,7 +1,7 @@
 import type { ModelMessage } from "../contract/bridge";
 import { cutText, INPUT_TOO_LONG, ROOM_FOR_THOUGHTS } from "../contract/chat";
 import type { Settings } from "../contract/library";
-import { type Fields, isFilledText, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, isFilledText, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import type { AssistChatAnswer, AssistField, FillAnswer, FilledFields, SuggestedEntry } from "../contract/studio";
 import { endedRecord, jsonIn, startOf, withoutFence } from "../story/plain-text";
 import type { ServiceContext } from "./service-request";
@@ -70,8 +70,7 @@ export function connection({ db }: Pick<Context, "db">, body: Fields): string | 
 export async function assistInChat(ctx: Context, body: Fields, signal: AbortSignal): Promise<AssistChatAnswer> {
   const field = fieldOf(body);
   const most = field === "form" ? FORM_MESSAGE_LENGTH : MESSAGE_LENGTH;
-  const history = (Array.isArray(body.history) ? body.history : [])
-    .filter(isRecord)
+  const history = recordsOf(body.history)
     .filter(turn => (turn.role === "user" || turn.role === "assistant") && typeof turn.content === "string")
     .slice(-12)
     .map(turn => ({ role: turn.role as "user" | "assistant", content: startOf(textOf(turn.content), most) }));

@@ -9,6 +9,7 @@ import {
   isText,
   isWhole,
   pick,
+  recordsOf,
 } from "../contract/loose-values";
 import { keywordSearch } from "./keyword-search";
 import { startOf } from "./plain-text";
@@ -90,7 +91,7 @@ export function checkRules(value: object): string[] {
 
   const openings = readRows("openings");
   for (const mod of readRows("publishedMods")) check(isMod(mod), "作品 MOD 配置有误。");
-  const nodes = Array.isArray(book.nodes) ? book.nodes.filter(isRecord) : [];
+  const nodes = recordsOf(book.nodes);
   const nodeIds = new Set(nodes.map(node => node.id));
   for (const opening of openings)
     check(nodeIds.has(opening.nodeId) && isFilledText(opening.label), "多开场需要有效的名称与节点。");

@@ -1,5 +1,5 @@
 import type { Book, Draft, IdentityField, SiteConfig } from "../contract/library";
-import { type Fields, isRecord, textOf } from "../contract/loose-values";
+import { type Fields, isRecord, recordsOf, textOf } from "../contract/loose-values";
 import { newDraft, updateMedia } from "./author-model";
 import { parseJsonFile } from "./json-file";
 import { safeImage } from "./package-world";
@@ -122,9 +122,7 @@ export function openingText(config: SiteConfig, { summary = "" }: Pick<Book, "su
  */
 export function syncSiteIdentity(book: Book, previous: string[] = []): void {
   const form = isRecord(book.siteConfig) ? book.siteConfig.pre_chat_form : undefined;
-  const rows = (Array.isArray(form) ? form : [])
-    .filter(isRecord)
-    .filter(row => textOf(row.key) && textOf(row.label).trim());
+  const rows = recordsOf(form).filter(row => textOf(row.key) && textOf(row.label).trim());
   const managed = new Set([...previous, ...rows.map(row => textOf(row.key))]);
   const fields = book.identityFields ?? [];
   const ids = new Map(fields.map(field => [field.sourceKey, field.id]));

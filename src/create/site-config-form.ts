@@ -1,6 +1,6 @@
 import { cloneTree } from "../../contract/clone-tree";
 import type { Book, SiteConfig } from "../../contract/library";
-import { type Fields, isRecord, textOf } from "../../contract/loose-values";
+import { type Fields, isRecord, recordsOf, textOf } from "../../contract/loose-values";
 import { type Option, tick } from "../../kit/form-fields";
 import { html, type Markup, nothing } from "../../kit/markup";
 import { changeStory, storySettings, syncSiteIdentity } from "../../story/site-config-draft";
@@ -174,10 +174,7 @@ const settings = {
 type SettingName = keyof typeof settings;
 
 const configOf = (book: Book): SiteConfig => (isRecord(book.siteConfig) ? book.siteConfig : {});
-const rowsOf = (config: SiteConfig, group: string): Fields[] => {
-  const rows = config[group];
-  return Array.isArray(rows) ? rows.filter(isRecord) : [];
-};
+const rowsOf = (config: SiteConfig, group: string): Fields[] => recordsOf(config[group]);
 
 function valueAt(config: SiteConfig, name: string): unknown {
   const [owner = "", key] = name.split(".");

@@ -1,5 +1,5 @@
 import type { Book, IdentityField, Narration, Panel, WorldEntry } from "../../contract/library";
-import { type Fields, isRecord, isRecords, textOf } from "../../contract/loose-values";
+import { type Fields, isRecord, isRecords, recordsOf, textOf } from "../../contract/loose-values";
 import { failureText } from "../../kit/failures";
 import { choices, type Option, selectField, textField, tick, trimmedEntry } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
@@ -301,14 +301,13 @@ interface Converted {
 export function readLegacy(text: string): Converted {
   const work = parse(text, "旧作");
   if (!isRecord(work)) throw new Error("请输入旧作对象。");
-  const rowsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-  const entries = rowsIn(work.entries).flatMap(({ name, text, content }): WorldEntry[] => {
+  const entries = recordsOf(work.entries).flatMap(({ name, text, content }): WorldEntry[] => {
     const words = text ?? content;
     return typeof words === "string"
       ? [{ id: uid("entry"), name: textOf(name) || "旧条目", text: words, keywords: [] }]
       : [];
   });
-  for (const { role, content } of rowsIn(work.messages)) {
+  for (const { role, content } of recordsOf(work.messages)) {
     if (typeof content !== "string") continue;
     const name = `历史对话 · ${textOf(role) || "未署名"}`;
     entries.push({ id: uid("entry"), name, text: content, keywords: [], visibility: "private" });
