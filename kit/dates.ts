@@ -26,4 +26,8 @@ function otherYear(moment: Date, mark: string): string {
 export const exactTime = (moment: Date): string =>
   `${calendarDay(moment)} ${hourOf(moment)}:${twoDigits(moment.getSeconds())}`;
 
+/** Sorts records by their ISO times. */
+export const latestFirst = (one: { updatedAt: string }, other: { updatedAt: string }): number =>
+  Number(other.updatedAt > one.updatedAt) - Number(one.updatedAt > other.updatedAt);
+
 const twoDigits = (number: number): string => String(number).padStart(2, "0");

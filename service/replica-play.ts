@@ -13,6 +13,7 @@ import type {
   WorldAnswer,
 } from "../contract/play";
 import { unixSeconds } from "../contract/unix-time";
+import { latestFirst } from "../kit/dates";
 import { inviteFrom } from "../library/invitations";
 import { takeOut } from "../library/take-out";
 import { startOf } from "../story/plain-text";
@@ -242,13 +243,10 @@ function openConversations({ scope, session, data }: Asked): Save[] {
   );
 }
 
-/** Times of one form are in order as texts. */
-const newestFirst = (a: Save, b: Save): number => Number(b.updatedAt > a.updatedAt) - Number(a.updatedAt > b.updatedAt);
-
 function listConversations(asked: Asked): { items: Conversation[] } {
   const { scope, session } = asked;
   const isCurrent = (save: Save) => Number(save.id === session.saveId);
-  const saves = openConversations(asked).sort((a, b) => isCurrent(b) - isCurrent(a) || newestFirst(a, b));
+  const saves = openConversations(asked).sort((a, b) => isCurrent(b) - isCurrent(a) || latestFirst(a, b));
   return { items: saves.map(save => listedConversation(scope, save)) };
 }
 
@@ -376,7 +374,7 @@ async function importConversation(asked: Asked): Promise<unknown> {
 }
 
 function search(asked: Asked): SearchAnswer {
-  const saves = openConversations(asked).sort((a, b) => newestFirst(a, b) || (a.id < b.id ? -1 : 1));
+  const saves = openConversations(asked).sort((a, b) => latestFirst(a, b) || (a.id < b.id ? -1 : 1));
   return searchConversations(saves, asked.data);
 }
 

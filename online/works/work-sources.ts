@@ -1,6 +1,7 @@
 import type { Save } from "../../contract/library";
 import { type Fields, textOf } from "../../contract/loose-values";
 import { MOST_CHAPTERS, type SourceSave, type WorkSources } from "../../contract/works";
+import { latestFirst } from "../../kit/dates";
 import { sourceChapters } from "../../service/novel-chapters";
 import { ServiceRefusal } from "../../service/service-request";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
@@ -39,7 +40,7 @@ const isWorld = (site: Records, save: Save): boolean => findBegun(site, save.boo
 const conversationsOf = (site: Records, user: User): Save[] =>
   libraryOf(site, user, "shelf")
     .db.saves.filter(save => !save.replicaDeleted && isWorld(site, save))
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+    .sort(latestFirst);
 
 interface Archive {
   id: string;

@@ -1,4 +1,5 @@
 import type { Book, Save } from "../../contract/library";
+import { latestFirst } from "../../kit/dates";
 import { html, type Markup, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { worldStyle } from "../../kit/world-atmosphere";
@@ -33,7 +34,7 @@ export function characterLibrary(
       ${
         saves.length > 0 &&
         html`<div class="ui-section"><h2>我的相遇存档</h2></div>
-          <div class="bd-saves">${saves.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).map(saveRow)}</div>`
+          <div class="bd-saves">${saves.sort(latestFirst).map(saveRow)}</div>`
       }
       <div class="ui-section">
         <h2>角色作品</h2><span>${cards.length}</span>

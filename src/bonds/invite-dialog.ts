@@ -1,4 +1,5 @@
 import type { Library, Save } from "../../contract/library";
+import { latestFirst } from "../../kit/dates";
 import { option, selectField, tick } from "../../kit/form-fields";
 import { html, type Markup } from "../../kit/markup";
 import { findMeetings } from "../../kit/meetings";
@@ -25,7 +26,7 @@ async function findEncounters(saves: Save[]): Promise<Encounter[]> {
 
 /** The latest three whom the reader has met and not yet taken along. */
 export async function recentEncounters(db: Library): Promise<Encounter[]> {
-  const saves = livingSaves(db).sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+  const saves = livingSaves(db).sort(latestFirst);
   const recent: Encounter[] = [];
   for (const save of saves) {
     const known = new Set(db.bonds.filter(({ saveId }) => saveId === save.id).map(({ character }) => character.id));

@@ -1,6 +1,6 @@
 import type { Asset, Book, Character, Choice, Draft, StoryNode } from "../../contract/library";
 import { pictureTypes } from "../../contract/media-path";
-import { calendarDay } from "../../kit/dates";
+import { calendarDay, latestFirst } from "../../kit/dates";
 import { tick } from "../../kit/form-fields";
 import { html, type Markup, nothing, trusted } from "../../kit/markup";
 import { pictureAddress } from "../../kit/picture-address";
@@ -33,7 +33,7 @@ const filePicker = (purpose: string, label: string, accept = images, isMany = fa
   html`<label class="wr-btn small">${label}<input type="file" class="ui-hidden" data-file="${purpose}" accept="${accept}" ${isMany && trusted("multiple")}></label>`;
 
 export function draftList(drafts: Draft[], books: Book[], icon: Icon): Markup {
-  const listed = drafts.filter(({ book }) => isOrdinary(book)).sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+  const listed = drafts.filter(({ book }) => isOrdinary(book)).sort(latestFirst);
   const shelf = latestBooks(books.filter(isOrdinary));
   const begin = (name: string, glyph: string, title: string, text: string) => html`
     <button type="button" class="st-choice" data-act="${name}"><h3>${title}</h3>${icon(glyph, 20)}<span>${text}</span></button>`;

@@ -1,5 +1,6 @@
 import type { Book, Save, Turn } from "../../contract/library";
 import type { WorkConfig } from "../../contract/site-config";
+import { latestFirst } from "../../kit/dates";
 import { type Acts, html, type Markup, nothing } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { type FormattedReply, formatReply, plainProse, soFar, takeStates } from "../../kit/reply-text";
@@ -11,7 +12,6 @@ import { latestTurn } from "../../story/world-scene";
 import { openSave, TURNS_AT_FIRST } from "./open-save";
 import { fullscreenButton, watchFullscreen } from "./reader-fullscreen";
 import { keepWhileResized, newestTurn, showNewest } from "./reader-scroll";
-import { latestFirst } from "./shelf-lists";
 import { type ButtonMaker, turnNumber } from "./world-timelines";
 
 /** What the reader puts into the layout. */
@@ -86,7 +86,7 @@ export function ordinarySession(ctx: PageContext, save: Save, pieces: SessionPie
 const sessionsOf = (ctx: PageContext, save: Save): Save[] =>
   ctx.db.saves
     .filter(one => one === save || (one.bookId === save.bookId && !one.archived && !one.replicaDeleted))
-    .sort((one, other) => latestFirst(one.updatedAt, other.updatedAt));
+    .sort(latestFirst);
 
 const sessionEntry = (save: Save, isCurrent: boolean): Markup => html`
   <button type="button" class="wr-session" data-key="${save.id}" data-act="conversation" data-id="${save.id}" aria-pressed="${isCurrent}" translate="no">

@@ -1,4 +1,5 @@
 import type { Book, Library, Save } from "../../contract/library";
+import { latestFirst } from "../../kit/dates";
 import { isCharacterCard } from "../../story/book-kind";
 import { siteConfig } from "../../story/site-story";
 import { latestBooks } from "../../story/world-engine";
@@ -19,7 +20,7 @@ export interface ShelfLists {
 export function shelfLists({ books, saves }: Library): ShelfLists {
   const listed = saves
     .filter(save => !save.replicaDeleted && !isCharacterCard(save.book) && save.turns.length > 0)
-    .sort((one, other) => latestFirst(one.updatedAt, other.updatedAt));
+    .sort(latestFirst);
   const lastPlayed = new Map<string, string>();
   const latestSaves = new Map<string, Save>();
   for (const save of listed) {
@@ -44,12 +45,9 @@ export function booksInScope(
   });
   if (sort === "最近添加") return found.reverse();
   if (sort === "推荐顺序") return found;
-  const playedAt = (book: Book) => lastPlayed.get(book.id) ?? "";
-  return found.sort((one, other) => latestFirst(playedAt(one), playedAt(other)));
+  const played = (book: Book) => ({ updatedAt: lastPlayed.get(book.id) ?? "" });
+  return found.sort((one, other) => latestFirst(played(one), played(other)));
 }
-
-/** Sorts ISO times. */
-export const latestFirst = (one: string, other: string): number => (one < other ? 1 : one > other ? -1 : 0);
 
 /** Only reads: a world gets a record of its own when something is noted in it. */
 function marksOf({ settings: { worldLibrary } }: Library, bookId: string): { favorite?: unknown; archived?: unknown } {
