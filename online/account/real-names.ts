@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { realNames } from "../content/real-names";
 import { type NoticeRecords, notify } from "../readers/notices";
 import type { PeopleRecords, User } from "../readers/people";
-import { notFound } from "../requests/call";
+import { alreadyHandled, notFound } from "../requests/call";
 
 export interface RealNameRecords extends PeopleRecords, NoticeRecords {
   realNames: RealNames;
@@ -66,7 +66,7 @@ export function decideRealName({ realNames: { given }, people, notices }: RealNa
   if (!known) throw notFound();
   const seen = { real_name: real_name ?? known.real_name, masked_id: masked_id ?? known.masked_id };
   if (known.is_verified || seen.real_name !== known.real_name || seen.masked_id !== known.masked_id)
-    throw new ServiceRefusal("这项内容已经处理过了。", 409);
+    throw alreadyHandled();
   if (action !== "approve" && action !== "reject") throw new Error("请选择通过或驳回。");
   if (action === "approve") known.is_verified = true;
   else given.delete(userId);

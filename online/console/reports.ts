@@ -4,7 +4,6 @@ import type { ArchiveItem, Save } from "../../contract/library";
 import { type Fields, numberOf, textOf } from "../../contract/loose-values";
 import { unixNow } from "../../contract/unix-time";
 import { messageRows } from "../../service/replica-play-data";
-import { ServiceRefusal } from "../../service/service-request";
 import { type ForumRecords, findPost } from "../community/forum";
 import { reports as content } from "../content/reports";
 import { violations } from "../content/violations";
@@ -12,7 +11,7 @@ import { earlierArchives } from "../libraries/beginnings";
 import type { BillRecords } from "../libraries/bills";
 import { type LibraryRecords, libraryOf } from "../libraries/libraries";
 import { ban, findPerson, isBanned, refuseBanned } from "../readers/people";
-import { notFound, type Table, type UserCall } from "../requests/call";
+import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { pageOf, readWords } from "../requests/fields";
 import { findWorld } from "../worlds/worlds";
 
@@ -132,7 +131,7 @@ function decideReport(
   { report_id, action }: Fields,
 ): { deleted?: boolean } | undefined {
   const report = findReport(site, report_id);
-  if (report.status !== "pending") throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  if (report.status !== "pending") throw alreadyHandled();
   if (!action) {
     report.status = "processed";
     return undefined;

@@ -39,3 +39,5 @@ export interface Table<Records> {
 }
 
 export const notFound = (): ServiceRefusal => new ServiceRefusal("没有找到这项内容，它可能已被删除。", 404);
+
+export const alreadyHandled = (): ServiceRefusal => new ServiceRefusal("这项内容已经处理过了。", 409);

@@ -22,7 +22,7 @@ import { siteConfig } from "../../story/site-story";
 import type { LibraryRecords } from "../libraries/libraries";
 import { notify } from "../readers/notices";
 import { refuseBanned } from "../readers/people";
-import { notFound, type Table, type UserCall } from "../requests/call";
+import { alreadyHandled, notFound, type Table, type UserCall } from "../requests/call";
 import { isBlank, isLonger, pageOf, readWords, searchFor } from "../requests/fields";
 import type { WordRecords } from "../requests/forced-words";
 import { decide, type Revision } from "../worlds/reviews";
@@ -275,7 +275,7 @@ const hasContent = ({ chapters = [], pages = [], scenes = [] }: WorkContent): bo
 function reviewWork({ site, user }: UserCall<Records>, { id, action, note }: Fields): void {
   const revision = site.works.revisions.get(textOf(id));
   if (!revision) throw notFound();
-  if (revision.status !== "pending") throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  if (revision.status !== "pending") throw alreadyHandled();
   const isApproved = readDecision(action);
   const words = readNote(isApproved, note);
   decideOnWork(site, revision, isApproved, words);

@@ -5,7 +5,7 @@ import { ServiceRefusal } from "../../service/service-request";
 import { submissions } from "../content/submissions";
 import { type NoticeRecords, notify } from "../readers/notices";
 import type { User } from "../readers/people";
-import { notFound } from "../requests/call";
+import { alreadyHandled, notFound } from "../requests/call";
 import { newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
 
 export interface ReviewRecords extends WorldRecords, NoticeRecords {
@@ -61,8 +61,7 @@ export function decide(
   if (!revision) throw notFound();
   const { world, author_id, status } = revision;
   const { id, book } = world;
-  if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown)))
-    throw new ServiceRefusal("这项内容已经处理过了。", 409);
+  if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown))) throw alreadyHandled();
   const known = site.worlds.get(id);
   const isTakenDown = status === "approved";
   if (isTakenDown && known?.book !== book) throw new ServiceRefusal("作品已有新版本，请刷新后再操作。", 409);
