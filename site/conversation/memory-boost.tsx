@@ -1,5 +1,4 @@
 import type { CSSProperties } from "react";
-import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
 import { useMemory } from "./use-memory";
@@ -18,14 +17,10 @@ interface Props {
 export const MemoryBoostModal = ({ open, ...parts }: Props) => open && <MemoryTexts key={parts.convId} {...parts} />;
 
 function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Props, "open">) {
-  const { memory, isEdited, change, saving, reading, failure } = useMemory(
+  const { memory, isEdited, leave, change, saving, reading, failure } = useMemory(
     convId,
     () => "已保存 ✓ 记忆会在 AI 后续回复前自动参考",
   );
-
-  async function close(): Promise<void> {
-    if (!isEdited || (await ask("对记忆的修改还没有保存。", "不保存并关闭"))) onClose();
-  }
 
   const switches = { isResting: saving.isBusy };
   const text = (name: "summary" | "world", rows: number, placeholder: string, label: string) => (
@@ -41,7 +36,7 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
     />
   );
   return (
-    <Dialog title="🧠 记忆增强" isUnsaved={isEdited} onClose={() => void close()}>
+    <Dialog title="🧠 记忆增强" isUnsaved={isEdited} onClose={() => void leave(onClose)}>
       <div className="dlg-body">
         <p className="l-muted">开启后 AI 每次回复前都会先查看记忆内容；每轮对话结束后自动更新。</p>
         <Tick {...switches} isOn={!!memory?.summary_on} onChange={isOn => change({ summary_on: isOn ? 1 : 0 })}>

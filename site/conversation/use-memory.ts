@@ -7,6 +7,7 @@ import { siteApi } from "../requests/site-api";
 
 const PATH = "/conversations/memory";
 const texts = ["summary", "world"] as const;
+const UNSAVED = "对记忆的修改还没有保存。";
 
 type Wishes = Parameters<typeof useLoaded<MemoryView>>[2];
 
@@ -39,7 +40,7 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   const reading = useAction(async () => {
     const now = await read();
     const follow = (edit: Edit | null) => edit && followed(edit, now);
-    if (edit && !follow(edit) && !(await ask("对记忆的修改还没有保存。", "舍弃修改"))) return;
+    if (edit && !follow(edit) && !(await ask(UNSAVED, "舍弃修改"))) return;
     setEdit(follow);
     saving.clear();
     await stored.reload();
@@ -48,6 +49,9 @@ export function useMemory(conversation: string, onSaved: (memory: MemoryView) =>
   return {
     memory: value && { ...value, ...edit?.fields },
     isEdited: !!edit,
+    async leave(go: () => void): Promise<void> {
+      if (!edit || (await ask(UNSAVED, "不保存并关闭"))) go();
+    },
     change(fields: Edit["fields"]) {
       if (value) setEdit(edit => ({ before: value, ...edit, fields: { ...edit?.fields, ...fields } }));
     },

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
 import type { MemoryView } from "../../contract/play";
-import { ask } from "../controls/ask";
 import { Dialog } from "../controls/dialog";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
@@ -28,7 +27,7 @@ const REFRESH_MS = 2200;
 export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const { application } = useHost();
   const [tab, setTab] = useState<"summary" | "people">("summary");
-  const { memory, isEdited, change, saving, reading, ...edits } = useMemory(
+  const { memory, isEdited, leave, change, saving, reading, ...edits } = useMemory(
     conversation,
     memory => {
       onSaved(memory);
@@ -42,10 +41,6 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   );
   const revealing = useAction(reveal);
   const failure = revealing.failure || edits.failure;
-
-  async function close(): Promise<void> {
-    if (!isEdited || (await ask("对记忆的修改还没有保存。", "不保存并关闭"))) onClose();
-  }
 
   async function reveal(messageId: string): Promise<void> {
     await reach(messageId).catch(() => {});
@@ -61,7 +56,7 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
   const isSummary = tab === "summary";
   const switchName = isSummary ? "summary_on" : "world_on";
   return (
-    <Dialog title="记忆强化" className="l-settings l-memory" isUnsaved={isEdited} onClose={() => void close()}>
+    <Dialog title="记忆强化" className="l-settings l-memory" isUnsaved={isEdited} onClose={() => void leave(onClose)}>
       <div className="dlg-body">
         <div className="wr-tabs" role="group" aria-label="记忆类型">
           <button type="button" aria-pressed={isSummary} onClick={() => setTab("summary")}>
