@@ -7,7 +7,7 @@ import { postExperienceEvent } from "../requests/experiences";
 import { recall, remember } from "../requests/page-memory";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import { useSiteUi } from "../requests/site-ui";
+import { defaultSiteUi, useSiteUi } from "../requests/site-ui";
 import { WorldCard } from "../worlds/world-card";
 import { WorldIcon } from "../worlds/world-icon";
 
@@ -150,8 +150,8 @@ export function Colophon() {
   const { extras, icp, police, licenses } = useSiteUi().ui;
   return (
     <footer className="l-colophon">
-      <p>✦ {extras.heroKicker || "LAN TING · INTERACTIVE ARCHIVE"} ✦</p>
-      <p>{extras.footerLine || "澜庭汐屿 · 16+ AI 互动内容平台 ｜ 娱乐 · 创作 · 沉浸式互动叙事"}</p>
+      <p>✦ {extras.heroKicker || defaultSiteUi.extras.heroKicker} ✦</p>
+      <p>{extras.footerLine || defaultSiteUi.extras.footerLine}</p>
       <p>
         平台法律条款：
         {documents.map(([key, name], place) => (
