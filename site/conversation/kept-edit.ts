@@ -3,7 +3,7 @@ import { recall, remember } from "../requests/page-memory";
 import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
-import { goOnEditing, isChanged, textOf } from "./play-edits";
+import { editableText, goOnEditing, isChanged } from "./play-edits";
 import { editKey } from "./play-place";
 import { type Editing, type Play, sameView } from "./play-state";
 
@@ -42,7 +42,7 @@ export async function resumeEditing(play: Play): Promise<void> {
   if (!leave) return; // somebody is writing it
   const editing = await takeLeft(play, key, holds).finally(leave);
   // It may have been stored after all.
-  if (!editing || textOf(play, editing.id) === editing.text) return;
+  if (!editing || editableText(play, editing.id) === editing.text) return;
   const isWriting = play.line.telling.isDue();
   goOnEditing(play, editing);
   const message = await findMessage(editing.id);
@@ -53,7 +53,7 @@ export async function resumeEditing(play: Play): Promise<void> {
 async function takeLeft(play: Play, key: string, holds: () => boolean): Promise<Editing | null> {
   const editing = JSON.parse(recall(key) ?? "null") as Editing | null;
   // Its message may stand further back than the page begins, or be gone.
-  if (editing && holds() && textOf(play, editing.id) === undefined)
+  if (editing && holds() && editableText(play, editing.id) === undefined)
     await openConversation(play, play.state.openId, { reach: editing.id }).catch(() => {});
   if (!holds() || play.state.editing) return null;
   remember(key, null);

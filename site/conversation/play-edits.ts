@@ -17,7 +17,7 @@ import { PENDING, withoutChoices, withSuggestions } from "./play-turns";
 
 export async function editMessage(play: Play, { id, query }: MessageRow): Promise<void> {
   if (!(await stopEditing(play))) return;
-  const text = textOf(play, id) ?? "";
+  const text = editableText(play, id) ?? "";
   goOnEditing(play, { id, kind: query ? "query" : "answer", text, before: text, isSaving: false });
 }
 
@@ -35,7 +35,7 @@ export async function stopEditing(play: Play): Promise<boolean> {
 export const isChanged = ({ text, before, isOthers }: Editing): boolean => isOthers || text !== before;
 
 /** What can be corrected of a message on the page. The choices under the latest reply are no part of it. */
-export function textOf({ state }: Play, id: string): string | undefined {
+export function editableText({ state }: Play, id: string): string | undefined {
   const row = withoutChoices(state).find(one => one.id === id);
   return row && (row.query || row.answer);
 }
@@ -75,7 +75,7 @@ export async function saveEdit(play: Play): Promise<void> {
 /** What others have written in the message meanwhile stands beside the editor, and may then be replaced. */
 export function goOnEditing(play: Play, editing: Editing): void {
   play.stopEditing = () => stopEditing(play);
-  const now = textOf(play, editing.id);
+  const now = editableText(play, editing.id);
   const isOthers = editing.isOthers || now !== editing.before;
   if (now !== undefined) change(play, { editing: { ...editing, before: now, isOthers, isSaving: false } });
   else {
