@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { flushSync } from "react-dom";
+import type { WidgetState } from "../../kit/site-widget";
 import { ActionButton } from "../controls/action-button";
 import { Dialog } from "../controls/dialog";
 import { Outcome } from "../controls/outcome";
@@ -12,7 +13,6 @@ import { placeFields } from "../conversation/play-place";
 import { addToDraft, type Play } from "../conversation/play-state";
 import { useSession } from "../requests/session";
 import { siteApi } from "../requests/site-api";
-import type { WidgetState } from "../texts/widget-document";
 import { stateOnItsWay, type WidgetKeeper, WidgetRuntime } from "../texts/widget-runtime";
 
 interface DialogParts {

@@ -1,10 +1,8 @@
+import type { WidgetState } from "../../kit/site-widget";
 import widgetSize from "../../kit/widget-size.js?raw";
 import widgetStorage from "../../kit/widget-storage.js?raw";
 import { widgetStyle } from "../../kit/widget-style";
 import widgetStart from "./widget-start.js?raw";
-
-/** What a widget keeps: its own storage, as texts. */
-export type WidgetState = Record<string, string>;
 
 interface Parts {
   html: string;

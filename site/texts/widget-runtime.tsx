@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { isRecord, numberOf, textOf } from "../../contract/loose-values";
+import type { WidgetState } from "../../kit/site-widget";
 import { ask } from "../controls/ask";
 import { copy } from "../controls/copy";
 import { OwnFrame } from "./own-frame";
-import { buildWidgetDocument, type WidgetState } from "./widget-document";
+import { buildWidgetDocument } from "./widget-document";
 import "./widget-runtime.css";
 
 interface Props {
