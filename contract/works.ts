@@ -9,7 +9,7 @@
 export type WorkKind = "novel" | "comic" | "motion_comic";
 
 /** The languages in which a work can be written, which are those of the interface. */
-export const workLanguages = ["zh-Hans", "en", "fr", "es", "ru", "ar", "de", "ja", "pt", "hi", "ur"];
+export const workLanguageCodes = ["zh-Hans", "en", "fr", "es", "ru", "ar", "de", "ja", "pt", "hi", "ur"];
 
 export type WorkStatus = "draft" | "pending" | "published" | "rejected";
 
@@ -20,7 +20,7 @@ export interface CreativeWork {
   summary: string;
   /** A media address, or empty. */
   cover: string;
-  /** One of `workLanguages`. */
+  /** One of `workLanguageCodes`. */
   language: string;
   /** Others may adapt it if they name its author. */
   allow_derivatives: boolean;

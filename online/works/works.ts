@@ -15,7 +15,7 @@ import {
   type WorkReview,
   type WorkSource,
   type WorldReview,
-  workLanguages,
+  workLanguageCodes,
 } from "../../contract/works";
 import { ServiceRefusal } from "../../service/service-request";
 import { siteConfig } from "../../story/site-story";
@@ -162,7 +162,7 @@ function saveWork({ site, user }: UserCall<Records>, { id, version, ...fields }:
 
 function readLanguage(value: unknown): string {
   const language = textOf(value) || "zh-Hans";
-  if (!workLanguages.includes(language)) throw new Error("请选择列表中的作品语言。");
+  if (!workLanguageCodes.includes(language)) throw new Error("请选择列表中的作品语言。");
   return language;
 }
 

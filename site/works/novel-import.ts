@@ -5,7 +5,7 @@ import {
   MAX_IMPORT_BYTES,
   MOST_CHAPTERS,
   MOST_TITLE_LETTERS,
-  workLanguages,
+  workLanguageCodes,
 } from "../../contract/works";
 import type { importText } from "../languages/site-texts";
 
@@ -63,7 +63,7 @@ export function importDraftBody(
   return {
     kind: "novel",
     title: named,
-    language: workLanguages.includes(language) ? language : "zh-Hans",
+    language: workLanguageCodes.includes(language) ? language : "zh-Hans",
     content: normalizeImportPreview(preview).content,
     rights_confirmed: true,
     request_id: requestId,

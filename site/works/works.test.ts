@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { type CreativeWork, type WorkKind, workLanguages } from "../../contract/works";
+import { type CreativeWork, type WorkKind, workLanguageCodes } from "../../contract/works";
 import { uiLanguageCodes } from "../languages/languages";
 import { loadLanguage, workshopText } from "../languages/site-texts";
 import { changedWorkFields, editableWorkFields, ipMediaUrl, isInteractiveSource } from "./creative-work";
@@ -138,7 +138,7 @@ test.each(openings)("a novel of two chapters at %j, left in chapter %s, opens at
 });
 
 test("works are written in the languages of the interface", () => {
-  expect(workLanguages).toEqual(uiLanguageCodes);
+  expect(workLanguageCodes).toEqual(uiLanguageCodes);
 });
 
 test("the workshop speaks the page's language, and Chinese where it knows no other text", async () => {
