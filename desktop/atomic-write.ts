@@ -12,15 +12,7 @@ export const atomicWrite = (filename: string, contents: string | Uint8Array): Pr
 
 /** The same for a large file, whose contents come piece by piece. */
 export const atomicWritePieces = (filename: string, write: (file: FileHandle) => Promise<void>): Promise<void> =>
-  atomicMake(filename, async temporary => {
-    const file = await open(temporary, "wx");
-    try {
-      await write(file);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-  });
+  atomicMake(filename, temporary => createFile(temporary, write));
 
 /** The same for a file that somebody else writes whole, and onto the disk. */
 export async function atomicMake(filename: string, make: (temporary: string) => Promise<void>): Promise<void> {
@@ -31,6 +23,17 @@ export async function atomicMake(filename: string, make: (temporary: string) => 
   } finally {
     // One that another program holds open stays. What has failed before is what the user must hear of.
     await rm(temporary, { force: true }).catch(console.warn);
+  }
+}
+
+/** Writes a file that isn't there yet, down to the disk. */
+export async function createFile(path: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
+  const file = await open(path, "wx");
+  try {
+    await write(file);
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }
 

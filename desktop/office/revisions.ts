@@ -4,13 +4,14 @@ import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Fields } from "../../contract/loose-values";
 import type { WrittenRevision } from "../../contract/office";
+import { createFile } from "../atomic-write";
 import type { Platform } from "../platform/types";
 import { sha256 } from "../sha256";
 import { findInside, limitedRead, rootFor } from "./confinement";
 import { formatOf, textFormats } from "./extract-text";
 import type { KnownFile, PermissionsStore } from "./permissions";
 import { MAX_FILE_BYTES } from "./sources";
-import { createFile, replaceFile } from "./write-file";
+import { replaceFile } from "./write-file";
 
 const LONGEST_REVISION = 180_000;
 

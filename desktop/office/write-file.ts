@@ -1,18 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { type FileHandle, open, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { moveFile, removeRemains } from "../atomic-write";
-
-/** Writes a file that isn't there yet, down to the disk. */
-export async function createFile(path: string, write: (file: FileHandle) => Promise<void>): Promise<void> {
-  const file = await open(path, "wx");
-  try {
-    await write(file);
-    await file.sync();
-  } finally {
-    await file.close();
-  }
-}
+import { createFile, moveFile, removeRemains } from "../atomic-write";
 
 interface Replacement {
   id?: string;
