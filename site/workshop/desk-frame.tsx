@@ -102,6 +102,7 @@ function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
             </button>
           )}
         </div>
+        {assistant.isWorking && <div className="ui-tide" />}
         {candidate && <CandidateNotice {...{ page, assistant, candidate }} />}
         {page.notices}
         {view === "writing" && (
