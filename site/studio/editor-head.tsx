@@ -120,6 +120,7 @@ function Menu({ onPreview }: { onPreview(): void }) {
       {isOpen && (
         <div className="st-menu">
           <FileButton
+            className=""
             accept=".json"
             onFile={file => {
               close();
