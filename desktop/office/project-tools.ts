@@ -1,4 +1,4 @@
-import { readdir, realpath, stat } from "node:fs/promises";
+import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
 import { isFilledText, isRecord, isText, isWhole } from "../../contract/loose-values";
 import type { GitInformation, ProjectSearch, ProjectTestReport } from "../../contract/office";
@@ -68,18 +68,20 @@ export async function projectSearch(root: string, query: unknown): Promise<Proje
 
   while (folders.length > 0 && !isFull() && entries < most.entries) {
     const folder = folders.pop() as string;
-    const entriesHere = readdir(folder, { withFileTypes: true });
+    const names = readdir(folder);
     // One that can't be read costs the search nothing but itself.
-    for (const entry of folder === root ? await entriesHere : await entriesHere.catch(() => [])) {
+    for (const name of folder === root ? await names : await names.catch(() => [])) {
       if (++entries > most.entries || isFull()) {
         truncated = true;
         break;
       }
-      const path = join(folder, entry.name);
-      if (entry.name.startsWith(".") || entry.isSymbolicLink() || skippedFolders.has(entry.name)) continue;
+      const path = join(folder, name);
+      if (name.startsWith(".") || skippedFolders.has(name)) continue;
+      // The listing of a folder could tell, too, but on Windows it takes all that lies in a cloud folder for links.
+      const info = await lstat(path).catch(() => null);
       const place = relative(root, path);
-      if (entry.isDirectory() && place.split(sep).length < most.depth) folders.push(path);
-      if (!entry.isFile() || !textFormats.includes(formatOf(path))) continue;
+      if (info?.isDirectory() && place.split(sep).length < most.depth) folders.push(path);
+      if (!info?.isFile() || !textFormats.includes(formatOf(path))) continue;
       scanned++;
       const content = await readQuietly(root, path);
       bytes += content?.length ?? 0;
