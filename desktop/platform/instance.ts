@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
@@ -54,7 +54,9 @@ function lockAddress(dataFolder: string): string {
   const name = createHash("sha256").update(resolve(dataFolder)).digest("hex").slice(0, 16);
   if (process.platform === "win32") return `\\\\.\\pipe\\ltxy-${name}`;
   const user = process.getuid?.();
-  const folder = join(process.env.XDG_RUNTIME_DIR || tmpdir(), `ltxy-${user}`);
+  // macOS removes temporary files after three days, a socket that somebody listens on among them.
+  const place = process.platform === "darwin" ? join(homedir(), "Library", "Application Support") : tmpdir();
+  const folder = join(process.env.XDG_RUNTIME_DIR || place, `ltxy-${user}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const info = lstatSync(folder);
   if (!info.isDirectory() || info.uid !== user || info.mode & 0o077)
