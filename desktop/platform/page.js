@@ -220,14 +220,16 @@ function reportWindow({ title }, report) {
  */
 function guardKeys({ fullscreenKeys }, report) {
   const fullscreen = matchMedia("(display-mode: fullscreen)");
-  // On a Mac the control key edits texts.
-  const command = navigator.platform.startsWith("Mac") ? "metaKey" : "ctrlKey";
+  // On a Mac the control key edits texts, and Command+H and Command+W hide and close the windows of every program.
+  const isMac = navigator.platform.startsWith("Mac");
+  const command = isMac ? "metaKey" : "ctrlKey";
+  const browserKeys = isMac ? /^[ntopsujdir+=0-]$/i : /^[ntwopsuhjdir+=0-]$/i;
   addEventListener(
     "keydown",
     event => {
       const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
       const isPlain = !ctrlKey && !metaKey && !altKey && !shiftKey && !event.isComposing;
-      const isBrowsers = event[command] && (/^[ntwopsuhjdir+=0-]$/i.test(key) || (shiftKey && key === "C"));
+      const isBrowsers = event[command] && (browserKeys.test(key) || (shiftKey && key === "C"));
       if (fullscreenKeys && isPlain && (key === "F11" || (key === "Escape" && fullscreen.matches))) {
         event.preventDefault();
         event.stopImmediatePropagation();
