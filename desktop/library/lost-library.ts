@@ -1,3 +1,6 @@
+import { open } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { MessageBox } from "../platform/types";
 import { recoveryPoints, restoreNewest } from "./backups";
 import { type MendableLibrary, mendable, putInPlace, setAside } from "./mend-library";
@@ -7,6 +10,8 @@ import { DamagedLibrary } from "./storage-database";
 /** Opens the library. Beside recovery points a damaged file makes room for an empty one, and is kept. */
 export async function openOrSetAside(dataFolder: string): Promise<MendableLibrary & { isDamaged: boolean }> {
   await putInPlace(dataFolder);
+  // Where the last run was killed, its log lies beside the library.
+  for (const end of ["", "-wal", "-shm"]) await waitForReaders(join(dataFolder, `library.sqlite${end}`));
   const sound = openUnlessDamaged(dataFolder);
   if (!sound) {
     // Without a way back it fails, and the failure says what to do.
@@ -14,6 +19,28 @@ export async function openOrSetAside(dataFolder: string): Promise<MendableLibrar
     await setAside(dataFolder);
   }
   return { ...mendable(sound ?? openLibrary(dataFolder), dataFolder), isDamaged: !sound };
+}
+
+/** How long others may look at the file before the start is given up. */
+const HELD_MS = 5000;
+
+/**
+ * On Windows a program that reads a file may let nobody write in it. The database opens it all the same, and would then
+ * save nothing until the next start.
+ */
+async function waitForReaders(path: string): Promise<void> {
+  const end = performance.now() + HELD_MS;
+  for (;;) {
+    try {
+      const file = await open(path, "r+");
+      return await file.close();
+    } catch (cause) {
+      // Whatever else is wrong, the database tells.
+      if ((cause as NodeJS.ErrnoException).code !== "EBUSY") return;
+      if (performance.now() >= end) throw new Error("资料库正被其他程序占用，请稍后再试。", { cause });
+      await pause(50);
+    }
+  }
 }
 
 /** Gives no error that would keep what holds the file open. */
