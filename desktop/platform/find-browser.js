@@ -3,7 +3,7 @@
 import { execFileSync } from "node:child_process";
 import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { delimiter, join } from "node:path";
+import { basename, delimiter, join } from "node:path";
 
 const WINDOWS_BROWSERS = [
   { command: "msedge.exe", folder: ["Microsoft", "Edge", "Application"] },
@@ -27,7 +27,7 @@ const LINUX_BROWSERS = [
 export function findBrowser() {
   // On Windows the quotes around a path with blanks become part of the setting.
   const chosen = process.env.LTXY_BROWSER?.replaceAll('"', "");
-  if (chosen) return isProgram(chosen) ? chosen : findOnPath([chosen]);
+  if (chosen) return [chosen, programIn(chosen)].find(isProgram) ?? findOnPath([chosen]);
   if (process.platform === "win32") return findOnWindows();
   if (process.platform === "darwin") return findOnMac();
   return findOnPath(LINUX_BROWSERS);
@@ -64,11 +64,15 @@ function findInRegistry(command) {
 
 function findOnMac() {
   const folders = ["/Applications", join(homedir(), "Applications")];
-  const places = MAC_BROWSERS.flatMap(name =>
-    folders.map(folder => join(folder, `${name}.app`, "Contents", "MacOS", name)),
-  );
+  const places = MAC_BROWSERS.flatMap(name => folders.map(folder => programIn(join(folder, `${name}.app`))));
   return places.find(isProgram) ?? null;
 }
+
+/**
+ * What people see as a program on a Mac is a folder.
+ * @param {string} folder
+ */
+const programIn = folder => join(folder, "Contents", "MacOS", basename(folder, ".app"));
 
 /** @param {string[]} names */
 function findOnPath(names) {

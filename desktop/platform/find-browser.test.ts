@@ -1,3 +1,5 @@
+import { mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { findBrowser } from "./find-browser.js";
 import { bareComputer } from "./fixtures";
@@ -16,5 +18,10 @@ describe.skipIf(process.platform !== "linux")("on Linux", () => {
       process.env.LTXY_BROWSER = setting;
       expect(findBrowser()).toBe(chosen);
     }
+    const application = join(dirname(chosen), "My Browser.app");
+    mkdirSync(join(application, "Contents", "MacOS"), { recursive: true });
+    const program = provide("My Browser.app/Contents/MacOS/My Browser");
+    process.env.LTXY_BROWSER = application;
+    expect(findBrowser()).toBe(program);
   });
 });
