@@ -1,7 +1,8 @@
 const sentences: Record<string, string> = {
   ENOENT: "文件或文件夹已不在原处。",
   EACCES: "没有读写这个文件的权限。",
-  EPERM: "没有读写这个文件的权限。",
+  // Also the answer of Windows when a document is to be replaced that is open in another program.
+  EPERM: "文件可能正被其他程序打开，请关闭后重试；也可能没有读写它的权限。",
   EBUSY: "文件正被其他程序使用，请关闭后重试。",
   EROFS: "这个位置只能读取，不能写入。",
   ENOSPC: "磁盘已满，请腾出空间后重试。",
