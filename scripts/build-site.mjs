@@ -1,4 +1,3 @@
-import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "vite";
 import { buildNovelEditor } from "./build-novel-editor.mjs";
@@ -27,4 +26,3 @@ await Promise.all([
   }),
 ]);
 await buildNovelEditor(join(root, "dist-site"), siteBrowsers, [namedFieldSizes]);
-writeFileSync(join(root, "dist-site", ".built"), "");

@@ -52,7 +52,6 @@ writeFileSync(
   join(out, "package.json"),
   `${JSON.stringify({ name, productName, version, type, ltxyEdition }, null, 2)}\n`,
 );
-writeFileSync(join(out, ".built"), "");
 
 /** Guest windows load the application by fixed names, from the root of their own address. */
 async function buildSite() {

@@ -76,9 +76,9 @@ export function buildSiteWhenStale() {
 
 /** @param {string} folder @param {string[]} sources @param {string} script */
 function build(folder, sources, script) {
-  const built = join(root, folder, ".built");
-  const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
-  if (sources.every(name => newest(join(root, name)) <= builtAt)) return;
+  const stamp = join(root, folder, ".built");
+  const state = () => String(sources.reduce((sum, name) => sum + times(join(root, name)), 0));
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state()) return;
   console.log("正在构建…");
   const done = spawnSync(process.execPath, [join(root, "scripts", script)], {
     cwd: root,
@@ -87,13 +87,17 @@ function build(folder, sources, script) {
     env: { ...process.env, NODE_ENV: "production" },
   });
   if (done.status !== 0) fail("构建失败，原因见上。");
+  writeFileSync(stamp, state());
 }
 
-/** @param {string} path @returns {number} */
-function newest(path) {
+/**
+ * The sum of all times of change. What comes out of an archive may be newer than the last build and have an older time.
+ * @param {string} path @returns {number}
+ */
+function times(path) {
   const info = statSync(path);
-  if (!info.isDirectory()) return info.mtimeMs;
-  return Math.max(info.mtimeMs, ...readdirSync(path).map(name => newest(join(path, name))));
+  const inside = info.isDirectory() ? readdirSync(path).map(name => times(join(path, name))) : [];
+  return inside.reduce((sum, time) => sum + time, Math.floor(info.mtimeMs));
 }
 
 /** Only as root on Debian and Ubuntu; elsewhere the application says what to install. */
