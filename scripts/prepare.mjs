@@ -79,6 +79,8 @@ function build(folder, sources, script) {
   const stamp = join(root, folder, ".built");
   const state = () => String(sources.reduce((sum, name) => sum + times(join(root, name)), 0));
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state()) return;
+  // The bundler takes a path for an address, which ends there.
+  if (/[#?]/.test(root)) fail(`文件夹的名字里有「#」或「?」时无法构建，请改名后再启动：${root}`);
   console.log("正在构建…");
   const done = spawnSync(process.execPath, [join(root, "scripts", script)], {
     cwd: root,
