@@ -4,7 +4,7 @@ import { runTool, type ToolAnswer } from "./system-tool";
 /** Windows' own programs lie here. Not every search path leads there, and another program of their name may come first. */
 const FOLDER = process.env.SYSTEMROOT ?? "C:\\Windows";
 export const EXPLORER = join(FOLDER, "explorer.exe");
-const POWERSHELL = join(FOLDER, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+const POWERSHELL = join(FOLDER, "System32", "WindowsPowerShell", "v1.0");
 
 /**
  * What scripts call as `[Native.Windows]`. Only the program of the last input may choose the window in front; for others
@@ -22,8 +22,14 @@ public static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y
 [DllImport("user32.dll")] static extern void mouse_event(int flags, int x, int y, int data, IntPtr extra);
 public static void TakeInput() { mouse_event(1, 0, 0, 0, IntPtr.Zero); }'`;
 
-/** Values reach the script by its environment. */
+/**
+ * Values reach the script by its environment. Where the application was started from a newer PowerShell, that has put its
+ * own modules there, and this one can't load them.
+ */
 export function runPowerShell(script: string, env: Record<string, string>): Promise<ToolAnswer | null> {
   const encoded = Buffer.from(`${FUNCTIONS}\n${script}`, "utf16le").toString("base64");
-  return runTool(POWERSHELL, ["-NoProfile", "-STA", "-EncodedCommand", encoded], env);
+  return runTool(join(POWERSHELL, "powershell.exe"), ["-NoProfile", "-STA", "-EncodedCommand", encoded], {
+    ...env,
+    PSModulePath: join(POWERSHELL, "Modules"),
+  });
 }
