@@ -72,10 +72,15 @@ const change = (statement: string) => () => {
   database.exec(statement);
   database.close();
 };
+const overwriteMarked = () => {
+  mkdirSync(join(folder, "mending"));
+  replaced("雾".repeat(2000))();
+};
 const cases: [what: string, harm: () => void, message: string | null, otherwise: string[] | undefined][] = [
   ["whole", () => {}, null, ["潮声"]],
   ["emptied", replaced(""), "资料库是空的", undefined],
   ["overwritten", replaced("雾".repeat(2000)), "资料库文件已损坏", undefined],
+  ["overwritten, after a start that met a damaged picture", overwriteMarked, "资料库文件已损坏", undefined],
   ["cut short", change("UPDATE entries SET v = '{'"), "资料库文件已损坏", undefined],
   ["without a column", change("ALTER TABLE long_texts RENAME COLUMN v TO w"), "资料库文件已损坏", undefined],
   ["against its own rules", change(`UPDATE entries SET v = '{}' WHERE k = 'settings'`), "资料库有一处不完整", ["潮声"]],

@@ -140,6 +140,8 @@ export function mendable(opened: LibraryStore, dataFolder: string): MendableLibr
     writeAnew,
     async mend() {
       const old = open();
+      // What an earlier start has met lies in a file that was set aside or moved away.
+      if (!old.settings()) await remove(folder);
       if (old.isSound() && !existsSync(folder)) return null;
       const lost = new Set(await old.lostTexts());
       const found = await textsOfPoints(dataFolder, lost);
