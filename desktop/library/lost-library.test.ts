@@ -82,6 +82,7 @@ const cases: [what: string, harm: () => void, message: string | null, otherwise:
   ["overwritten", replaced("雾".repeat(2000)), "资料库文件已损坏", undefined],
   ["overwritten, after a start that met a damaged picture", overwriteMarked, "资料库文件已损坏", undefined],
   ["cut short", change("UPDATE entries SET v = '{'"), "资料库文件已损坏", undefined],
+  ["without its sections", change("DELETE FROM entries"), "资料库文件已损坏", undefined],
   ["without a column", change("ALTER TABLE long_texts RENAME COLUMN v TO w"), "资料库文件已损坏", undefined],
   ["against its own rules", change(`UPDATE entries SET v = '{}' WHERE k = 'settings'`), "资料库有一处不完整", ["潮声"]],
 ];

@@ -63,7 +63,11 @@ export function readRows(database: Database, fold?: (library: Library) => Librar
     uses: new Map(),
   };
   const sections = database.prepare("SELECT k, v FROM entries").all();
-  if (sections.length === 0) return stored;
+  if (sections.length === 0) {
+    // A new library would write over what is left of the old one, and fail.
+    if (database.prepare("SELECT id FROM parts").get()) throw new Error("The parts have lost their sections.");
+    return stored;
+  }
   const read = fold ? (_field: Field, json: string) => JSON.parse(json) : sectionReader(database, stored);
   const library = Object.fromEntries(sections.map(({ k, v }) => [k, read(k, v)])) as unknown as Library;
   return fold ? { ...stored, library: fold(library) } : { ...stored, library, written: library };
