@@ -35,7 +35,8 @@ export function openTexts(database: Database): TextTable {
     names,
     read: name => textIn(select(name)),
     add(name, text) {
-      insert.run(name, text);
+      // A text of its own would end at its first zero.
+      insert.run(name, Buffer.from(text));
       names.add(name);
     },
     drop(name) {

@@ -111,11 +111,14 @@ test("a closed library is whole in its one file", () => {
   copied.close();
 });
 
-test("a text that looks like a reference stays a text", () => {
+test("a text stays as it is that looks like a reference, or like a picture and holds a zero", () => {
   const store = openLibrary(folder);
   const unknown = `ltxy-text:${"0".repeat(64)}`;
   const odd = library({
-    books: [{ ...book("ltxy-text:abc"), title: "ltxy-text:=", summary: `"${unknown}`, flagLabels: { [unknown]: "" } }],
+    books: [
+      { ...book("ltxy-text:abc"), title: "ltxy-text:=", summary: `"${unknown}`, flagLabels: { [unknown]: "" } },
+      book(`data:,\0${"雾".repeat(5000)}`),
+    ],
   });
   store.save(odd);
   expect(store.get()).toEqual(odd);
