@@ -262,11 +262,13 @@ test.each(held)("a library stays whole when another program holds its file: %s",
 
 const sections = (database: Database) =>
   database.prepare("SELECT rootpage FROM library.sqlite_master WHERE name LIKE '%autoindex_entries%'").get().rootpage;
-const needed: [what: string, pageOf: (file: Buffer, database: Database) => number][] = [
-  ["the index of its sections", (_file, database) => sections(database)],
-  ["the list of its free pages", file => file.readUInt32BE(32)],
+const needed: [what: string, pageOf: (file: Buffer, database: Database) => number, harm: (page: Buffer) => void][] = [
+  ["the index of its sections", (_file, database) => sections(database), page => page.fill(0xff)],
+  // The next save would write each section a second time.
+  ["that index without its entries", (_file, database) => sections(database), page => page.fill(0, 3, 5)],
+  ["the list of its free pages", file => file.readUInt32BE(32), page => page.fill(0xff)],
 ];
-test.each(needed)("a file that can be read and not written is written anew: %s", async (_what, pageOf) => {
+test.each(needed)("a file that can be read and not written is written anew: %s", async (_what, pageOf, harm) => {
   const store = openLibrary(folder);
   store.save(library("雾".repeat(50_000)));
   store.save(library("潮声"));
@@ -276,7 +278,8 @@ test.each(needed)("a file that can be read and not written is written anew: %s",
   const page = pageOf(file, database);
   closeDatabase(database);
   replaced("")();
-  writeFileSync(path, file.fill(0xff, (page - 1) * 4096, page * 4096));
+  harm(file.subarray((page - 1) * 4096, page * 4096));
+  writeFileSync(path, file);
   expect(await start(0)).toMatchObject({ told: [expect.stringContaining("资料都在。")], titles: ["潮声"] });
   const mended = openLibrary(folder);
   mended.save(library("灯塔"));

@@ -88,6 +88,10 @@ export function tryWriting(database: Database): void {
   }
 }
 
+/** Finds what reading passes over, and what a write would make worse until nothing can be read any more. */
+export const isIntact = (database: Database, table: string): boolean =>
+  Object.values(database.prepare(`PRAGMA library.integrity_check(${table})`).get())[0] === "ok";
+
 export const readNumber = (database: Database, pragma: string): number =>
   Number(Object.values(database.prepare(`PRAGMA library.${pragma}`).get())[0]);
 

@@ -26,6 +26,7 @@ import {
   type Database,
   inTransaction,
   inWords,
+  isIntact,
   openDatabase,
   openSnapshot,
   readNumber,
@@ -319,7 +320,8 @@ function createStore(folder: string, path: string, database: Database): LibraryS
     isSound() {
       try {
         indexHeads(database);
-        const isWhole = countHeads(database) === texts.names.size;
+        const isWhole =
+          countHeads(database) === texts.names.size && isIntact(database, "entries") && isIntact(database, "parts");
         tryWriting(database);
         return isWhole && ![...stored.uses.keys()].some(isMissing);
       } catch (cause) {
