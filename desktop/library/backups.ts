@@ -114,12 +114,13 @@ export function createBackups({ library, desktop, places, recovery, catalogRevis
   };
 }
 
-/** Puts the newest recovery point that can be read in place of the library. */
+/** Puts the newest recovery point that can be read in place of the library. Gives which one that was. */
 export async function restoreNewest(library: LibraryStore, points: RecoveryPoint[], catalogRevision: string) {
   let failure: unknown;
-  for (const { path } of points)
+  for (const point of points)
     try {
-      return await library.replace(async () => restored(await readBackup(path), catalogRevision));
+      await library.replace(async () => restored(await readBackup(point.path), catalogRevision));
+      return point;
     } catch (error) {
       failure ??= error;
     }

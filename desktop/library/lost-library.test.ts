@@ -93,7 +93,7 @@ test.each(cases)("a library that is %s", async (_what, harm, message, otherwise)
   const kept = readdirSync(folder).filter(name => /^library-.*\.sqlite$/.test(name));
   expect(kept).toHaveLength(message === "资料库文件已损坏" ? 1 : 0);
   const { asked, told, titles } = await start(1);
-  expect([asked.length, told]).toEqual([message ? 1 : 0, []]);
+  expect([asked.length, told]).toEqual(message ? [1, [expect.stringContaining("最近的恢复点未能恢复")]] : [0, []]);
   expect(titles).toEqual(message ? ["雾港"] : ["潮声"]);
 });
 

@@ -85,8 +85,7 @@ export async function offerRecovery(parts: OfferParts): Promise<void> {
     if (problem) tell("资料库有一处不完整", problem);
     return;
   }
-  const time = newest.time.toLocaleString("zh-CN", { dateStyle: "long", timeStyle: "short" });
-  const offer = `可以恢复 ${time} 的资料。`;
+  const offer = `可以恢复 ${momentOf(newest.time)} 的资料。`;
   const [message, detail, other] = problem
     ? ["资料库有一处不完整", `${problem}${offer}现在的资料库文件会另外保留。`, "继续使用"]
     : isDamaged
@@ -96,9 +95,17 @@ export async function offerRecovery(parts: OfferParts): Promise<void> {
   const cancel = problem ? 0 : 1;
   if ((await ask({ message, detail, buttons: [other, "恢复资料"], cancel })) === 0) return;
   try {
-    const restore = (into: LibraryStore) => restoreNewest(into, points, catalogRevision);
+    let used = newest;
+    const restore = async (into: LibraryStore) => {
+      used = await restoreNewest(into, points, catalogRevision);
+    };
     await (problem ? writeAnew(restore) : restore(library));
+    if (used !== newest) tell("最近的恢复点未能恢复", `恢复的是 ${momentOf(used.time)} 的资料。${ARE_KEPT}`);
   } catch (error) {
-    tell("恢复点未能恢复", `${(error as Error).message}\n恢复点还在资料目录的 recovery 文件夹里。`);
+    tell("恢复点未能恢复", `${(error as Error).message}\n${ARE_KEPT}`);
   }
 }
+
+const ARE_KEPT = "恢复点还在资料目录的 recovery 文件夹里。";
+
+const momentOf = (time: Date): string => time.toLocaleString("zh-CN", { dateStyle: "long", timeStyle: "short" });
