@@ -225,6 +225,14 @@ test("an author writes a world, hands it in, and readers find it once it is appr
   const { items } = await reader.get<{ items: Notice[] }>("/user/notifications");
   expect(items[0]).toMatchObject({ content: "写得很静。", is_read: false });
 
+  // Taken down and mended, it comes back with what its readers have made of it.
+  await other.post("/apps/comments", { app_id: id, content: "像真的潮水。", rating: 10 });
+  decide(site.site, revision?.id ?? "", { isApproved: false, note: "", mayTakeDown: true });
+  await reader.put(`/my/apps/${id}`, { summary: "一卷记两个月的潮。" });
+  await reader.post(`/my/apps/${id}/publish`);
+  decide(site.site, site.site.revisions[0]?.id ?? "", { isApproved: true, note: "" });
+  expect(await other.get(search)).toMatchObject({ apps: [{ rating_count: 1, rating_sum: 10 }] });
+
   await reader.del(`/my/apps/${id}`);
   expect(await other.get(search)).toMatchObject({ total: 0 });
   expect((await messages(other, conversation.id)).statement).toBe("第一页是空的。");

@@ -6,7 +6,7 @@ import { submissions } from "../content/submissions";
 import { type NoticeRecords, notify } from "../readers/notices";
 import type { User } from "../readers/people";
 import { alreadyHandled, notFound } from "../requests/call";
-import { newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
+import { findBegun, newWorld, type World, type WorldRecords, type Worlds, worldOf } from "./worlds";
 
 export interface ReviewRecords extends WorldRecords, NoticeRecords {
   /** Newest first. */
@@ -62,7 +62,7 @@ export function decide(
   const { world, author_id, status } = revision;
   const { id, book } = world;
   if (status === "rejected" || (status === "approved" && (isApproved || !mayTakeDown))) throw alreadyHandled();
-  const known = site.worlds.get(id);
+  const known = findBegun(site, id);
   const isTakenDown = status === "approved";
   if (isTakenDown && known?.book !== book) throw new ServiceRefusal("作品已有新版本，请刷新后再操作。", 409);
   // What readers have made of a world outlives its editions.
