@@ -26,8 +26,8 @@ export function ForcedWords() {
     const after = items === written ? fields.text : items.join("\n");
     change(() => after);
     drop(fields);
-    // What has been written since rests on it.
-    edit({ before: after });
+    // What has been written since rests on the text that was sent, and lacks what others have added.
+    edit({ before: fields.text });
     return `已保存 ${saved} 条强制违规提示词`;
   }
 
