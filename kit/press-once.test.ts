@@ -44,13 +44,17 @@ test("the second press of a double click reaches only what the first one has pre
 test("a double click begins one thing once, and quick presses of one button all count", async () => {
   const done: string[] = [];
   let finish = () => {};
-  show(html`<button data-act="send"></button><button data-act="stop"></button><button data-act="undo"></button>`, {
+  const buttons = html`<button data-act="send"></button><button data-act="stop"></button><button data-act="undo"></button>`;
+  const area = show(buttons, {
     send: () => {
       done.push("send");
       return new Promise<void>(sent => (finish = sent));
     },
     stop: () => done.push("stop"),
-    undo: () => done.push("undo"),
+    undo() {
+      done.push("undo");
+      fill(area, buttons);
+    },
   });
   await press("[data-act=send]", 1);
   await press("[data-act=send]", 2);
@@ -74,6 +78,19 @@ test("a double click takes one row away, and not the next one that has come in i
   });
   for (const detail of [1, 2]) await press("button", detail);
   expect(names).toEqual(["海图.csv"]);
+
+  // Some pages take the row out itself, and some the last one, whose words then stand in the row before.
+  const lists: [gone: string, ids: string[]][] = [
+    ["li", ["", "", ""]],
+    ["li:last-child", ["0", "1", "2"]],
+  ];
+  for (const [gone, ids] of lists) {
+    const list = show(html`<ul>${ids.map(id => html`<li><button data-id="${id}">删除</button></li>`)}</ul>`);
+    list.addEventListener("click", () => list.querySelector(gone)?.remove());
+    for (const detail of [1, 2]) await press("li button", detail);
+    expect(list.querySelectorAll("li").length).toBe(2);
+    list.remove();
+  }
 });
 
 test("a double click answers nothing that has just been asked, and nothing twice", async () => {

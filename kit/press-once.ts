@@ -45,11 +45,18 @@ export function beginWork(): () => void {
   };
 }
 
-/** A page may draw the same button anew, and give one that stays another meaning. */
-const standing = (control: Element | null): unknown =>
-  control?.matches("a, button")
-    ? `${control.closest<HTMLElement>("[data-key]")?.dataset.key} ${control.outerHTML}`
-    : control;
+/**
+ * A page may draw the same button anew, and give one that stays another meaning. Where a row has gone, the next one has come
+ * in its place, perhaps with the same button: there are fewer of them by then.
+ */
+function standing(control: Element | null): unknown {
+  if (!control?.matches("a, button")) return control;
+  const name = nameOf(control);
+  const alike = [...document.querySelectorAll("a, button")].filter(one => nameOf(one) === name);
+  return `${control.closest<HTMLElement>("[data-key]")?.dataset.key} ${alike.length} ${control.outerHTML}`;
+}
+
+const nameOf = (control: Element): string => `${control.getAttribute("aria-label")} ${control.textContent}`;
 
 /** A button would begin the same work each time, and then whatever has the focus by then; Escape would close all dialogs. */
 function holdRepeated(event: KeyboardEvent): void {
