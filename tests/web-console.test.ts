@@ -69,6 +69,16 @@ test("nothing that is being written is lost to a reload, another card or another
   expect(await page.getByLabel("回复内容").last().inputValue()).toBe("可以，水库也有潮。");
   await page.keyboard.press("Escape");
 
+  // The button that asked for a page that didn't come asks for it again.
+  const users = card(page, "users");
+  const next = users.getByRole("button", { name: "下一页" });
+  site.order("GET /admin/users", { refuse: [503, "稍后再试。"], times: 1 });
+  await next.click();
+  await isTold(page, "稍后再试。");
+  await next.click();
+  await users.getByText("第 2 / 3 页").waitFor();
+  expect(await page.getByText("稍后再试。").count()).toBe(0);
+
   await card(page, "bench").getByRole("button", { name: "重新加载" }).click();
   await expect.poll(() => title.inputValue()).toBe("择一扇门，进入另一个世界");
 });

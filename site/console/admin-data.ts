@@ -53,9 +53,23 @@ export function useCard<Value>(
     return () => void admin.cards.delete(entry);
   }, [admin, reload, refresh]);
   useEffect(() => {
-    if (failure) change(admin, { error: failure });
+    if (!failure) return;
+    change(admin, { error: failure });
+    return () => {
+      if (admin.state.error === failure) change(admin, { error: "" });
+    };
   }, [admin, failure]);
   return card;
+}
+
+/** Shows another part of a card. One that didn't come the last time is asked for again. */
+export function showPart<State>(
+  state: Store<State>,
+  part: Partial<State>,
+  { failure, reload }: Pick<Loaded<unknown>, "failure" | "reload">,
+): void {
+  change(state, part);
+  if (failure) void reload();
 }
 
 /** What somebody has chosen and written on a card: it is there again when they come back to the page. */

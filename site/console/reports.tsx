@@ -6,7 +6,7 @@ import { Failure } from "../controls/outcome";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import { askPage, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, type Listed, showPart, useAdmin, useCard, useCardState } from "./admin-data";
 import { reportTargetKinds } from "./console-labels";
 import { Decision, Deed, dateTime, Pager, shortId, Tag } from "./console-pieces";
 import { groupReports } from "./report-groups";
@@ -29,7 +29,8 @@ interface Place {
 export function Reports() {
   const state = useCardState<Place>("reports", { tab: "pending", page: 1, opened: [] });
   const { tab: wanted, page, opened } = usePart(state, state => state);
-  const { value, refresh } = useCard("reports", () => loadReports(state.state), { part: `${wanted} ${page}` });
+  const card = useCard("reports", () => loadReports(state.state), { part: `${wanted} ${page}` });
+  const { value, refresh } = card;
   const [viewed, setViewed] = useState<ReportEntry>();
   const row = (report: ReportEntry) =>
     value?.tab === "pending" ? (
@@ -50,7 +51,7 @@ export function Reports() {
                 key={tab}
                 type="button"
                 aria-pressed={tab === (value?.tab ?? wanted)}
-                onClick={() => change(state, { tab, page: 1 })}
+                onClick={() => showPart(state, { tab, page: 1 }, card)}
               >
                 {label}（{value?.totals[tab] ?? 0}）
               </button>
@@ -68,7 +69,7 @@ export function Reports() {
             total={value.total}
             size={PAGE_SIZE}
             unit=" 条"
-            turnTo={page => change(state, { page })}
+            turnTo={page => showPart(state, { page }, card)}
           />
         </>
       )}

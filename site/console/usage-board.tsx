@@ -1,7 +1,7 @@
 import type { ModelUse } from "../../contract/administration";
-import { change, usePart } from "../controls/store";
+import { usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
-import { askPage, reloadAdminData, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, reloadAdminData, showPart, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, Pager, shortId, timeOfDay } from "./console-pieces";
 
 const EVERY_MS = 5000;
@@ -12,9 +12,9 @@ export function UsageBoard() {
   const admin = useAdmin();
   const state = useCardState("usage", { page: 1 });
   const wanted = usePart(state, ({ page }) => page);
-  const { value } = useCard("usage", () => loadUsage(state.state.page), { part: `${wanted}`, everyMs: EVERY_MS });
-  if (!value) return null;
-  const { today, all, hourly, byModel, byType, byApp, recent, total, page } = value;
+  const card = useCard("usage", () => loadUsage(state.state.page), { part: `${wanted}`, everyMs: EVERY_MS });
+  if (!card.value) return null;
+  const { today, all, hourly, byModel, byType, byApp, recent, total, page } = card.value;
 
   return (
     <section className="ad-card" id="usage">
@@ -131,7 +131,7 @@ export function UsageBoard() {
           )}
         </tbody>
       </table>
-      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 条" turnTo={page => change(state, { page })} />
+      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 条" turnTo={page => showPart(state, { page }, card)} />
     </section>
   );
 }

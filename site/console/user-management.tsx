@@ -6,7 +6,7 @@ import { Failure } from "../controls/outcome";
 import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
-import { askPage, carryOut, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, carryOut, type Listed, showPart, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, dateOf, Pager, SearchField, Tag } from "./console-pieces";
 
 const PAGE_SIZE = 10;
@@ -24,8 +24,8 @@ interface Chosen {
 export function UserManagement() {
   const state = useCardState<Chosen>("users", { words: "", page: 1, amount: "1000", chosen: [] });
   const { words, page: wanted, amount, chosen } = usePart(state, state => state);
-  const { value } = useCard("users", () => loadUsers(state.state), { part: `${wanted} ${words}` });
-  const { items, total, page } = value ?? { total: 0, page: 1 };
+  const card = useCard("users", () => loadUsers(state.state), { part: `${wanted} ${words}` });
+  const { items, total, page } = card.value ?? { total: 0, page: 1 };
   const [banned, setBanned] = useState<KeptUser>();
   const ids = (items ?? []).map(({ id }) => id);
   const areAllChosen = ids.length > 0 && ids.every(id => chosen.includes(id));
@@ -115,7 +115,7 @@ export function UserManagement() {
           )}
         </tbody>
       </table>
-      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 人" turnTo={page => change(state, { page })} />
+      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 人" turnTo={page => showPart(state, { page }, card)} />
       {banned && <BanDialog user={banned} close={() => setBanned(undefined)} />}
     </section>
   );
