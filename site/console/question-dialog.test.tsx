@@ -5,7 +5,7 @@ import { change } from "../controls/store";
 import { AdminContext, createAdminData } from "./admin-data";
 import { QuestionDialog } from "./question-dialog";
 
-test("a question stays until its answer has arrived, and then goes without waiting for the lists", async () => {
+test("a question holds its window, stays until its answer has arrived, and then goes without waiting for the lists", async () => {
   const admin = createAdminData();
   const never = () => later<void>().promise;
   admin.cards.add({ reload: never, refresh: never });
@@ -20,6 +20,12 @@ test("a question stays until its answer has arrived, and then goes without waiti
   const send = () => tries[sent++]?.promise ?? Promise.resolve();
   await screen.after(() => change(admin, { asked: { title: "理由？", name: "work", text: "太短", send } }));
   const leave = () => document.querySelector("dialog")?.dispatchEvent(new Event("cancel", { cancelable: true }));
+  const field = document.querySelector("textarea") as HTMLTextAreaElement;
+  await screen.after(() => {
+    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, "value")?.set?.call(field, "太短，也没有结尾");
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+  expect(document.querySelector("dialog")?.matches("[data-unsaved]")).toBe(true);
   await screen.press("确定");
   await screen.after(leave);
   await screen.after(() => tries[0]?.fail(new Error("稍后再试。")));

@@ -39,6 +39,7 @@ function Asked({ question }: { question: Question }) {
       className="l-small ad-question"
       closeLabel=""
       staysOpen
+      isUnsaved={text !== (question.text ?? "")}
       onClose={() => sending.isBusy || close()}
     >
       <form
