@@ -219,6 +219,9 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(names).toEqual(["落笔的代价", "退墨"]);
     await button("＋ 新增").click();
     await expect.poll(names).toEqual(["落笔的代价", "退墨", "条目 5"]);
+    // No entry of another folder comes in the place of one that is removed.
+    await button("删除").nth(1).click();
+    await expect.poll(names).toEqual(["落笔的代价", "条目 5"]);
     await home.reload(page);
   });
 

@@ -31,6 +31,12 @@ export function WorldTab() {
   const query = useDeferredValue(search);
   /** An entry that is being written stays in view, whatever it says by now. */
   const [written, setWritten] = useState(-1);
+  const [count, setCount] = useState(book.length);
+  if (count !== book.length) {
+    setCount(book.length);
+    // At the place of one that was removed stands another.
+    if (book.length < count) setWritten(-1);
+  }
   const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
 
   function add(): void {
