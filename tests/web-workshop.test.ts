@@ -197,6 +197,14 @@ test("what is deleted is the chapter that was asked about, wherever another tab 
   await expect.poll(() => chapters.first().textContent()).toContain("对岸");
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await expect.poll(() => chapters.allTextContents()).toEqual([expect.stringContaining("渡口")]);
+
+  // Two quick presses add two chapters, and yet delete one.
+  await page.getByRole("button", { name: "项目与发布" }).click();
+  const panel = page.locator(".lip-form");
+  await panel.getByRole("button", { name: "添加章节" }).dblclick();
+  await expect.poll(() => chapters.count()).toBe(3);
+  await panel.getByRole("button", { name: "删除" }).dblclick();
+  await expect.poll(() => chapters.count()).toBe(2);
 });
 
 test("what a killed tab had not saved is there in the next one, and in no living one before", async () => {

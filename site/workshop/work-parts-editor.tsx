@@ -48,7 +48,8 @@ export function WorkPartsEditor({
     <section>
       {chapter && (
         <>
-          <header>
+          {/* After a chapter has gone, the same button stands for another one: not at the second press of a double click. */}
+          <header data-key={rows.length}>
             <h3>
               {t("ip.reader.chapter")} {index + 1}
             </h3>
