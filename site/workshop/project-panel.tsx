@@ -67,7 +67,7 @@ export function ProjectPanel({
       {work.review_note && (
         <p className="ui-error" translate="no">
           {withColon(t("ip.label.review_note"), lang)}
-          {work.review_note}
+          <bdi>{work.review_note}</bdi>
         </p>
       )}
       {work.pending_revision_id && <p className="lip-info">{t("ip.label.review_pending")}</p>}
