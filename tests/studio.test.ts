@@ -205,6 +205,9 @@ inEachHome({ books: [book] }, home => {
     await page.getByLabel("条目内容").fill("用雨水调成。");
     expect(await names()).toEqual(["退墨"]);
     await page.getByLabel("触发关键词").fill("雨水");
+    await page.keyboard.press("Control+s");
+    await button("移除 雨水").waitFor();
+    await page.getByText("当前内容已保存。").waitFor();
     await page.getByLabel("搜索世界书条目").fill("雨水");
     await expect.poll(names).toEqual(["退墨"]);
 
