@@ -33,8 +33,13 @@ test("what another keeper has added stays, also when one writes on while the lis
     await screen.after(() => document.querySelector<HTMLButtonElement>("[data-confirm]")?.click());
   };
 
+  await write("代写，");
+  await write("代写");
+  items = ["代写", "刷票"];
+  await screen.after(() => dispatchEvent(new Event("focus")));
+  await vi.waitFor(() => expect(field().value).toBe("代写\n刷票"));
   await write("代写\n雾号");
-  items = ["代写", "卖号"];
+  items = ["代写", "刷票", "卖号"];
   await save();
   await vi.waitFor(() => expect(items).toEqual(["代写", "卖号", "雾号"]));
   await write("代写\n雾号\n刷分");

@@ -52,7 +52,11 @@ export function ForcedWords() {
         placeholder={"例如：\n恐怖袭击\n炸弹制作\n雇凶杀人\n战争武器"}
         disabled={stored === undefined}
         value={fields.text}
-        onChange={({ target }) => edit({ text: target.value, before: isEdited ? fields.before : (stored ?? "") })}
+        onChange={({ target }) => {
+          edit({ text: target.value, before: isEdited ? fields.before : (stored ?? "") });
+          // Typed back to how it was, it follows what others save.
+          drop({ text: stored });
+        }}
       />
     </section>
   );

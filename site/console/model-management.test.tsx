@@ -7,7 +7,7 @@ import { ModelManagement } from "./model-management";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("a model shows what was saved though the list can't be read anew, and goes when another keeper has deleted it", async () => {
+test("a model shows what was saved, by whomever and though the list can't be read anew, and goes when another keeper has deleted it", async () => {
   let models = ["雾", "潮"].map(id => ({ id, label: id, model: id, price: 1, is_recommend: false }) as KeptModel);
   let isBroken = false;
   vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit) => {
@@ -27,10 +27,18 @@ test("a model shows what was saved though the list can't be read anew, and goes 
   const prices = () => [...document.querySelectorAll<HTMLInputElement>("tbody [type=number]")].map(one => one.value);
   await vi.waitFor(() => expect(prices()).toEqual(["1", "1"]));
   const [price] = document.querySelectorAll("tbody [type=number]");
-  await screen.after(() => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(price, "7.50");
-    price?.dispatchEvent(new Event("input", { bubbles: true }));
-  });
+  const type = (text: string) =>
+    screen.after(() => {
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(price, text);
+      price?.dispatchEvent(new Event("input", { bubbles: true }));
+    });
+  // Typed back to how it was, it follows what another keeper saves.
+  await type("10");
+  await type("1");
+  models = models.with(0, { ...models[0], price: 3 } as KeptModel);
+  await screen.after(() => dispatchEvent(new Event("focus")));
+  await vi.waitFor(() => expect(prices()).toEqual(["3", "1"]));
+  await type("7.50");
   await screen.press("保存");
   await vi.waitFor(() => expect(prices()).toEqual(["7.5", "1"]));
 

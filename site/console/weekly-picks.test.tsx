@@ -13,7 +13,7 @@ const shown = () => [...document.querySelectorAll(".ad-slots b")].map(one => one
 test("what is changed of a week stays with it, and takes away what another keeper has saved only when it is told", async () => {
   const thisWeek = "2026-01-05";
   const weeks: Record<string, Partial<WeeklyRecord>> = {
-    [thisWeek]: { apps: [pick("灯"), pick("塔"), pick("雾")], updated_at: 1 },
+    [thisWeek]: { apps: [pick("灯"), pick("塔")], updated_at: 1 },
     "2026-01-12": { apps: [pick("船"), pick("桨")] },
   };
   const answer = later<void>();
@@ -34,6 +34,19 @@ test("what is changed of a week stays with it, and takes away what another keepe
   );
   const isShown = (...names: string[]) => vi.waitFor(() => expect(shown()).toEqual(names));
   const isSaved = () => vi.waitFor(() => expect(screen.text()).toContain("💾 保存本周推荐"));
+  await isShown("1. 灯", "2. 塔");
+  const write = (selector: string, text: string, event: string) => {
+    const field = document.querySelector(selector);
+    return screen.after(() => {
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, text);
+      field?.dispatchEvent(new Event(event, { bubbles: true }));
+    });
+  };
+
+  // With a note that was typed and taken out again there is nothing to save, and what others save is shown.
+  for (const note of ["潮", ""]) await write("[aria-label=推荐语]", note, "input");
+  weeks[thisWeek] = { apps: [pick("灯"), pick("塔"), pick("雾")], updated_at: 2 };
+  await screen.after(() => dispatchEvent(new Event("focus")));
   await isShown("1. 灯", "2. 塔", "3. 雾");
 
   // One more is taken out while the first save is under way, and given up for another week.
@@ -42,11 +55,7 @@ test("what is changed of a week stays with it, and takes away what another keepe
   await screen.after(() => answer.come());
   await isSaved();
   await isShown("1. 塔", "2. 雾");
-  const date = document.querySelector<HTMLInputElement>("[type=date]");
-  await screen.after(() => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(date, "2026-01-12");
-    date?.dispatchEvent(new Event("change", { bubbles: true }));
-  });
+  await write("[type=date]", "2026-01-12", "change");
   await screen.after(() => document.querySelector<HTMLButtonElement>("[data-confirm]")?.click());
   await isShown("1. 船", "2. 桨");
   await screen.press("回到本周");

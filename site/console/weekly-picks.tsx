@@ -35,10 +35,12 @@ export function WeeklyPicks() {
   const isReady = !!card.value && (card.value.wanted === wanted || !!card.failure);
   const isFull = apps.length >= MOST_PICKS;
 
-  const write = (picks: Partial<Picks>) => {
-    const { week, apps, note, updated_at } = record;
-    edit({ ...(isChanged ? {} : { week, apps, note, updated_at }), ...picks });
-  };
+  function write(picks: Partial<Picks>): void {
+    const written = { week, apps, note, updated_at, ...picks };
+    edit(written);
+    // Typed back to how it was, it follows what others save.
+    if (written.apps === record.apps && written.note === record.note) drop(written);
+  }
 
   function addWeeklyPick({ id, name, cover }: WorldSummary): void {
     if (isFull) change(admin, { error: "每周推荐最多 6 部，请先移除一个" });
