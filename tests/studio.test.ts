@@ -106,6 +106,12 @@ inEachHome({ books: [book] }, home => {
     await button("恢复本机草稿").click();
     await button("恢复").click();
     expect(await page.inputValue("#summary")).toBe("后来写的一句");
+    // Until then they can be had too, with all that the newer ones don't hold.
+    await button("恢复本机草稿").click();
+    await button("恢复").click();
+    await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");
+    await button("撤销").click();
+    expect(await page.inputValue("#summary")).toBe("后来写的一句");
     await save();
     await leave();
     await state("当前内容已保存。");

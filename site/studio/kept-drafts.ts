@@ -37,6 +37,13 @@ export async function readDraft(userId: string, workId: string): Promise<KeptDra
   return drafts?.sort((a, b) => b.keptAt - a.keptAt)[0];
 }
 
+/** What was left alone while these words were written, if it is still as it was then. */
+export async function readPassedOver({ passedOver = [] }: KeptDraft): Promise<KeptDraft | null> {
+  const [last] = passedOver;
+  const draft = last && (await request<KeptDraft>("readonly", store => store.get(last.key)));
+  return draft && draft.keptAt === last.keptAt ? draft : null;
+}
+
 export function keepDraft(key: string, words: Words, offer: KeptDraft | null): Promise<unknown> {
   const passedOver = offer ? [{ key: offer.key, keptAt: offer.keptAt }, ...(offer.passedOver ?? [])] : [];
   const draft: KeptDraft = { words, key, keptAt: Date.now(), passedOver };

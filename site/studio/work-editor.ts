@@ -16,7 +16,15 @@ import { change, type Store } from "../controls/store";
 import { readSessionValue, recall, writeSessionValue } from "../requests/page-memory";
 import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
-import { dropDraft, dropLeftDraft, type KeptDraft, keepDraft, newDraftKey, type Words } from "./kept-drafts";
+import {
+  dropDraft,
+  dropLeftDraft,
+  type KeptDraft,
+  keepDraft,
+  newDraftKey,
+  readPassedOver,
+  type Words,
+} from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
 
 export const ASSIST_MODEL = "bm_editor_ai_model";
@@ -263,9 +271,13 @@ export async function restoreDraft(editor: WorkEditor): Promise<void> {
   const { offer } = editor.state;
   if (!offer) return;
   const words: Words = { app: offer.words.app, config: readSiteConfig(offer.words.config) };
-  change(editor, { ...withWords(editor.state, words), offer: null, notice: "本机草稿已恢复，请检查后保存。" });
+  // It may hold more than the author has just got back, and stays on offer until they save.
+  const older = await readPassedOver(offer);
+  // Nor is lost what stood here unsaved, such as newer words that have just come back.
+  if (hasChanges(editor.state)) replaceWords(editor, words, "本机草稿已恢复。");
+  change(editor, { ...withWords(editor.state, words), offer: older, notice: "本机草稿已恢复，请检查后保存。" });
   await rememberDraft(editor);
-  await dropLeftDraft(offer);
+  await dropLeftDraft({ ...offer, passedOver: [] });
 }
 
 /** Whether the model would be told too little of the world for others to play it. */
