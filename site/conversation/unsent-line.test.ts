@@ -139,6 +139,32 @@ test("a page that was to end and comes back has its words, unless somebody else 
   expect(other.play.state.draft).toBe("点灯");
 });
 
+test("words that have come back stand there once, also when their page is turned to and ends at that moment", async () => {
+  let pace = 0.5;
+  const { come, wait } = connect(() => pace);
+  const storage = new Map<string, string>();
+  const first = come(storage);
+  await wait(5000);
+  tabs.run(first, () => setDraft(first.play, "点灯"));
+  tabs.run(first, first.leave);
+  first.isGone = true;
+  await wait(5000);
+
+  // What the page says by itself is still under way.
+  pace = 0.9;
+  const tab = come(storage);
+  while (!tab.play.state.draft) await wait(10);
+  pace = 0;
+  tabs.run(tab, () => void comeBack(tab.play));
+  pace = 0.9;
+  await wait(10);
+  tab.isGone = true;
+  await wait(5000);
+  const last = come(storage);
+  await wait(5000);
+  expect(last.play.state.draft).toBe("点灯");
+});
+
 async function faultsOf(seed: number): Promise<string[]> {
   const next = numbersFrom(seed);
   const below = (count: number) => Math.floor(next() * count);

@@ -107,8 +107,7 @@ export function leave(line: OpenLine): void {
 }
 
 /** Whether others have the words by now, which had been left. */
-export const isTaken = async (line: OpenLine): Promise<boolean> =>
-  (await tell(line, { line: line.written.line })).isTaken;
+export const isTaken = async (line: OpenLine): Promise<boolean> => (await tell(line, line.written)).isTaken;
 
 export function keep(line: OpenLine): Promise<void> {
   line.telling.cancel();
