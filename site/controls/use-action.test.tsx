@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { MemoryRouter } from "react-router";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { pressOnce } from "../../kit/press-once";
 import { RequestFailure } from "../requests/site-api";
 import { ActionButton } from "./action-button";
 import { Outcome } from "./outcome";
@@ -22,6 +23,19 @@ test("a button works once at a time, and says why it failed until it is pressed 
   expect(screen.text()).toBe("正在处理…");
   await screen.after(() => works[1]?.come());
   expect(screen.text()).toBe("收藏");
+});
+
+test("a double click begins something once, however soon it is done", async () => {
+  pressOnce();
+  const screen = createScreen();
+  const exchange = vi.fn(async () => {});
+  await screen.draw(<ActionButton action={exchange}>兑换</ActionButton>);
+  for (const detail of [1, 2, 1])
+    await screen.after(() => {
+      for (const type of ["mousedown", "click"])
+        document.querySelector("button")?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
+    });
+  expect(exchange).toHaveBeenCalledTimes(2);
 });
 
 function Rows({ work }: { work(name: string): Promise<string> }) {
