@@ -60,6 +60,8 @@ test("a guest sees how a world begins, and goes on there after signing in", asyn
   await words.fill("先去丹房");
   await page.reload();
   await expect.poll(() => words.inputValue()).toBe("先去丹房");
+  await words.pressSequentially("，再看炉子");
+  expect(await words.inputValue()).toBe("先去丹房，再看炉子");
 });
 
 test("a reply comes to its end although the connection breaks on the way", async () => {

@@ -9,6 +9,10 @@ const FIELD = "l-draft";
 
 export const focusDraft = (): void => document.getElementById(FIELD)?.focus({ preventScroll: true });
 
+/** Whoever comes back goes on behind what they had begun. */
+const goBehind = (field: HTMLTextAreaElement | null): void =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
 /** When what had the focus is gone: to the draft, unless the reader has gone elsewhere. */
 export const giveFocusBack = (): void => void requestAnimationFrame(offerDraft);
 
@@ -46,6 +50,7 @@ export function DraftBox({ play }: { play: Play }) {
       {work && <div className="ui-tide" />}
       <textarea
         id={FIELD}
+        ref={goBehind}
         rows={2}
         aria-label="输入消息"
         placeholder="输入消息…（Shift+回车换行）"
