@@ -130,7 +130,7 @@ export function CharacterChat({ talk, characters, onChoose }: ChatParts) {
           isOpen={side.isOpen}
           onClose={() => side.open(false)}
           onFold={() => side.fold(true)}
-          onBegin={() => (user ? void beginConversation(play) : signIn())}
+          onBegin={() => (user ? beginConversation(play) : signIn())}
         />
       )}
       <SideMask side={side} />

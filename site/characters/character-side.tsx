@@ -1,5 +1,6 @@
 import type { SiteCharacter } from "../../contract/online";
 import { usePart } from "../controls/store";
+import { Tool } from "../conversation/message-row";
 import { ConversationList, SidePanel } from "../conversation/side-panel";
 import { Face } from "./face";
 import type { Talk } from "./talk";
@@ -11,7 +12,7 @@ interface SideParts {
   isOpen: boolean;
   onClose(): void;
   onFold(): void;
-  onBegin(): void;
+  onBegin(): Promise<void> | void;
   onChoose(character: SiteCharacter): void;
 }
 
@@ -25,16 +26,14 @@ export function CharacterSide({ talk, characters, isOpen, onClose, onFold, onBeg
     <SidePanel label="角色与会话" isOpen={isOpen} onClose={onClose}>
       <div className="l-way">
         <b>🌐 汐屿聊天</b>
-        <button
-          type="button"
-          className="wr-btn text"
+        <Tool
           onClick={() => {
             onClose();
-            onBegin();
+            return onBegin();
           }}
         >
           ＋ 新对话
-        </button>
+        </Tool>
         <button type="button" title="收起侧栏" aria-label="收起侧栏" data-fold="" onClick={onFold}>
           «
         </button>
