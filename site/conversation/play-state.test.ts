@@ -7,7 +7,7 @@ import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
+import { createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 import { leave } from "./unsent-line";
 
@@ -354,17 +354,24 @@ test("a conversation that can't be opened shows no other one's messages", async 
 
 test("a world without conversations begins one, and asks who the reader is only there", async () => {
   const requests = site.record();
-  const play = await visit();
+  let play = await visit();
   expect(play.state).toMatchObject({ introDone: false, showIntro: true, values: { name: "" } });
   fillIn(play, { name: "林舟" });
   expect((await visit()).state.values).toEqual({ name: "林舟" });
+  // Also what an author's own form says as it is handed in.
+  change(play, { values: { name: "林一舟" } });
+  endIntro(play);
+  play = await visit();
+  site.order("POST /apps/chat-messages", { refuse: [503, "稍后再试。"], times: 1 });
+  await say(play, "开门");
+  play = await visit();
   const { openId } = play.state;
   await say(play, "开门");
   await beginConversation(play);
   await openConversation(play, openId);
   await say(play, "点灯");
   // The story knows by now, and the form's defaults would overwrite it.
-  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "林舟" }, {}]);
+  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "林一舟" }, { name: "林一舟" }, {}]);
 });
 
 test("a failed edit keeps its words, and one that branches opens the branch", async () => {

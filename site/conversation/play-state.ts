@@ -321,7 +321,7 @@ export const addToDraft = (play: Play, text: string): void => setDraft(play, joi
 /** Who somebody is stands above what they have already begun to say. */
 export const putBeforeDraft = (play: Play, text: string): void => setDraft(play, joined(text, play.state.draft));
 
-/** What stands on the sheet before the first turn. It stays with its conversation, as what is typed does. */
+/** Who the reader is in the story. It stays with its conversation, as what is typed does, until the story knows. */
 export function fillIn(play: Play, values: PlayState["values"]): void {
   remember(sheetKey(play.place, play.state.openId), JSON.stringify(values));
   change(play, { values });
@@ -330,10 +330,10 @@ export function fillIn(play: Play, values: PlayState["values"]): void {
 /** The form before the first turn has been filled in or passed over. */
 export function endIntro(play: Play): void {
   const { place, state } = play;
-  const { openId, introDone } = state;
+  const { openId, introDone, values } = state;
   if (openId && !introDone) {
     remember(introKey(place, openId), "1");
-    remember(sheetKey(place, openId), null);
+    remember(sheetKey(place, openId), JSON.stringify(values));
     const body: UnfinishedRequest = { conversation_id: openId, intro_done: true };
     siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).catch(() => {}); // this page knows it
   }
