@@ -135,9 +135,9 @@ test("words of the page's address stand before what was typed earlier, until the
   expect(next.state.draft).toBe("点灯");
   await close(next);
   const last = await visit({ words: "下船" });
-  setDraft(last, "下船去");
+  for (const words of ["下船去", "下船"]) setDraft(last, words);
   await close(last);
-  expect((await visit()).state.draft).toBe("下船去\n点灯");
+  expect((await visit()).state.draft).toBe("下船\n点灯");
 });
 
 test("a refusal is said as it came, and the same words sent again are the same request", async () => {

@@ -275,7 +275,8 @@ export function modelFields(play: Play): Pick<ChatTurnRequest, "model" | "provid
 export function setDraft(play: Play, draft: string, sent?: UnsentLine["sent"]): void {
   const { line } = play;
   change(play, { draft });
-  write(line, joined(line.underway, draft === line.brought ? "" : draft, line.covered), sent);
+  if (draft !== line.brought) line.brought = "";
+  write(line, joined(line.underway, line.brought ? "" : draft, line.covered), sent);
 }
 
 /** What others have left in the conversation stands above what has been typed since, but not above what its address brings. */
