@@ -46,6 +46,8 @@ test("another edition gets the texts, from where it begins", async () => {
     ["等", "", "import", "quay"],
   ]);
   expect(copy.turns[2]?.createdAt).toBe("1970-01-01T00:00:00.000Z");
+  const answered = importCode(smallBook({ version: "2" }), await exportCode(played(["雾", "灯"])));
+  expect(answered.turns.at(-1)?.text).toBe("灯");
 });
 
 test("pictures stay behind when a code would be too long to come back", async () => {

@@ -92,9 +92,17 @@ export function importCode(book: Book, code: unknown): Save {
   const save = freshSave(book, `${startOf(original || "读档", 150)}${COPY}`);
   const isSameEdition = isRecord(ltxy) && textOf(ltxy.version) === String(book.version);
   if (isSameEdition && Array.isArray(ltxy.turns) && ltxy.turns.length > 0) restore(save, ltxy, ltxy.turns);
-  else rebuild(save, msgs);
+  else {
+    rebuild(save, msgs);
+    dropChoices(latestTurn(save), isRecord(ltxy) ? recordsOf(ltxy.turns).at(-1)?.text : undefined);
+  }
   save.replicaIntro = true;
   return save;
+}
+
+/** Under the last reply stand the choices of the other edition, and this one adds its own. */
+function dropChoices(turn: Turn, told: unknown): void {
+  if (isText(told) && told && turn.text.startsWith(`${told}\n\n1. `)) turn.text = told;
 }
 
 function decode(code: string): Fields {
