@@ -41,7 +41,7 @@ export const useAdmin = (): AdminData => use(AdminContext) as AdminData;
 /** What a card shows of the service. Why it didn't come stands on the status line. */
 export function useCard<Value>(
   name: string,
-  load: () => Promise<Value>,
+  load: (before: Value | undefined) => Promise<Value>,
   wishes: { part?: string; everyMs?: number } = {},
 ): Loaded<Value> {
   const admin = useAdmin();

@@ -29,7 +29,7 @@ interface Place {
 export function Reports() {
   const state = useCardState<Place>("reports", { tab: "pending", page: 1, opened: [] });
   const { tab: wanted, page, opened } = usePart(state, state => state);
-  const card = useCard("reports", () => loadReports(state.state), { part: `${wanted} ${page}` });
+  const card = useCard<Reported>("reports", before => loadReports(state.state, before), { part: `${wanted} ${page}` });
   const { value, refresh } = card;
   const [viewed, setViewed] = useState<ReportEntry>();
   const row = (report: ReportEntry) =>
@@ -78,12 +78,22 @@ export function Reports() {
   );
 }
 
-/** The tab that is asked for is open as soon as its list has come. */
-async function loadReports({ tab, page }: Place) {
-  const list = await askPage(page, PAGE_SIZE, page =>
-    siteApi.get<Listed<ReportEntry> & { totals: Record<ReportTab, number> }>("/admin/reports", { status: tab, page }),
-  );
-  return { ...list, tab };
+type Totals = Partial<Record<ReportTab, number>>;
+
+interface Reported extends Listed<ReportEntry> {
+  tab: ReportTab;
+  totals: Totals;
+}
+
+/** The tab that is asked for is open as soon as its list has come. Not every service counts the other one, too. */
+async function loadReports({ tab, page }: Place, before?: Reported): Promise<Reported> {
+  const list = await askPage(page, PAGE_SIZE, async page => {
+    const params = { status: tab, page };
+    const answer = await siteApi.get<Listed<ReportEntry> & { totals?: Totals }>("/admin/reports", params);
+    return { ...answer, total: answer.total || answer.items.length };
+  });
+  const totals = { ...before?.totals, [tab]: list.total, ...list.totals };
+  return { ...list, tab, totals };
 }
 
 interface GroupsParts {
