@@ -17,8 +17,8 @@ import { mediaHTML } from "./draft-views";
 /** A playthrough that only its author sees, with the way back through its steps. */
 interface Playtest {
   save: Save;
-  /** Turns that there were before each step. */
-  steps: number[];
+  /** How many of its last turns can be taken back. */
+  steps: number;
   call?: AbortController;
 }
 
@@ -28,7 +28,7 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
   const book = publicWorld(draft.book);
   if (startId) book.opening = startId;
   const fresh = () => startSave(book, "草稿试玩", book.playerIdentity || "旅人", book.opening);
-  const test: Playtest = { save: fresh(), steps: [] };
+  const test: Playtest = { save: fresh(), steps: 0 };
   const box = openDialog(html`
     <dialog class="l-dialog la-playtest" aria-labelledby="playtest-title" tabindex="-1">
       <header><h2 id="playtest-title">草稿试玩</h2><button type="button" class="l-close" data-close aria-label="关闭">${ctx.icon("x", 18)}</button></header>
@@ -85,16 +85,16 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
       }
       if (!box.open) return;
     } else if (config) action = siteAction(config, action);
-    test.steps.push(save.turns.length);
     extend(save, action, result, kind, before.id);
+    test.steps++;
   }
 
   runActs(ctx, body, {
     choose: step(index => {
       const choice = availableChoices(test.save)[Number(index)];
       if (!choice) return;
-      test.steps.push(test.save.turns.length);
       advance(test.save, choice);
+      test.steps++;
     }),
     "play-manual": step(() => play("manual")),
     "play-model": step(() => play("model")),
@@ -102,16 +102,17 @@ export function preview(ctx: PageContext, draft: Draft, startId?: string): void 
       latestTurn(test.save).flags = parseFlagText(field("flags"));
     }),
     rewind: step(() => {
-      test.save.turns.length = test.steps.pop() ?? test.save.turns.length;
+      test.save.turns.pop();
+      test.steps--;
     }),
     resume: step(() => {
-      if (draft.testSession) Object.assign(test, { save: cloneTree(draft.testSession), steps: [] });
+      if (draft.testSession) Object.assign(test, { save: cloneTree(draft.testSession), steps: 0 });
     }),
     keep: step(async () => {
       await ctx.writes.change(draft, { testSession: cloneTree(test.save) });
       ctx.toast("测试档已独立保存。");
     }),
-    restart: step(() => Object.assign(test, { save: fresh(), steps: [] })),
+    restart: step(() => Object.assign(test, { save: fresh(), steps: 0 })),
     end: () => box.close(),
   });
   draw();
@@ -147,7 +148,7 @@ function view({ save, steps }: Playtest, draft: Draft): Markup {
     }
     <details class="la-fold" data-key="flags"><summary>试玩变量</summary>${inside(save)}</details>
     <div class="ui-actions la-publish">
-      ${steps.length > 0 && act("rewind", "返回上一步")}${draft.testSession && act("resume", "继续测试档")}${act("keep", "保存测试档")}${act("restart", "重新试玩")}${act("end", "结束试玩", "", "primary")}
+      ${steps > 0 && act("rewind", "返回上一步")}${draft.testSession && act("resume", "继续测试档")}${act("keep", "保存测试档")}${act("restart", "重新试玩")}${act("end", "结束试玩", "", "primary")}
     </div>`;
 }
 
