@@ -89,7 +89,7 @@ async function readAvatar(file: unknown): Promise<string> {
 
 function chatText({ character: { name }, title, saveName, messages }: Bond): string {
   const lines = messages.map(({ role, text }) => `${role === "user" ? "你" : name}：${text}`);
-  return [`${name} · ${title}\n${saveName}`, ...lines].join("\n\n");
+  return `${name} · ${title}\n${saveName}\n\n${lines.join("\n\n")}`;
 }
 
 const exportChat = (ctx: PageContext, bond: Bond): Promise<unknown> =>
