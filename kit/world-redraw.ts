@@ -1,7 +1,10 @@
 import type { Markup } from "./markup";
 
-/** The element or text on the page that was made from a node of markup. */
-const drawn = new WeakMap<Node, ChildNode>();
+const drawn = Symbol("drawn");
+interface MarkupNode extends ChildNode {
+  /** The element or text on the page that was made from it. In a map it would double the time that a long list takes. */
+  [drawn]?: ChildNode;
+}
 /** The markup that an element was last filled with, as text and as nodes. */
 const contents = new WeakMap<Element, { text: string; nodes: ParentNode }>();
 
@@ -22,12 +25,12 @@ export function redraw(target: Element, markup: Markup): void {
 }
 
 function changeChildren(parent: Element, before: ParentNode | undefined, next: ParentNode): void {
-  let waiting = before ? [...before.childNodes] : [];
+  let waiting: MarkupNode[] = before ? [...before.childNodes] : [];
   let last: ChildNode | undefined;
   for (const node of [...next.childNodes]) {
     const place = findPlace(waiting, node);
     const old = waiting[place];
-    for (const gone of waiting.slice(0, Math.max(place, 0))) drawn.get(gone)?.remove();
+    for (const gone of waiting.slice(0, Math.max(place, 0))) gone[drawn]?.remove();
     waiting = waiting.slice(place + 1);
     let shown = old && change(old, node);
     if (!shown) {
@@ -37,7 +40,7 @@ function changeChildren(parent: Element, before: ParentNode | undefined, next: P
     }
     if (shown.parentNode === parent) last = shown;
   }
-  for (const gone of waiting) drawn.get(gone)?.remove();
+  for (const gone of waiting) gone[drawn]?.remove();
 }
 
 /** Where the same piece of the page stands among those that are left; -1 for a new one. Nothing ever changes places. */
@@ -53,8 +56,8 @@ function findPlace(waiting: ChildNode[], node: ChildNode): number {
 }
 
 /** Brings a piece up to date. What the page has removed since is drawn again only when its markup is new. */
-function change(old: ChildNode, node: ChildNode): ChildNode | undefined {
-  const shown = drawn.get(old);
+function change(old: MarkupNode, node: MarkupNode): ChildNode | undefined {
+  const shown = old[drawn];
   if (old.isEqualNode(node)) {
     // The old markup knows what was drawn from it, down to the last text.
     node.replaceWith(old);
@@ -70,7 +73,7 @@ function change(old: ChildNode, node: ChildNode): ChildNode | undefined {
     changeAttributes(shown, old, node);
     changeChildren(shown, old, node);
   } else shown.textContent = node.textContent;
-  drawn.set(node, shown);
+  node[drawn] = shown;
   return shown;
 }
 
@@ -89,11 +92,11 @@ function create(node: ChildNode): ChildNode {
   return shown;
 }
 
-function remember(node: ChildNode, shown: ChildNode): void {
-  drawn.set(node, shown);
-  const children = [...shown.childNodes];
-  node.childNodes.forEach((child, index) => {
-    const copy = children[index];
-    if (copy) remember(child, copy);
-  });
+function remember(node: MarkupNode, shown: ChildNode): void {
+  node[drawn] = shown;
+  let copy = shown.firstChild;
+  for (let child = node.firstChild; child && copy; child = child.nextSibling) {
+    remember(child, copy);
+    copy = copy.nextSibling;
+  }
 }
