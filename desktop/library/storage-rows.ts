@@ -3,6 +3,7 @@ import type { Library } from "../../contract/library";
 import { lists } from "../../contract/library-changes";
 import { isReference, REFERENCE } from "../../contract/long-texts";
 import type { Database } from "./storage-database";
+import { textIn } from "./storage-texts";
 
 const fields = ["books", "saves", "bonds", "drafts", "office", "settings"] as const;
 type Field = (typeof fields)[number];
@@ -75,8 +76,9 @@ export function readRows(database: Database, fold?: (library: Library) => Librar
 
 function sectionReader(database: Database, stored: StoredLibrary): (field: Field, json: string) => object {
   const texts = new Map<number, string>();
-  for (const { id, v } of database.prepare("SELECT id, v FROM parts ORDER BY id").all()) {
-    texts.set(id, v);
+  const rows = database.prepare("SELECT id, CAST(v AS BLOB) AS bytes FROM parts ORDER BY id");
+  for (const { id, bytes } of rows.iterate()) {
+    texts.set(id, textIn(bytes));
     stored.lastNumber = id;
   }
   const parts = new Map<number, object>();
