@@ -16,7 +16,8 @@ export const PIECE_LENGTH = 32 * 1024;
 /** Messages above this length, in UTF-16 units of their JSON text, can't travel over the control pipe. */
 export const SMALL_MESSAGE = 64 * 1024;
 
-const SIZE_DIGITS = 8;
+/** Of the size of the JSON text, which comes first. */
+const SIZE_BYTES = Uint32Array.BYTES_PER_ELEMENT;
 
 /**
  * @typedef {string | Uint8Array} Part
@@ -75,14 +76,14 @@ export function takeApart(value, byteLength) {
 export const readSmallMessage = json => JSON.parse(json).value;
 
 /**
- * The bytes of a message: the size of the JSON text in hex digits, the JSON text, and the parts.
+ * The bytes of a message: the size of the JSON text, the JSON text, and the parts.
  * @param {Message} message
  * @param {(text: string) => number} byteLength
  * @param {(piece: string) => Uint8Array} encode Takes at most PIECE_LENGTH UTF-16 units.
  * @returns {Generator<Uint8Array>}
  */
 export function* bytesOf({ json, parts }, byteLength, encode) {
-  yield encode(byteLength(json).toString(16).padStart(SIZE_DIGITS, "0"));
+  yield new Uint8Array(Uint32Array.of(byteLength(json)).buffer);
   for (const part of [json, ...parts]) {
     for (const piece of piecesOf(part)) yield typeof piece === "string" ? encode(piece) : piece;
   }
@@ -106,7 +107,7 @@ export function* piecesOf(part) {
  */
 export async function readMessage(next, decode) {
   const take = createTaker(next);
-  const size = Number.parseInt(decode(await take(SIZE_DIGITS)), 16);
+  const [size = 0] = new Uint32Array((await take(SIZE_BYTES)).buffer, 0, 1);
   /** @type {{ value: unknown, places: Place[] }} */
   const message = JSON.parse(decode(await take(size)));
   for (const { path, length, isText } of message.places) {

@@ -172,7 +172,7 @@ function connectParcels(path) {
     async fetch(ticket) {
       const { body } = await fetch(path + ticket);
       if (!body) throw new Error("The message is gone.");
-      const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+      const decoder = new TextDecoder("utf-16le", { ignoreBOM: true });
       return readMessage(chunksOf(body), bytes => decoder.decode(bytes));
     },
   };

@@ -25,6 +25,9 @@ export interface Parcels {
   takeUpload(upload: Upload): Promise<void>;
 }
 
+/** In bytes. Pages get texts in UTF-16, as both sides have them in memory: UTF-8 would take several times as long. */
+export const lengthInPage = (text: string): number => text.length * 2;
+
 export function createParcels(): Parcels {
   const outgoing = new Map<string, Message>();
   const incoming = new Map<string, unknown>();
@@ -46,8 +49,7 @@ export function createParcels(): Parcels {
       const message = outgoing.get(ticket);
       outgoing.delete(ticket);
       response.writeHead(message ? 200 : 404, { "Cache-Control": "no-store" });
-      if (message)
-        pipeline(Readable.from(bytesOf(message, Buffer.byteLength, text => Buffer.from(text))), response, () => {});
+      if (message) pipeline(Readable.from(bytesOf(message, lengthInPage, encode)), response, () => {});
       else response.end();
     },
     async takeUpload(upload) {
@@ -58,5 +60,7 @@ export function createParcels(): Parcels {
     },
   };
 }
+
+const encode = (text: string): Buffer => Buffer.from(text, "utf16le");
 
 const decode = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString();
