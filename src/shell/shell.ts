@@ -218,7 +218,7 @@ async function openLibrary({ desktop, seedBooks }: ShellParts, tell: (told: Told
     },
   );
   const findForgotten = createForgottenChanges(() => link.unsaved(db), queue.save);
-  await queue.save();
+  await queue.save(db.settings);
   return { db, info, link, queue };
 }
 
