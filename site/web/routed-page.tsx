@@ -6,6 +6,8 @@ import { usePageName } from "../requests/tab-title";
 import { pages, type SitePage } from "./routes";
 
 const loading = new Map<SitePage, Promise<ComponentType>>();
+/** Drawn at once: `use` would show that the page is coming, and keep that there for a while. */
+const loaded = new Map<SitePage, ComponentType>();
 
 function load(page: SitePage): Promise<ComponentType> {
   const view =
@@ -18,12 +20,16 @@ function load(page: SitePage): Promise<ComponentType> {
 }
 
 /** Whoever comes back to a page that couldn't be fetched has it asked for again. */
-export const forget = (page: SitePage): unknown => loading.delete(page);
+export function forget(page: SitePage): void {
+  loading.delete(page);
+  // Fetched once more, it may be another component, which would take the place of the one in use.
+  loaded.delete(page);
+}
 
 export function RoutedPage({ page }: { page: SitePage }) {
   const { t } = useLanguage();
   usePageName(page.title && t(page.title));
-  const View = use(load(page));
+  const View = loaded.get(page) ?? use(load(page));
   return <View />;
 }
 
@@ -36,6 +42,11 @@ export function loadNear({ target }: Event): void {
 /** Fetches a page before it is drawn. */
 export async function loadAhead(address: string): Promise<void> {
   const page = pages.find(({ path }) => matchPath(path, address));
-  // Drawn, it is asked for again and says what is wrong.
-  if (page) await load(page).catch(() => forget(page));
+  if (!page) return;
+  try {
+    loaded.set(page, await load(page));
+  } catch {
+    // Drawn, it is asked for again and says what is wrong.
+    forget(page);
+  }
 }
