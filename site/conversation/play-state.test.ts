@@ -62,8 +62,17 @@ const thinking = (text: string) =>
 
 const turnsIn = (requests: ReturnType<RunningSite["record"]>) =>
   requests.filter(({ path }) => path === "/apps/chat-messages").map(({ body }) => body);
+/** Some states last only for a moment. */
 const until = (play: Play, holds: (state: PlayState) => boolean) =>
-  vi.waitFor(() => expect(holds(play.state)).toBe(true), { timeout: 60_000, interval: 5 });
+  new Promise<void>(done => {
+    const look = () => {
+      if (!holds(play.state)) return;
+      play.listeners.delete(look);
+      done();
+    };
+    play.listeners.add(look);
+    look();
+  });
 const shown = ({ state }: Play) => state.messages.map(row => row.query || row.answer);
 
 test("a turn is stored, and the story goes on from it", async () => {
