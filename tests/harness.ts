@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import type { Library } from "../contract/library";
 import { type Application, startApplication } from "../desktop/application";
 import { openLibrary } from "../desktop/library/storage";
@@ -155,6 +155,20 @@ export async function answerBox(box: Page, button: string): Promise<void> {
   } catch (error) {
     if (!box.isClosed()) throw error;
   }
+}
+
+/** Presses a button within a frame. Until the browser has drawn that, presses there go to the page around it. */
+export async function pressInFrame(button: Locator): Promise<void> {
+  await button.evaluate((it: HTMLElement) => {
+    it.onmousemove = () => {
+      it.onmousemove = null;
+    };
+  });
+  await until(async () => {
+    await button.hover();
+    return button.evaluate((it: HTMLElement) => !it.onmousemove);
+  });
+  await button.click();
 }
 
 async function findPage(browser: Browser, matches: (page: Page) => boolean | Promise<boolean>): Promise<Page> {

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { smallBook, smallSave } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
-import { until } from "./harness";
+import { pressInFrame, until } from "./harness";
 import { inEachHome } from "./homes";
 import { siteBook, widgetReply } from "./site-book";
 
@@ -257,7 +257,7 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     // It hands over what was entered also without a script of its own.
     const form = page.frameLocator("iframe[title=对话前设置]");
     await form.locator("[name=name]").fill("林舟");
-    await form.getByRole("button", { name: "登记" }).click();
+    await pressInFrame(form.getByRole("button", { name: "登记" }));
     await until(async () => (await page.inputValue("#l-draft")) === "name：林舟\n有人在吗？");
     home.models.reply(widgetReply);
     await page.press("#l-draft", "Enter");
@@ -270,7 +270,7 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
       await reply.getByRole("button", { name: "▶ 互动组件" }).click();
       const widget = page.frameLocator("iframe[title=互动组件]");
       await widget.getByText(`走了 ${steps} 步`).waitFor();
-      await widget.getByRole("button", { name: "北" }).click();
+      await pressInFrame(widget.getByRole("button", { name: "北" }));
       await press("填入消息");
       await until(async () => (await page.inputValue("#l-draft")).endsWith("往北走"));
     }

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import type { Book, Save } from "../contract/library";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
-import { type Driven, drive, profileWith, until } from "./harness";
+import { type Driven, drive, pressInFrame, profileWith, until } from "./harness";
 import { siteBook, widgetReply } from "./site-book";
 
 let driven: Driven;
@@ -85,7 +85,7 @@ test("an author's form and a reply's widget put their words where the reader goe
   await button(page, "打开原作开场").click();
   await widget("[name=name]").fill("沈砚");
   await widget("[name=怕黑]").fill("有一点");
-  await widget("button").click();
+  await pressInFrame(widget("button"));
   await button(page, "确认填入").click();
   expect(await page.getByLabel("姓名").inputValue()).toBe("沈砚");
   await page.getByLabel("选择开场").selectOption("码头的清晨");
@@ -100,7 +100,7 @@ test("an author's form and a reply's widget put their words where the reader goe
   await button(page, "写入存档").click();
   await page.getByText("指针停了一下。〔灯影一晃〕").waitFor();
   await button(page, "互动组件").click();
-  await widget("button").click();
+  await pressInFrame(widget("button"));
   await button(page, "确认填入").click();
   await until(() => page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value === "往北走"));
   expect(await isInSight(page, ".wr-draft textarea")).toBe(true);

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { pressInFrame } from "./harness";
 import { openSite, type SitePage } from "./site-page";
 
 let site: SitePage;
@@ -74,7 +75,7 @@ describe("a widget", () => {
     await open();
     const widget = page.frameLocator("iframe");
     await widget.getByText("</script>").waitFor();
-    await widget.getByText("北").click();
+    await pressInFrame(widget.getByText("北"));
     await page.getByText("填入消息", { exact: true }).click();
     expect(await page.evaluate("drafts")).toEqual(["往北走"]);
 

@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { picture } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
+import { pressInFrame } from "./harness";
 import { inEachHome } from "./homes";
 
 const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
@@ -129,7 +130,7 @@ inEachHome({ books: [book] }, home => {
     const own = page.frameLocator(".l-brought iframe");
     await own.getByLabel("姓名").fill("程砚");
     await own.getByLabel("原籍").selectOption("<灯塔>岛");
-    await own.getByRole("button", { name: "报到" }).click();
+    await pressInFrame(own.getByRole("button", { name: "报到" }));
     await expect.poll(() => page.inputValue("#l-draft")).toBe("姓名：程砚\n原籍：<灯塔>岛");
     home.models.reply("昨晚36座岛。正午，礁石没有影子。");
     await page.press("#l-draft", "Enter");

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { testService } from "../service/test-service";
+import { pressInFrame } from "./harness";
 import { inEachHome } from "./homes";
 import { wholeWorld } from "./whole-world";
 
@@ -18,7 +19,7 @@ inEachHome({ books: db.books }, home => {
     await page.getByRole("button", { name: "🎲 随机开场" }).waitFor();
     const form = page.frameLocator("[title=对话前设置]");
     await form.locator("[name=name]").fill("阿澜");
-    await form.getByRole("button", { name: "登记" }).click();
+    await pressInFrame(form.getByRole("button", { name: "登记" }));
     home.models.reply("潮声很近。((他低头))白礁到了。");
     await page.fill("#l-draft", "俺去白礁");
     await page.press("#l-draft", "Enter");
