@@ -121,10 +121,12 @@ test("a decision about an archive settles every report of it, and counts once fo
   expect(messages.at(-1)).toMatchObject({ query: expect.stringContaining("闻舟"), answer: expect.any(String) });
   const titles = async () => (await reader.get<WorkSources>("/ip/sources")).archives.map(one => one.title);
   expect(await titles()).toContain("第五班船");
+  const violations = () => site.site.violations.filter(one => one.user_id === "reader").length;
+  const before = violations();
   await admin.post("/admin/reports", { report_id: report?.id, action: "confirm" });
   expect(await titles()).not.toContain("第五班船");
   expect((await reports()).some(one => one.archive_title === "第五班船")).toBe(false);
-  expect(site.site.violations.filter(one => one.user_id === "reader").length).toBe(2);
+  expect(violations()).toBe(before + 1);
   await expect(admin.post("/admin/reports", { report_id: others[0]?.id })).rejects.toMatchObject({ code: 409 });
   const { items: violators } = await admin.get<{ items: Violator[] }>("/admin/violations");
   expect(violators.map(one => one.c)).toEqual([14, 12, 11, 10]);

@@ -116,10 +116,10 @@ test("a wrong key is told to whom it belongs, and not to readers of the site", a
     JSON.stringify(await say(other, { app_id: "night-baker", conversation_id, query: "买面包", ...fields }));
   expect(await fail({})).toContain("请换一个模型，或稍后再试。");
   expect(await fail(own)).toContain("密钥无效");
-  site.models.reply("灯亮了。");
 });
 
 test("a turn goes on when its connection breaks, and can be asked for", async () => {
+  site.models.reply("灯亮了。");
   const { id } = await begin(reader, "third-summer");
   const request_id = crypto.randomUUID();
   const end = site.order("POST /apps/chat-messages", { breakAfter: 1 });
