@@ -63,6 +63,8 @@ export async function openWeb({
   const site = await startSite({ paceMs });
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
+    // Where no language is set, it would call every file with a Chinese name "download".
+    env: { ...process.env, LC_ALL: "C.UTF-8" },
     args: [
       ...(isWhole ? [] : ["--disable-remote-fonts", "--js-flags=--single-threaded"]),
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
