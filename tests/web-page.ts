@@ -87,7 +87,9 @@ export async function openWeb({
   async function open(context: BrowserContext): Promise<Pick<WebPage, "page" | "visit">> {
     context.setDefaultTimeout(PATIENCE_MS);
     await context.addInitScript(() => {
-      localStorage.setItem(`bm_ann_dismiss_${new Date().toISOString().slice(0, 10)}`, "1");
+      // A new day may begin while the page is open.
+      for (const time of [Date.now(), Date.now() + 86_400_000])
+        localStorage.setItem(`bm_ann_dismiss_${new Date(time).toISOString().slice(0, 10)}`, "1");
     });
     const page = await context.newPage();
     return {
