@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { SiteUser } from "../contract/online";
+import { countFree, FREE_IN_WORLD } from "../online/libraries/bills";
 import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
@@ -124,6 +125,8 @@ test("a paid reply shows in the points at the side, and a model of one's own cos
   const before = await points();
   site.models.reply("伞骨一根一根地响。");
   await page.getByPlaceholder("输入消息").fill("把伞撑开");
+  // With a new day there would be free ones again.
+  countFree(site.site, "reader", "umbrella-shop", FREE_IN_WORLD);
   await page.keyboard.press("Enter");
   await page.getByText("伞骨一根一根地响").waitFor();
   await expect.poll(points).toBeLessThan(before);
