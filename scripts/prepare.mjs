@@ -77,8 +77,9 @@ export function buildSiteWhenStale() {
 /** @param {string} folder @param {string[]} sources @param {string} script */
 function build(folder, sources, script) {
   const stamp = join(root, folder, ".built");
-  const state = () => String(sources.reduce((sum, name) => sum + times(join(root, name)), 0));
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state()) return;
+  // As it is now: what changes during the build is for the next one.
+  const state = String(sources.reduce((sum, name) => sum + times(join(root, name)), 0));
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
   // The bundler takes a path for an address, which ends there.
   if (/[#?]/.test(root)) fail(`文件夹的名字里有「#」或「?」时无法构建，请改名后再启动：${root}`);
   console.log("正在构建…");
@@ -89,7 +90,7 @@ function build(folder, sources, script) {
     env: { ...process.env, NODE_ENV: "production" },
   });
   if (done.status !== 0) fail("构建失败，原因见上。");
-  writeFileSync(stamp, state());
+  writeFileSync(stamp, state);
 }
 
 /**
