@@ -101,6 +101,10 @@ test("the wheel stops on what was drawn, and what it gives shows at once", async
     return row?.childNodes[1]?.textContent;
   });
   expect(under).toBe(won);
+  // On a phone the page stays where it is, however the wheel stands.
+  await page.setViewportSize({ width: 360, height: 640 });
+  await page.locator(".wheel-spin").evaluate((wheel: HTMLElement) => void (wheel.style.rotate = "45deg"));
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360);
   const drawn = site.site.ledger.points.get("new")?.filter(({ source }) => source === "lottery") ?? [];
   expect(drawn.length).toBeLessThanOrEqual(1);
 });
