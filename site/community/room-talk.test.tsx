@@ -4,7 +4,10 @@ import { createScreen, type Later, later } from "../controls/rendering";
 import { SessionProvider } from "../requests/session";
 import { RoomTalk } from "./room-talk";
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 test("pictures of messages that came back together go out, however many they are", async () => {
   const sent: { content: string; images: string[] }[] = [];
@@ -49,4 +52,29 @@ test("pictures of messages that came back together go out, however many they are
   await screen.after(() => answers[1]?.come(Response.json({ code: 0, data: {} })));
   expect(sent.at(-1)).toMatchObject({ content: "看\n海", images: ["1.png", "2.png", "3.png", "4.png"] });
   expect(shown()).toBe(1);
+});
+
+test("what was said yesterday has its day, also in a room that stayed open", async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 23, 50) });
+  const said = {
+    id: "7",
+    user_id: "wen",
+    user_name: "闻舟",
+    content: "晚安",
+    images: [],
+    created_at: Date.now() / 1000,
+  };
+  vi.stubGlobal("fetch", async (path: string) =>
+    Response.json({ code: 0, data: { items: path.endsWith("after_id=0") ? [said] : [] } }),
+  );
+  const screen = createScreen();
+  await screen.draw(
+    <SessionProvider>
+      <RoomTalk id="1" title="灯塔" onChoose={() => {}} />
+    </SessionProvider>,
+  );
+  const time = () => document.querySelector("time")?.textContent;
+  expect(time()).toBe("23:50");
+  await screen.after(() => vi.advanceTimersByTimeAsync(11 * 60_000));
+  expect(time()).toBe("3月1日 23:50");
 });

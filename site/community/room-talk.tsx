@@ -46,7 +46,15 @@ export function RoomTalk({ id, title, onChoose }: TalkParts) {
         <h1 translate="no">{title}</h1>
       </header>
       <Arriving of={messages}>
-        {said => <Messages said={said} sent={writing.sent} reader={user?.id ?? ""} name={user?.name ?? ""} />}
+        {said => (
+          <Messages
+            said={said}
+            sent={writing.sent}
+            reader={user?.id ?? ""}
+            name={user?.name ?? ""}
+            today={new Date().toDateString()}
+          />
+        )}
       </Arriving>
       <RoomDraft writing={writing} />
     </section>
@@ -78,9 +86,11 @@ interface MessagesParts {
   /** Who reads. */
   reader: string;
   name: string;
+  /** It goes by while the room is open, and what was said then needs its day. */
+  today: string;
 }
 
-const Messages = memo(function Messages({ said, sent, reader, name }: MessagesParts) {
+const Messages = memo(function Messages({ said, sent, reader, name, today }: MessagesParts) {
   const box = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLOListElement>(null);
   const isReadingEnd = useRef(true);
@@ -116,7 +126,7 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
     >
       <ol ref={list} aria-live="polite">
         {said.map(message => (
-          <Message key={message.id} message={message} isOwn={message.user_id === reader} />
+          <Message key={message.id} message={message} isOwn={message.user_id === reader} today={today} />
         ))}
         {sent.map((words, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same words may be sent twice
@@ -132,21 +142,22 @@ const Messages = memo(function Messages({ said, sent, reader, name }: MessagesPa
   );
 });
 
-const Message = memo(function Message({ message, isOwn }: { message: RoomMessage; isOwn: boolean }) {
+interface MessageParts extends Pick<MessagesParts, "today"> {
+  message: RoomMessage;
+  isOwn: boolean;
+}
+
+const Message = memo(function Message({ message, isOwn, today }: MessageParts) {
   return (
     <li className={`l-msg${isOwn ? " own" : ""}`}>
       <p className="l-msg-by">
         <b translate="no">{message.user_name}</b>
-        <Time at={message.created_at}>{shownTime}</Time>
+        <Time at={message.created_at}>{time => (time.toDateString() === today ? hourOf(time) : dayAndTime(time))}</Time>
       </p>
       <Words {...message} />
     </li>
   );
 });
-
-/** The day stands there when it isn't today. */
-const shownTime = (time: Date): string =>
-  time.toDateString() === new Date().toDateString() ? hourOf(time) : dayAndTime(time);
 
 const Words = ({ content, images }: RoomWords) => (
   <>
