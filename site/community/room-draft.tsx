@@ -64,8 +64,16 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
         {images.length > 0 && (
           <div className="l-attached">
             {images.map((address, place) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may stand there twice
-              <img key={place} src={address} alt="" />
+              <button
+                // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may stand there twice
+                key={place}
+                type="button"
+                title="移除"
+                aria-label={`移除第 ${place + 1} 张图片`}
+                onClick={() => writing?.write(({ images }) => ({ images: images.filter((_, at) => at !== place) }))}
+              >
+                <img src={address} alt="" />
+              </button>
             ))}
           </div>
         )}

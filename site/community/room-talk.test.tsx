@@ -52,6 +52,9 @@ test("pictures of messages that came back together go out, however many they are
   await screen.after(() => answers[1]?.come(Response.json({ code: 0, data: {} })));
   expect(sent.at(-1)).toMatchObject({ content: "看\n海", images: ["1.png", "2.png", "3.png", "4.png"] });
   expect(shown()).toBe(1);
+  // One that was chosen by mistake doesn't go out with the next message.
+  await screen.after(() => document.querySelector<HTMLElement>(".l-attached button")?.click());
+  expect(shown()).toBe(0);
 });
 
 test("what was said yesterday has its day, also in a room that stayed open", async () => {
