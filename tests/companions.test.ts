@@ -105,9 +105,13 @@ test("whoever was met can be taken along and written to the same evening, and re
 test("a reply that is broken off stays with its person, and the letter can be sent again", async () => {
   await press("聊天记录");
   const box = page.getByRole("textbox", { name: "聊天消息" });
+  // A search ends when somebody writes, and says so.
+  const search = page.getByRole("searchbox", { name: "搜索聊天" });
+  await search.fill("低潮");
   await box.fill("灯油带多少合适？");
   service.reply(unfinished("一碗就够。新灯先别点，"));
   await press("发送");
+  await expect.poll(() => search.inputValue()).toBe("");
   await page.getByText("一碗就够").waitFor();
   await driven.screenshot("bonds-reply");
   await press("停止生成");

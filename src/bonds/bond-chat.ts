@@ -165,8 +165,12 @@ function draw(view: View, cards: Book[]): void {
   filterContacts(section);
   const letters = section.querySelector<HTMLElement>(".bd-letters");
   if (letters) drawThread(letters, bond);
-  const box = section.querySelector<HTMLTextAreaElement>(".bd-compose textarea");
-  if (box && box.value !== (bond.draft ?? "")) box.value = bond.draft ?? "";
+  // Where somebody has typed, the markup has no say any more.
+  const typed = { draft: bond.draft ?? "", letters: threadState(bond).query };
+  for (const [name, text] of Object.entries(typed)) {
+    const field = section.querySelector<HTMLInputElement>(`.bd-view [name=${name}]`);
+    if (field && field.value !== text) field.value = text;
+  }
 }
 
 const pageHead = (cards: Book[]): Markup => html`
@@ -222,7 +226,7 @@ function chatTab({ ctx: { db }, page }: View, bond: Bond): Markup {
   const reunion = reply ? [] : availableReunion(bond);
   const search =
     bond.messages.length > 0 &&
-    html`<input type="search" name="letters" aria-label="搜索聊天" placeholder="搜索聊天记录" value="${threadState(bond).query}">`;
+    html`<input type="search" name="letters" aria-label="搜索聊天" placeholder="搜索聊天记录">`;
   return html`
     <div class="bd-tab" data-tab="chat" data-key="chat">
       ${bar("chat", search)}
