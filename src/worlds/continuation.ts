@@ -81,7 +81,7 @@ export async function continueStory(
 /** What a continuation of the current turn left behind when it was stopped or failed. */
 export function unfinishedReply(save: Save): Save["responseDraft"] {
   const draft = save.responseDraft;
-  return !continuationOf(save) && draft?.text && draft.turnId === latestTurn(save).id ? draft : undefined;
+  return !continuationOf(save) && draft?.text.trim() && draft.turnId === latestTurn(save).id ? draft : undefined;
 }
 
 export const canModel = ({ db }: PageContext): boolean => db.settings.connections.length > 0;

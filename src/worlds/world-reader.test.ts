@@ -116,6 +116,11 @@ test("what a stopped continuation left can be finished by hand or cleared", asyn
   const save = open();
   type("点灯");
   await press("generate");
+  asked.onChunk?.("\n\n");
+  await press("stop");
+  await vi.waitFor(() => expect(find("[data-act=stop]")).toBeNull());
+  expect(find("[data-act=discard]")).toBeNull();
+  await press("generate");
   asked.onChunk?.("灯亮了");
   await press("stop");
   await vi.waitFor(() => expect(find("[data-act=discard]")).not.toBeNull());
