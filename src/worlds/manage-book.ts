@@ -11,7 +11,7 @@ import { prefs } from "./world-options";
 export function manageBook(ctx: PageContext, book: Book, shelf: () => void, redraw: () => void): void {
   const { db } = ctx;
   const versions = db.books.filter(one => one.id === book.id);
-  const saveCount = db.saves.filter(save => save.bookId === book.id).length;
+  const saveCount = db.saves.filter(save => save.bookId === book.id && !save.replicaDeleted).length;
   const marks = prefs(ctx, book.id);
   const size = sizeOf(ctx, versions) / 1024;
   const box = dialog(
