@@ -180,6 +180,10 @@ test("a card is made of somebody, published, and played", async () => {
     .click();
   await page.getByText("你好，又见面了。").first().waitFor();
   await driven.screenshot("bonds-card-reader");
+  // Notices keep clear of the draft, as in every story.
+  await press("设置检查点");
+  await press("保存检查点");
+  expect((await page.getByText("检查点已保存").boundingBox())?.y).toBeLessThan(200);
   await page.evaluate(() => document.querySelector<HTMLElement>("[data-act=shelf]")?.click());
   await press("返回联系人");
 });
