@@ -152,14 +152,20 @@ test("files that come in together ask one after another", async () => {
   driven = await drive();
   const { page, application } = driven;
   const named = (title: string) => bookFile(`${title}.LTWORLD`, { id: title, title });
-  application.incoming([await named("north"), await named("south")], "/");
-  for (const title of ["north", "south"]) {
+  const long = "The Lighthouse Keeper and the Northern Sea in a Long Winter of Letters Never Sent";
+  application.incoming([await named("north"), await named(long)], "/");
+  for (const title of ["north", long]) {
     await page.locator("dialog").getByRole("heading", { name: title }).waitFor();
     expect(await page.locator("dialog").count()).toBe(1);
     await page.getByRole("button", { name: "确认导入" }).click();
   }
-  await page.getByText("已导入《south》。").waitFor();
-  expect((await stored()).books.slice(3).map(book => book.title)).toEqual(["north", "south"]);
+  await page.getByText(`已导入《${long}》。`).waitFor();
+  expect((await stored()).books.slice(3).map(book => book.title)).toEqual(["north", long]);
+
+  // However long its title, the open book shows its button.
+  await driven.resize(800);
+  const endOf = (part: string) => page.locator(part).evaluate(one => one.getBoundingClientRect().bottom);
+  expect(await endOf(".wr-open .primary")).toBeLessThan(await endOf(".wr-open"));
 });
 
 test("a file that is no good gets its own sentence, and the library stays as it was", async () => {
