@@ -142,7 +142,7 @@ inEachHome({ books: [book], saves }, home => {
     await page.locator(".l-chart, .l-focus, .l-network > p").first().waitFor();
     await press("关闭");
     await press("不保存并关闭");
-    expect(await page.locator("dialog").count()).toBe(0);
+    await expect.poll(() => page.locator("dialog").count()).toBe(0);
   });
 
   test("a conversation leaves as a text and comes back as another conversation", async () => {

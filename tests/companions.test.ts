@@ -155,7 +155,7 @@ test("a portrait that was painted waits for whoever has closed its dialog by mis
   await page.getByText("可设为头像").waitFor();
   await page.keyboard.press("Escape");
   await press("生成角色画像");
-  expect(await page.getByLabel("角色外观").inputValue()).toBe("披蓑衣的人");
+  await expect.poll(() => page.getByLabel("角色外观").inputValue()).toBe("披蓑衣的人");
   await press("设为角色头像");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await stored()).toMatchObject({ avatar: expect.any(String), appearance: "披蓑衣的人" });

@@ -53,7 +53,7 @@ test("a branching story is written from the starter, tried, undone and published
   const named = () => page.locator(".la-nodes span").allTextContents();
   await field("节点标题").fill("末班船");
   await press(/^旧渡口/);
-  expect(await named()).toEqual(["旧渡口", "末班船", "岸上"]);
+  await expect.poll(() => named()).toEqual(["旧渡口", "末班船", "岸上"]);
   await page.keyboard.press("Control+z");
   await expect.poll(named).toEqual(["旧渡口", "登船", "岸上"]);
   await press(/^登船/);
@@ -134,7 +134,7 @@ test("a reader's view of the draft leaves nothing in the library", async () => {
   const choices = await page.getByText("下一步行动").boundingBox();
   expect(choices?.y).toBeLessThan(900);
   await page.getByRole("dialog").getByRole("button", { name: "关闭" }).first().click();
-  expect(await page.evaluate(async () => (await desktop.load()).db?.saves.length)).toBe(0);
+  await expect.poll(() => page.evaluate(async () => (await desktop.load()).db?.saves.length)).toBe(0);
   await press(/我的草稿/);
   await page.getByText("1 部草稿").waitFor();
   await driven.resize(780, 560);

@@ -76,7 +76,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
       await until(() => models.requests[asked + 1]?.isDropped ?? false);
       expect(await text(page)).toBe("雾起。");
       await button(page, "采用本章").click();
-      expect(await text(page)).toBe("雾从海上来，像一封没有署名的信。");
+      await expect.poll(() => text(page)).toBe("雾从海上来，像一封没有署名的信。");
       await page.keyboard.press("Control+z");
       expect(await text(page)).toBe("雾起。");
       await page.keyboard.press("Control+Shift+z");
@@ -222,7 +222,9 @@ async function readInBrowser(text: string): Promise<void> {
   book.on("request", request => requests.push(request.url()));
   await book.setContent(text);
   await book.getByRole("link", { name: "第 2 章　灯下" }).click();
-  expect(await book.locator("#ch-1 p").allInnerTexts()).toEqual(["灯下有人。\n他没有回头。", "<b>门</b>开了。"]);
+  await expect
+    .poll(() => book.locator("#ch-1 p").allInnerTexts())
+    .toEqual(["灯下有人。\n他没有回头。", "<b>门</b>开了。"]);
   const pictures = book.locator("img");
   expect(await pictures.evaluateAll(all => all.map(one => [one.getAttribute("alt"), one.clientWidth > 100]))).toEqual([
     ["灯塔", true],

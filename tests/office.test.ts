@@ -93,7 +93,7 @@ test("a folder, a goal and materials become a document whose citations can be fo
   await app.screenshot("office-result");
   expect(await page.locator(".of-cite").allInnerTexts()).toEqual(["[S1:L2]", "[S1:L3]"]);
   await page.locator(".of-cite").first().click();
-  expect(await dialog().locator("mark").innerText()).toBe("2\u3000一月三日,4.1");
+  await expect.poll(() => dialog().locator("mark").innerText()).toBe("2\u3000一月三日,4.1");
   await page.keyboard.press("Escape");
   await act("validate").click();
   await page.getByText("引用越界：[S9:L1]").waitFor();
@@ -123,7 +123,7 @@ test("a returned step is done anew, and the versions can be compared", async () 
   expect(service.requests.length - calls).toBe(2);
   await tab("交付草稿");
   await act("diff").click();
-  expect(await dialog().locator(".of-diff .new").innerText()).toContain("三小时");
+  await expect.poll(() => dialog().locator(".of-diff .new").innerText()).toContain("三小时");
   await app.screenshot("office-diff");
   await page.keyboard.press("Escape");
 });
@@ -138,12 +138,12 @@ test("what was written into a deliverable holds the window open, and outlives a 
   await page.keyboard.press("Escape");
   await dialog().waitFor({ state: "detached" });
   await act("edit-version").click();
-  expect(await text().inputValue()).toBe("改了一个下午");
+  await expect.poll(() => text().inputValue()).toBe("改了一个下午");
   // Nobody delivers nothing: the text is there again.
   await text().fill("");
   await page.keyboard.press("Escape");
   await act("edit-version").click();
-  expect(await text().inputValue()).toBe(before);
+  await expect.poll(() => text().inputValue()).toBe(before);
   await page.keyboard.press("Escape");
 });
 
@@ -158,7 +158,7 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
   await page.keyboard.press("Escape");
   await act("apply").click();
   await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });
-  expect(await dialog().locator(".of-diff .old").innerText()).toContain("护脚已补。");
+  await expect.poll(() => dialog().locator(".of-diff .old").innerText()).toContain("护脚已补。");
   await submit();
   await agree("将审阅过的全部正文写回此文件？", "应用修订");
   await page.getByText("文件修订已应用").waitFor();
@@ -168,7 +168,7 @@ test("a deliverable goes into a file of the folder, and the file comes back", as
   await submit();
   await act("apply").click();
   await dialog().getByLabel("工作区原文件").selectOption({ label: "巡查日志.md" });
-  expect(await dialog().locator(".of-diff").innerText()).toContain("三小时");
+  await expect.poll(() => dialog().locator(".of-diff").innerText()).toContain("三小时");
   await submit();
   await agree("将审阅过的全部正文写回此文件？", "应用修订");
   await expect.poll(() => readFileSync(path("巡查日志.md"), "utf8")).toBe("改了一个下午，四小时。");

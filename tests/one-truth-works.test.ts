@@ -251,7 +251,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
       const again = await studio("letters");
       await button(again, "恢复本机草稿").click();
       await button(again, "恢复").click();
-      expect(await again.inputValue("#summary")).toBe("没有保存的简介");
+      await expect.poll(() => again.inputValue("#summary")).toBe("没有保存的简介");
       await save(again);
       await close(again);
     },

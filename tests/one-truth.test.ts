@@ -186,7 +186,7 @@ test("two studio windows and the creation page write one work, each its own part
   expect(await b.inputValue("#summary")).toBe("两边都写：a");
   await button(b, "恢复本机草稿").click();
   await button(b, "恢复").click();
-  expect(await b.inputValue("#summary")).toBe("两边都写：b");
+  await expect.poll(() => b.inputValue("#summary")).toBe("两边都写：b");
 });
 
 test("the creation page follows the studio under the author's hands, and the studio follows it", async () => {

@@ -194,7 +194,7 @@ test("the line that is being read stays, whatever changes around it", async () =
   await until(async () => (await line()) === reading);
 
   await page.locator("[data-act=older]").evaluate((button: HTMLElement) => button.click());
-  expect(await line()).toBe(reading);
+  await expect.poll(() => line()).toBe(reading);
   await page.getByRole("button", { name: "阅读偏好" }).click();
   await page.locator("dialog [name=size]").selectOption("24");
   await page.locator("dialog [type=submit]").click();

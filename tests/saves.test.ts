@@ -73,7 +73,7 @@ test("among many saves the one in hand stays in sight, and the keyboard where it
   await until(async () => !!(await focused(page))?.includes("灯亮了。"));
 
   await page.getByRole("button", { name: "经历与分支" }).click();
-  expect(await isInSight(page, ".rt-line[aria-current]")).toBe(true);
+  await expect.poll(() => isInSight(page, ".rt-line[aria-current]")).toBe(true);
 });
 
 test("an author's form and a reply's widget put their words where the reader goes on", async () => {
@@ -87,7 +87,7 @@ test("an author's form and a reply's widget put their words where the reader goe
   await widget("[name=怕黑]").fill("有一点");
   await pressInFrame(widget("button"));
   await button(page, "确认填入").click();
-  expect(await page.getByLabel("姓名").inputValue()).toBe("沈砚");
+  await expect.poll(() => page.getByLabel("姓名").inputValue()).toBe("沈砚");
   await page.getByLabel("选择开场").selectOption("码头的清晨");
   await button(page, "进入故事").click();
   await page.getByText("沈砚，闻舟念出你的名字。").waitFor();

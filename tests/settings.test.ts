@@ -179,7 +179,7 @@ test("the window speaks the language chosen last, and Chinese again as it was", 
   await until(async () => (await title()) === "الإعدادات");
   expect(await page.getAttribute("html", "dir")).toBe("rtl");
   await page.locator("[role=tab][aria-selected=true]").press("ArrowLeft");
-  expect(await page.getAttribute("[role=tab][aria-selected=true]", "data-id")).toBe("data");
+  await expect.poll(() => page.getAttribute("[role=tab][aria-selected=true]", "data-id")).toBe("data");
   await page.keyboard.press("ArrowRight");
 
   await Promise.all([choose("fr"), choose("de")]);

@@ -57,9 +57,9 @@ test("a first story starts at once, only once, and is where the reader goes on",
   await page.getByRole("button", { name: "我的存档" }).click();
   await page.getByRole("button", { name: "归档" }).click();
   await page.getByRole("button", { name: "作品书架" }).click();
-  expect(await page.getByRole("button", { name: "继续上次游玩" }).count()).toBe(0);
+  await expect.poll(() => page.getByRole("button", { name: "继续上次游玩" }).count()).toBe(0);
   await page.getByLabel("书架范围").selectOption("已游玩");
-  expect(await titles()).toEqual(["雾港来信"]);
+  await expect.poll(() => titles()).toEqual(["雾港来信"]);
 });
 
 test("a world that its author hasn't written out opens in its own window, or in the reader after a few questions", async () => {
@@ -101,11 +101,11 @@ test("a search that is being composed waits, narrows only the cards, and can be 
   await page.keyboard.press("Escape");
   await search.fill("没有这本书");
   await page.getByRole("button", { name: "清除筛选" }).click();
-  expect(await titles()).toHaveLength(3);
+  await expect.poll(() => titles()).toHaveLength(3);
 
   await page.getByRole("button", { name: "我的搜索" }).click();
   await page.getByRole("button", { name: "应用" }).click();
-  expect(await titles()).toEqual(["雾港来信"]);
+  await expect.poll(() => titles()).toEqual(["雾港来信"]);
   expect(await search.inputValue()).toBe("雾");
 });
 

@@ -77,7 +77,7 @@ describe("a widget", () => {
     await widget.getByText("</script>").waitFor();
     await pressInFrame(widget.getByText("北"));
     await page.getByText("填入消息", { exact: true }).click();
-    expect(await page.evaluate("drafts")).toEqual(["往北走"]);
+    await expect.poll(() => page.evaluate("drafts")).toEqual(["往北走"]);
 
     await open();
     await widget.getByText("1", { exact: true }).waitFor();

@@ -63,7 +63,7 @@ test.each(["worlds", "office"])("what is pressed at once, with %s in front, open
   const textOf = ({ page }: OpenWindow) => page.evaluate("document.body?.innerText ?? ''") as Promise<string>;
   await until(async () => (await textOf(studio)).includes("可编辑作品"));
   await main.page.evaluate("document.querySelector('[data-act=tab][data-id=profile]').click()");
-  expect(await textOf(main)).toContain("聘为长期助手");
+  await expect.poll(() => textOf(main)).toContain("聘为长期助手");
   expect(loads).toBeLessThan(2);
   await platform.stop();
   await application.ended;

@@ -87,7 +87,7 @@ inEachHome({ books }, home => {
   test("works are found, and the list is as it was after a visit to one of them", async () => {
     expect(await titles()).toHaveLength(24);
     await press("显示更多作品");
-    expect(await titles()).toHaveLength(29);
+    await expect.poll(() => titles()).toHaveLength(29);
     await search(" 海港 ");
     await count(25);
     expect(await titles()).toHaveLength(24);

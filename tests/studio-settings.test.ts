@@ -115,7 +115,7 @@ inEachHome({ books: [book] }, home => {
     await home.approve();
     await page.reload();
     await button("其他设置").click();
-    expect(await page.inputValue("#banned_words")).toBe("跳过\n作弊");
+    await expect.poll(() => page.inputValue("#banned_words")).toBe("跳过\n作弊");
     expect(await page.getAttribute("#bg_image", "placeholder")).toBe("已使用上传的文件");
     await home.leave(page);
   });

@@ -89,7 +89,7 @@ inEachHome({ books: [book] }, home => {
     expect(await page.inputValue("#summary")).toBe("再改一笔");
     await button("恢复本机草稿").click();
     await button("恢复").click();
-    expect(await page.inputValue("#summary")).toBe("没来得及保存的一句");
+    await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");
   });
 
   test("words that gave way to newer ones aren't offered once those are saved", async () => {
@@ -105,13 +105,13 @@ inEachHome({ books: [book] }, home => {
     await leave();
     await button("恢复本机草稿").click();
     await button("恢复").click();
-    expect(await page.inputValue("#summary")).toBe("后来写的一句");
+    await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
     // Until then they can be had too, with all that the newer ones don't hold.
     await button("恢复本机草稿").click();
     await button("恢复").click();
     await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");
     await button("撤销").click();
-    expect(await page.inputValue("#summary")).toBe("后来写的一句");
+    await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
     await save();
     await leave();
     await state("当前内容已保存。");
@@ -135,7 +135,7 @@ inEachHome({ books: [book] }, home => {
     await open();
     await button("恢复本机草稿").click();
     await button("恢复").click();
-    expect(await page.inputValue("#summary")).toBe("另一扇窗里没保存的一句");
+    await expect.poll(() => page.inputValue("#summary")).toBe("另一扇窗里没保存的一句");
     await save();
   });
 
@@ -162,7 +162,7 @@ inEachHome({ books: [book] }, home => {
     await page.unroute("**/api/my/apps/*");
     await save();
     await page.reload();
-    expect(await page.inputValue("#summary")).toBe("海图会吃掉岛");
+    await expect.poll(() => page.inputValue("#summary")).toBe("海图会吃掉岛");
   });
 
   test("another window's version isn't overwritten, and one's own words come back", async () => {
@@ -171,7 +171,7 @@ inEachHome({ books: [book] }, home => {
     await button("保存").click();
     await page.getByText("另一窗口已保存修改，请重新打开作品后继续。").waitFor();
     await home.reload(page);
-    expect(await page.inputValue("#summary")).toBe("那边的");
+    await expect.poll(() => page.inputValue("#summary")).toBe("那边的");
     // Looking at the offer doesn't use it up.
     await page.reload();
     await button("恢复本机草稿").click();

@@ -45,7 +45,7 @@ test("what a reader writes about themselves outlasts what is read anew, and show
   await dialog.getByLabel("用户名").fill("半个名字");
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "打开个人资料" }).click();
-  expect(await dialog.getByLabel("用户名").inputValue()).toBe("半个名字");
+  await expect.poll(() => dialog.getByLabel("用户名").inputValue()).toBe("半个名字");
   await dialog.getByRole("button", { name: "我的装扮" }).click();
   await dialog.getByRole("button", { name: "鎏金不朽" }).click();
   await dialog.getByText("已佩戴：鎏金不朽").waitFor();

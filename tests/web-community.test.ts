@@ -85,10 +85,10 @@ test("two readers talk in a room, and only what is new is drawn", async () => {
   await page.getByRole("heading", { name: "签到" }).first().waitFor();
   await page.goBack();
   await room(page, "写作互助").click();
-  expect(await field(page).inputValue()).toBe("没有送到的话");
+  await expect.poll(() => field(page).inputValue()).toBe("没有送到的话");
   await say(page, `一句${site.site.forcedWords[0]}`);
   await page.getByRole("dialog", { name: "违规警告" }).getByRole("button", { name: "我知道了" }).click();
-  expect(await field(page).inputValue()).toContain(site.site.forcedWords[0]);
+  await expect.poll(() => field(page).inputValue()).toContain(site.site.forcedWords[0]);
   await field(page).fill("没有送到的话");
   await field(page).dispatchEvent("keydown", { key: "Enter", isComposing: true, bubbles: true });
   expect(await field(page).inputValue()).toBe("没有送到的话");
@@ -146,7 +146,7 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await second.getByRole("alert").filter({ hasText: "现在太忙了。" }).waitFor();
   restore();
   await second.getByRole("button", { name: "举报" }).click();
-  expect(await second.getByRole("dialog").getByRole("textbox").inputValue()).toBe("广告");
+  await expect.poll(() => second.getByRole("dialog").getByRole("textbox").inputValue()).toBe("广告");
   await second.keyboard.press("Enter");
   await second.getByText("举报已提交，平台将在 24 小时内处理").waitFor();
   expect(site.site.reports[0]).toMatchObject({ target_type: "forum", reason: "广告", by: "new" });
@@ -165,7 +165,7 @@ test("readers answer each other's posts, and a guest is led to the sign-in", asy
   await page.getByRole("button", { name: "返回论坛" }).click();
   await page.getByRole("button", { name: "的题目" }).click();
   await page.getByRole("button", { name: "编辑" }).click();
-  expect(await page.getByRole("textbox", { name: "内容" }).inputValue()).toBe("第一行\n第二行");
+  await expect.poll(() => page.getByRole("textbox", { name: "内容" }).inputValue()).toBe("第一行\n第二行");
   await page.getByRole("button", { name: "保存修改" }).click();
   await page.getByText("已保存修改").waitFor();
   expect([await wasHit(page), await wasHit(second)]).toEqual([false, false]);

@@ -66,7 +66,7 @@ test("nothing that is being written is lost to a reload, another card or another
   await page.goBack();
   await areKept();
   await card(page, "feedback").getByRole("button", { name: "回复" }).first().click();
-  expect(await page.getByLabel("回复内容").last().inputValue()).toBe("可以，水库也有潮。");
+  await expect.poll(() => page.getByLabel("回复内容").last().inputValue()).toBe("可以，水库也有潮。");
   await page.keyboard.press("Escape");
 
   // The button that asked for a page that didn't come asks for it again.

@@ -130,7 +130,7 @@ test("an author's description stays in its place, and a comment that isn't sent 
   await page.getByRole("link", { name: "签到" }).click();
   await words.waitFor({ state: "detached" });
   await page.goBack();
-  expect(await words.inputValue()).toBe("钟也停得好。");
+  await expect.poll(() => words.inputValue()).toBe("钟也停得好。");
   expect(await page.getByRole("checkbox", { name: "匿名" }).isChecked()).toBe(true);
   const refuse = site.hold("POST /apps/comments", [503, "现在太忙了。"]);
   await page.getByRole("button", { name: "发表" }).click();

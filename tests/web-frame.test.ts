@@ -143,7 +143,7 @@ test("signing out leads home, and the next reader signs in there", async () => {
   await page.getByRole("button", { name: "打开个人资料" }).getByText("初来的人").waitFor();
   await visit("/studio");
   await page.getByText("写第一场相遇").click();
-  expect(await title.inputValue()).toBe("");
+  await expect.poll(() => title.inputValue()).toBe("");
 });
 
 test("announcements that a reader knows don't open by themselves again, and a new one does", async () => {

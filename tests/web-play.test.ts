@@ -168,7 +168,7 @@ test("words that aren't saved outlast the way to another page of the site", asyn
   await page.evaluate(() => history.back());
   await page.getByText("对记忆的修改还没有保存。").waitFor();
   await page.getByRole("button", { name: "取消" }).click();
-  expect(await summary.inputValue()).toBe("炉子凉了。");
+  await expect.poll(() => summary.inputValue()).toBe("炉子凉了。");
 });
 
 test("whoever reads another story isn't led back to a correction that a closed tab has left", async () => {

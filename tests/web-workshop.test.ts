@@ -63,7 +63,7 @@ test("a novel from its first line to its submission, with a draft that a model w
   await write(page, "船舱");
   await page.getByRole("button", { name: "预览生成候选" }).click();
   await page.getByRole("button", { name: "应用结果 · 2" }).click();
-  expect(await textOf(page)).toBe("船舱");
+  await expect.poll(() => textOf(page)).toBe("船舱");
   await page.getByRole("alertdialog").getByRole("button", { name: "应用结果" }).click();
   await expect.poll(() => textOf(page)).toBe(draft);
   site.models.reply();
@@ -176,7 +176,7 @@ test("of two tabs on one novel, none takes the other's words away", async () => 
   await second.page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await second.page.reload();
   await second.page.getByRole("button", { name: "项目与发布" }).click();
-  expect(await second.page.getByRole("button", { name: "查看本机草稿" }).count()).toBe(0);
+  await expect.poll(() => second.page.getByRole("button", { name: "查看本机草稿" }).count()).toBe(0);
   // The first tab has nothing unsaved, and shows the newest when its reader comes back.
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await expect.poll(() => textOf(page)).toBe("雾，第一扇窗写的。");
@@ -375,7 +375,7 @@ test("paragraphs from a word processor stay paragraphs for readers, and verses s
   await page.keyboard.press("Control+v");
   await expect.poll(() => textOf(page)).toHaveLength(6 * 1000 - 2);
   await page.getByRole("button", { name: "撤销" }).click();
-  expect(await textOf(page)).toBe("");
+  await expect.poll(() => textOf(page)).toBe("");
 });
 
 test("what was played becomes a novel that says where it comes from", async () => {
@@ -385,7 +385,7 @@ test("what was played becomes a novel that says where it comes from", async () =
   const bringIn = page.getByRole("dialog").getByRole("button", { name: "导入" });
   expect(await page.getByRole("radio", { name: "原作品尚未开放改编" }).first().isDisabled()).toBe(true);
   await page.getByRole("radio", { name: "第五班船" }).check();
-  expect(await bringIn.isDisabled()).toBe(true);
+  await expect.poll(() => bringIn.isDisabled()).toBe(true);
   await page.getByRole("checkbox", { name: "我拥有改编所需权利或已获得授权" }).check();
   await bringIn.click();
   await expect.poll(() => textOf(page)).not.toBe("");
