@@ -113,7 +113,10 @@ export interface UnfinishedRequest {
   isAsking?: boolean;
   /** The page writes no more on it. */
   isLeft?: boolean;
+  /** The form before the first turn has been passed. */
   intro_done?: true;
+  /** What the reader entered there. */
+  inputs?: Record<string, unknown>;
 }
 
 export interface UnfinishedAnswer {

@@ -4,7 +4,7 @@ import type { UnfinishedAnswer } from "../contract/play";
 import type { UnsentLine } from "../contract/unsent-line";
 import { messageId } from "./replica-play-data";
 import { isTaken, leaveLine, takeLines, withLine } from "./replica-play-lines";
-import { type PlayScope, scopedMessage } from "./replica-play-saves";
+import { type PlayScope, scopedMessage, updateInputs } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
 
 /**
@@ -30,6 +30,12 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
       patch.replicaInput = undefined;
     }
     if (data.intro_done === true) patch.replicaIntroPassed = true;
+    // What it said is part of the story, and later the first turn has said it.
+    if (data.intro_done === true && save.replicaIntro === false) {
+      const named = { ...save };
+      updateInputs(named, data.inputs);
+      Object.assign(patch, { identity: named.identity, identityFields: named.identityFields });
+    }
     if (Object.entries(patch).some(([name, value]) => save[name as keyof Save] !== value))
       await writes.change(save, patch);
     const found = line && data.isAsking ? takeLines(save, line.name) : [];

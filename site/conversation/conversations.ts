@@ -297,8 +297,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   if (draft !== line.brought) setDraft(play, draft);
   try {
     const answer = await messages;
-    const hasBegun = answer.items.some(row => row.query);
-    const settings = readConfig(play, await config, hasBegun);
+    const settings = readConfig(play, await config);
     await showable(settings.texts, answer.items, answer.statement || settings.config?.opening_statement || "");
     await keep(line);
     if (!holds()) return;
@@ -513,11 +512,7 @@ export async function loadOlder(play: Play): Promise<void> {
 const FIRST_MODEL = "MiniMax-M2.1";
 
 /** The settings of the work for the open conversation, and what follows from them. */
-function readConfig(
-  { place, state }: Play,
-  answer: ConfigAnswer,
-  hasBegun: boolean,
-): Partial<PlayState> & Pick<PlayState, "texts"> {
+function readConfig({ place, state }: Play, answer: ConfigAnswer): Partial<PlayState> & Pick<PlayState, "texts"> {
   if (place.isPreview && (answer.preview !== "draft" || !answer.app))
     throw new Error("无法读取私有预览快照，请返回编辑后重新预览。");
   const { config } = answer;
@@ -529,8 +524,8 @@ function readConfig(
     // Texts that have been worked out stay so.
     texts: hasNewRules ? createDisplayTexts(config.regex_replaces) : state.texts,
     fields: config.pre_chat_form,
-    // Once a story has begun, its own record knows who the reader is.
-    values: hasBegun ? {} : { ...(!introDone && blank), ...JSON.parse(recall(sheetKey(place, openId)) ?? "{}") },
+    // From then on the conversation itself knows who the reader is.
+    values: introDone ? {} : { ...blank, ...JSON.parse(recall(sheetKey(place, openId)) ?? "{}") },
     model: recall(modelKey(place)) ?? (place.isCharacter ? FIRST_MODEL : answer.model || config.model_name || ""),
     ...(place.isPreview && { world: { ...answer.app, draft_version: answer.preview_version } as WorldApp }),
   };

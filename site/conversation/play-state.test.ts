@@ -7,7 +7,7 @@ import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createPlay, endIntro, fillIn, type Play, type PlayState, setDraft } from "./play-state";
+import { createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 import { leave } from "./unsent-line";
 
@@ -369,18 +369,19 @@ test("a world without conversations begins one, and asks who the reader is only 
   expect((await visit()).state.values).toEqual({ name: "林舟" });
   // Also what an author's own form says as it is handed in.
   change(play, { values: { name: "林一舟" } });
-  endIntro(play);
-  play = await visit();
   site.order("POST /apps/chat-messages", { refuse: [503, "稍后再试。"], times: 1 });
   await say(play, "开门");
+  // Another browser has noted nothing.
+  for (const name of storage.keys()) if (name.startsWith("bm_")) storage.delete(name);
   play = await visit();
   const { openId } = play.state;
   await say(play, "开门");
+  await until(play, ({ messages }) => messages.at(-1)?.inputs.name === "林一舟");
   await beginConversation(play);
   await openConversation(play, openId);
   await say(play, "点灯");
   // The story knows by now, and the form's defaults would overwrite it.
-  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "林一舟" }, { name: "林一舟" }, {}]);
+  expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "林一舟" }, {}, {}]);
 });
 
 test("a failed edit keeps its words, and one that branches opens the branch", async () => {

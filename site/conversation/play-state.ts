@@ -322,21 +322,24 @@ export const addToDraft = (play: Play, text: string): void => setDraft(play, joi
 /** Who somebody is stands above what they have already begun to say. */
 export const putBeforeDraft = (play: Play, text: string): void => setDraft(play, joined(text, play.state.draft));
 
-/** Who the reader is in the story. It stays with its conversation, as what is typed does, until the story knows. */
+/** What stands on the sheet before the first turn. It stays with its conversation, as what is typed does. */
 export function fillIn(play: Play, values: PlayState["values"]): void {
   remember(sheetKey(play.place, play.state.openId), JSON.stringify(values));
   change(play, { values });
 }
 
-/** The form before the first turn has been filled in or passed over. */
+/** The form before the first turn has been filled in or passed over. The conversation knows from then on who the reader is. */
 export function endIntro(play: Play): void {
   const { place, state } = play;
   const { openId, introDone, values } = state;
   if (openId && !introDone) {
     remember(introKey(place, openId), "1");
-    remember(sheetKey(place, openId), JSON.stringify(values));
-    const body: UnfinishedRequest = { conversation_id: openId, intro_done: true };
-    siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).catch(() => {}); // this page knows it
+    const body: UnfinishedRequest = { conversation_id: openId, intro_done: true, inputs: values };
+    siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).then(
+      () => remember(sheetKey(place, openId), null),
+      // This page knows it. The next one asks again, with what stands on the sheet.
+      () => remember(introKey(place, openId), null),
+    );
   }
   change(play, { introDone: true, showIntro: false });
 }

@@ -4,13 +4,12 @@ import { unixNow } from "../../contract/unix-time";
 import { choiceList, choiceNumber } from "../../story/world-scene";
 import { copy } from "../controls/copy";
 import { change } from "../controls/store";
-import { remember } from "../requests/page-memory";
 import { describeRequestError, LostAnswer } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { lookAfterReply, meetOthers, reloadMessages } from "./conversations";
 import { commitTurn, submitId } from "./message-rows";
 import { warningOf } from "./offences";
-import { placeFields, sheetKey } from "./play-place";
+import { placeFields } from "./play-place";
 import {
   addToDraft,
   dropStored,
@@ -84,10 +83,7 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   if (isLost) await whileRunning(requestId, () => play.task === task);
   const isStored = !!end || (holds() && (await wasStored(play, requestId)));
   play.sending.delete(openId);
-  if (isStored) {
-    play.attempts.delete(attempt);
-    remember(sheetKey(place, openId), null);
-  }
+  if (isStored) play.attempts.delete(attempt);
   // Elsewhere, nothing is known of a turn that the page has given up. The conversation asks when it is opened again.
   if (!holds()) {
     if (isSame()) void meetOthers(play);
