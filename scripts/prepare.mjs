@@ -2,7 +2,7 @@
 // since it runs before anything is installed.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { findBrowser } from "../desktop/platform/find-browser.js";
@@ -24,6 +24,7 @@ export const sources = [
   "index.html",
   "vite.config.ts",
   "package.json",
+  "package-lock.json",
 ];
 
 const siteSources = ["online", "stand-in"];
@@ -32,7 +33,7 @@ const siteSources = ["online", "stand-in"];
 export function prepare({ withTools = false } = {}) {
   checkNode();
   installPackages(withTools);
-  buildWhenStale();
+  if (!buildWhenStale()) process.exit(1);
   installBrowser();
 }
 
@@ -65,21 +66,23 @@ export function installPackages(withTools) {
   writeFileSync(stamp, isPart ? `${wanted} ${WITHOUT_TOOLS}` : wanted);
 }
 
-function buildWhenStale() {
-  build("dist", sources, "build.mjs");
-}
+/** False after a failure. */
+export const buildWhenStale = () => build("dist", sources, "build.mjs");
 
 /** Makes the browser edition: its pages, and the service behind them. */
 export function buildSiteWhenStale() {
-  build("dist-site", [...siteSources, ...sources], "build-site.mjs");
+  if (!build("dist-site", [...siteSources, ...sources], "build-site.mjs")) process.exit(1);
 }
 
 /** @param {string} folder @param {string[]} sources @param {string} script */
 function build(folder, sources, script) {
   const stamp = join(root, folder, ".built");
   // As it is now: what changes during the build is for the next one.
-  const state = String(sources.reduce((sum, name) => sum + times(join(root, name)), 0));
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
+  const state = stateOf(sources);
+  if (existsSync(stamp)) {
+    if (readFileSync(stamp, "utf8") === state) return true;
+    unlinkSync(stamp); // what a build leaves that fails is neither the old nor the new
+  }
   // The bundler takes a path for an address, which ends there.
   if (/[#?]/.test(root)) fail(`文件夹的名字里有「#」或「?」时无法构建，请改名后再启动：${root}`);
   console.log("正在构建…");
@@ -89,18 +92,26 @@ function build(folder, sources, script) {
     // Tests and benches set another one, and the pages would carry all that helps to develop them.
     env: { ...process.env, NODE_ENV: "production" },
   });
-  if (done.status !== 0) fail("构建失败，原因见上。");
-  writeFileSync(stamp, state);
+  if (done.status === 0) writeFileSync(stamp, state);
+  else console.error("构建失败，原因见上。");
+  return done.status === 0;
 }
 
 /**
- * The sum of all times of change. What comes out of an archive may be newer than the last build and have an older time.
- * @param {string} path @returns {number}
+ * Differs as soon as a file has changed, come or gone. Nothing is built from tests.
+ * @param {string[]} sources
  */
-function times(path) {
-  const info = statSync(path);
-  const inside = info.isDirectory() ? readdirSync(path).map(name => times(join(path, name))) : [];
-  return inside.reduce((sum, time) => sum + time, Math.floor(info.mtimeMs));
+export const stateOf = sources => createHash("sha256").update(sources.map(listing).join("")).digest("hex");
+
+/** @param {string} path @returns {string} */
+function listing(path) {
+  // An editor's own files come and go meanwhile.
+  const info = lstatSync(join(root, path), { throwIfNoEntry: false });
+  if (info?.isDirectory())
+    return readdirSync(join(root, path))
+      .map(name => listing(join(path, name)))
+      .join("");
+  return !info || /\.test\.tsx?$/.test(path) ? "" : `${path} ${info.size} ${info.mtimeMs}\n`;
 }
 
 /** Only as root on Debian and Ubuntu; elsewhere the application says what to install. */

@@ -1,0 +1,51 @@
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { afterAll, expect, test } from "vitest";
+
+const folder = mkdtempSync(join(tmpdir(), "ltxy-prepare-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const at = (name: string) => join(folder, name);
+
+test("a start builds what has changed since the last build, and nothing else", async () => {
+  for (const name of ["scripts/prepare.mjs", "desktop/platform/find-browser.js"])
+    cpSync(fileURLToPath(new URL(`../${name}`, import.meta.url)), at(name));
+  writeFileSync(at("package.json"), '{ "type": "module" }');
+  // Stands in for the build, during which somebody may write, and which fails on an empty page.
+  writeFileSync(
+    at("scripts/build.mjs"),
+    `import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+    mkdirSync("dist", { recursive: true });
+    const page = readFileSync("site/page.ts", "utf8");
+    writeFileSync("log", page || "failed");
+    if (existsSync("saved-meanwhile")) renameSync("saved-meanwhile", "site/page.ts");
+    process.exit(page ? 0 : 1);`,
+  );
+  mkdirSync(at("site"));
+  const write = (text: string, name = "site/page.ts", time = Date.now() / 1000) => {
+    writeFileSync(at(name), text);
+    utimesSync(at(name), time, time);
+  };
+  const { buildWhenStale } = await import(/* @vite-ignore */ pathToFileURL(at("scripts/prepare.mjs")).href);
+  const steps: [change: string, make: () => void, expected: string][] = [
+    ["the first start", () => write("one"), "one"],
+    ["no change", () => {}, ""],
+    ["an older version", () => write("two", "site/page.ts", 1e9), "two"],
+    ["a new file", () => write("", "site/another.ts", 1e9), "two"],
+    ["a file with another name", () => renameSync(at("site/another.ts"), at("site/third.ts")), "two"],
+    ["a file less", () => rmSync(at("site/third.ts")), "two"],
+    ["a test", () => write("", "site/page.test.ts"), ""],
+    ["a broken page", () => write(""), "failed"],
+    ["the page as it was", () => write("two", "site/page.ts", 1e9), "two"],
+    ["what is saved during a build", () => [write("three"), write("four", "saved-meanwhile")], "three"],
+    ["the start after it", () => {}, "four"],
+    ["no further change", () => {}, ""],
+  ];
+  for (const [change, make, expected] of steps) {
+    make();
+    writeFileSync(at("log"), "");
+    expect(buildWhenStale(), change).toBe(expected !== "failed");
+    expect(readFileSync(at("log"), "utf8"), change).toBe(expected);
+  }
+});
