@@ -1,9 +1,14 @@
 // A throw-away profile, the stand-in model service already connected, and pages that reload when a source changes.
-import { spawn, spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, watch } from "node:fs";
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepare, root, sources } from "./prepare.mjs";
+import { buildWhenStale, prepare, root, sources, stateOf } from "./prepare.mjs";
+
+/** What the host is built from; all else is the pages'. */
+const hostSources = ["contract", "desktop"];
+let seen = stateOf(sources);
+let hostSeen = stateOf(hostSources);
 
 prepare({ withTools: true });
 const { runnerImport } = await import("vite");
@@ -27,22 +32,17 @@ let running = start();
 // The browser writes into the profile until it has ended.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => running.kill());
 
-/** @type {NodeJS.Timeout | undefined} */
-let waiting;
-let isHostStale = false;
-for (const source of sources)
-  watch(join(root, source), { recursive: true }, (_event, name) => {
-    if (!name || /\.test\.tsx?$/.test(name)) return;
-    isHostStale ||= source === "contract" || source === "desktop";
-    clearTimeout(waiting);
-    waiting = setTimeout(() => void rebuild(), 150);
-  });
+// A watch loses files that an editor puts anew in their place, on Linux up to Node.js 22.
+setInterval(() => void rebuild(), 500);
 
 async function rebuild() {
-  const done = spawnSync(process.execPath, [join(root, "scripts", "build.mjs")], { cwd: root, stdio: "inherit" });
-  if (done.status !== 0) return;
-  if (!isHostStale) return development.reload(profile);
-  isHostStale = false;
+  const state = stateOf(sources);
+  if (state === seen) return;
+  seen = state;
+  const hostState = stateOf(hostSources);
+  if (!buildWhenStale()) return;
+  if (hostState === hostSeen) return development.reload(profile);
+  hostSeen = hostState;
   const last = running;
   running = start();
   last.kill();
