@@ -62,7 +62,9 @@ export function UiWorkbench() {
     const list = wordsOf(peers);
     const answer = await siteApi.post<Pick<KeptLook, "ui">>("/admin/ui", { ui, contact, peers: list });
     show(() => ({ ...workbenchOf({ ui: answer.ui, contact, peers: list }), peers }));
-    change(state, { edits: remaining(edits, state.state.edits) });
+    // What has been written since stays, also where it was typed back to how it was.
+    const seen = (edits: Edits) => laidOver(stored ?? {}, edits);
+    change(state, { edits: remaining(seen(edits), seen(state.state.edits)) });
     applySiteUi(answer.ui);
     renewSiteUi();
     // The service sends it to none of them.
