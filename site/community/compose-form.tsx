@@ -55,7 +55,7 @@ interface FieldParts {
   fields: typeof empty;
   /** What is being sent can be read, and not changed. */
   isResting: boolean;
-  onChange(fields: typeof empty): void;
+  onChange(fields: Partial<typeof empty>): void;
 }
 
 export function PostFields({ fields, isResting, onChange }: FieldParts) {
@@ -72,7 +72,7 @@ export function PostFields({ fields, isResting, onChange }: FieldParts) {
         translate="no"
         readOnly={isResting}
         value={fields.title}
-        onChange={({ target }) => onChange({ ...fields, title: target.value })}
+        onChange={({ target }) => onChange({ title: target.value })}
       />
       <textarea
         rows={5}
@@ -80,7 +80,7 @@ export function PostFields({ fields, isResting, onChange }: FieldParts) {
         aria-label="内容"
         readOnly={isResting}
         value={fields.content}
-        onChange={({ target }) => onChange({ ...fields, content: target.value })}
+        onChange={({ target }) => onChange({ content: target.value })}
       />
     </>
   );

@@ -164,8 +164,7 @@ interface EditorParts {
 }
 
 function PostEditor({ opened, post, onDone }: EditorParts) {
-  /** The revision is the one on which the text rests: it is written with its first change. */
-  const { fields, changed, edit, drop } = useEdits(
+  const { fields, changed, before, edit, drop } = useEdits(
     { title: post.title, content: post.content, revision: post.revision },
     `edit ${post.id}`,
   );
@@ -173,7 +172,7 @@ function PostEditor({ opened, post, onDone }: EditorParts) {
   /** The post has changed elsewhere. The author knows it, and sees the newer text below. */
   const [isTold, setTold] = useState(false);
   const saving = useAction(async () => {
-    const revision = isTold ? post.revision : fields.revision;
+    const { revision } = isTold ? post : before;
     try {
       await siteApi.post("/forum/posts/edit", { id: post.id, ...fields, revision });
     } catch (error) {

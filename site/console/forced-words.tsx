@@ -9,11 +9,7 @@ import { mergedWords, wordsOf } from "./edits";
 /** What nobody may send, wherever on the site. */
 export function ForcedWords() {
   const { value: stored, change } = useCard("forced words", loadForcedWords);
-  // `before` is the list on which the written text rests.
-  const { fields, changed, edit, drop } = useEdits(
-    { text: stored ?? "", before: stored ?? "" },
-    "edits of forced words",
-  );
+  const { fields, changed, before, edit, drop } = useEdits({ text: stored ?? "" }, "edits of forced words");
   const isEdited = changed.text !== undefined;
   useUnsaved(isEdited);
 
@@ -21,13 +17,11 @@ export function ForcedWords() {
     if (!(await ask("确认保存强制违规提示词？玩家输入包含任一词条将被直接拦截。", "保存"))) return undefined;
     const written = wordsOf(fields.text);
     const newest = wordsOf(await loadForcedWords());
-    const items = isEdited ? mergedWords(newest, wordsOf(fields.before), written) : newest;
+    const items = isEdited ? mergedWords(newest, wordsOf(before.text), written) : newest;
     const { saved } = await siteApi.post<{ saved: number }>("/admin/force-words", { items });
     const after = items === written ? fields.text : items.join("\n");
     change(() => after);
     drop(fields);
-    // What has been written since rests on the text that was sent, and lacks what others have added.
-    edit({ before: fields.text });
     return `已保存 ${saved} 条强制违规提示词`;
   }
 
@@ -52,11 +46,7 @@ export function ForcedWords() {
         placeholder={"例如：\n恐怖袭击\n炸弹制作\n雇凶杀人\n战争武器"}
         disabled={stored === undefined}
         value={fields.text}
-        onChange={({ target }) => {
-          edit({ text: target.value, before: isEdited ? fields.before : (stored ?? "") });
-          // Typed back to how it was, it follows what others save.
-          drop({ text: stored });
-        }}
+        onChange={({ target }) => edit({ text: target.value })}
       />
     </section>
   );

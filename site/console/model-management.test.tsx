@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
 import type { KeptModel } from "../../contract/administration";
-import { createScreen } from "../controls/rendering";
+import { createScreen, later } from "../controls/rendering";
 import { AdminContext, createAdminData } from "./admin-data";
 import { ModelManagement } from "./model-management";
 
@@ -10,12 +10,14 @@ afterEach(() => vi.unstubAllGlobals());
 test("a model shows what was saved, by whomever and though the list can't be read anew, and goes when another keeper has deleted it", async () => {
   let models = ["雾", "潮"].map(id => ({ id, label: id, model: id, price: 1, is_recommend: false }) as KeptModel);
   let isBroken = false;
+  const answer = later<void>();
   vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit) => {
     if (isBroken) throw new TypeError("Failed to fetch");
     if (!body) return Response.json({ code: 0, data: { models } });
     const { id, price } = JSON.parse(body as string);
     models = models.map(one => (one.id === id ? { ...one, price } : one));
     isBroken = true;
+    await answer.promise;
     return Response.json({ code: 0, data: {} });
   });
   const screen = createScreen();
@@ -40,7 +42,13 @@ test("a model shows what was saved, by whomever and though the list can't be rea
   await vi.waitFor(() => expect(prices()).toEqual(["3", "1"]));
   await type("7.50");
   await screen.press("保存");
-  await vi.waitFor(() => expect(prices()).toEqual(["7.5", "1"]));
+  // Typed back while it is being saved, it differs from what is stored then.
+  await type("3");
+  await screen.after(() => answer.come());
+  const changed = () => document.querySelectorAll("tr.changed").length;
+  await vi.waitFor(() => expect([prices(), changed()]).toEqual([["3", "1"], 1]));
+  await type("7.5");
+  expect(changed()).toBe(0);
 
   isBroken = false;
   models = models.slice(1);

@@ -81,11 +81,6 @@ function ModelRow({ model, show }: RowParts) {
   // The price is as it is typed.
   const stored = { price: String(model.price), is_recommend: model.is_recommend };
   const { fields, changed, edit, drop } = useEdits(stored, `edits of model ${model.id}`);
-  /** What has been typed back is no change any more, whatever others save then. */
-  const write = (fields: Partial<typeof stored>): void => {
-    edit(fields);
-    drop(stored);
-  };
   const isChanged = Object.keys(changed).length > 0;
   useUnsaved(isChanged);
   const { type, unit } = units[unitOf(model)];
@@ -133,7 +128,7 @@ function ModelRow({ model, show }: RowParts) {
           min="0"
           aria-label={`${model.label} 单价`}
           value={fields.price}
-          onChange={({ target }) => write({ price: target.value })}
+          onChange={({ target }) => edit({ price: target.value })}
         />
       </td>
       <td>
@@ -141,7 +136,7 @@ function ModelRow({ model, show }: RowParts) {
           type="checkbox"
           aria-label={`推荐 ${model.label}`}
           checked={fields.is_recommend}
-          onChange={({ target }) => write({ is_recommend: target.checked })}
+          onChange={({ target }) => edit({ is_recommend: target.checked })}
         />
       </td>
       <td>

@@ -12,7 +12,7 @@ import { worldStyleVars } from "../worlds/world-palette";
 import { useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, dateTime, SearchField } from "./console-pieces";
 
-type Picks = Pick<WeeklyRecord, "week" | "apps" | "note" | "updated_at">;
+type Picks = Pick<WeeklyRecord, "apps" | "note">;
 
 const none: WeeklyRecord = { week: "", currentWeek: "", app_ids: [], apps: [], note: "" };
 
@@ -24,22 +24,20 @@ export function WeeklyPicks() {
   const card = useCard("weekly", () => loadWeeklyPicks(state.state.week), { part: wanted });
   const candidates = useCard("candidates", () => searchPickCandidates(state.state.words), { part: words }).value;
   const record = card.value ?? none;
-  // `updated_at` is when the picks were saved on which the changes rest.
-  const { fields, changed, edit, drop } = useEdits<Picks>(record, "edits of weekly");
+  const { fields, changed, before, edit, drop } = useEdits(record, "edits of weekly");
+  const { week } = record;
   // What has been chosen for one week isn't taken along to another.
-  const isOfWeek = changed.week === undefined;
-  const { week, apps, note, updated_at } = isOfWeek ? fields : record;
-  const isChanged = isOfWeek && (changed.apps !== undefined || changed.note !== undefined);
+  const isOfWeek = before.week === week;
+  const { apps, note } = isOfWeek ? fields : record;
+  const isChanged = isOfWeek && Object.keys(changed).length > 0;
   useUnsaved(isChanged);
   // What is chosen while another week is on its way would be lost.
   const isReady = !!card.value && (card.value.wanted === wanted || !!card.failure);
   const isFull = apps.length >= MOST_PICKS;
 
   function write(picks: Partial<Picks>): void {
-    const written = { week, apps, note, updated_at, ...picks };
-    edit(written);
-    // Typed back to how it was, it follows what others save.
-    if (written.apps === record.apps && written.note === record.note) drop(written);
+    if (!isOfWeek) drop(fields);
+    edit(picks);
   }
 
   function addWeeklyPick({ id, name, cover }: WorldSummary): void {
@@ -70,17 +68,18 @@ export function WeeklyPicks() {
         week,
         app_ids,
         note,
-        updated_at: updated_at ?? 0,
+        // When the picks were saved on which the changes rest.
+        updated_at: before.updated_at ?? 0,
       })
       .catch((error: unknown) => {
         // Whoever saves once more has been told that they replace something.
-        if (error instanceof RequestFailure && error.code === 409) drop({ updated_at });
+        if (error instanceof RequestFailure && error.code === 409) drop({});
         throw error;
       });
     card.change(shown => (shown.week === week ? { ...shown, apps, note } : shown));
     await card.reload();
     // What has been changed since is still of this week.
-    drop({ apps, note, updated_at });
+    drop({ apps, note });
     return `每周推荐已保存：本期 ${saved.week}，共 ${saved.app_ids.length} 部（探索首页已生效）`;
   }
 

@@ -6,31 +6,56 @@ export interface Edits<Fields> {
   fields: Fields;
   /** What differs from the record, and nothing else. */
   changed: Partial<Fields>;
+  /** The record on which the changes rest: as it was before the first of them, or what has been saved since. */
+  before: Fields;
   edit(fields: Partial<Fields>): void;
-  /** These have been saved. What has been written since stays. */
+  /** These have been saved. What has been written since stays, and rests on them. */
   drop(saved: Partial<Fields>): void;
 }
 
 /**
  * What a reader changes in a record before they save it. The record may be read anew meanwhile, as often as it likes: no
- * answer takes away what was written, and members that nobody has touched follow it.
+ * answer takes away what was written. What nobody has touched follows it, and so does what was typed back to how it was.
  */
 export function useEdits<Fields extends object>(record: Fields, keptAs?: string): Edits<Fields> {
   const store = useKept(keptAs, createEdits<Fields>);
-  const written = usePart(store, state => state.written);
-  const differs = ([name, value]: [string, unknown]) => !Object.is(value, record[name as keyof Fields]);
+  const changed = changesOf(
+    usePart(store, state => state),
+    record,
+  );
   return {
-    fields: { ...record, ...written },
-    changed: Object.fromEntries(Object.entries(written).filter(differs)) as Partial<Fields>,
-    edit: fields => change(store, { written: { ...store.state.written, ...fields } }),
-    drop(saved) {
-      const left = Object.entries(store.state.written).filter(([name, value]) => value !== saved[name as keyof Fields]);
-      change(store, { written: Object.fromEntries(left) as Partial<Fields> });
+    fields: { ...record, ...changed },
+    changed,
+    before: isEmpty(changed) ? record : { ...record, ...store.state.before },
+    edit(fields) {
+      const changed = changesOf(store.state, record);
+      const { written, before } = isEmpty(changed) ? nothing : store.state;
+      const touched = Object.entries(record).filter(([name]) => name in fields && !(name in changed));
+      change(store, {
+        written: { ...written, ...fields },
+        before: { ...record, ...before, ...Object.fromEntries(touched) },
+      });
     },
+    drop: saved => change(store, { written: differing(store.state.written, saved), before: saved }),
   };
 }
 
-const createEdits = <Fields>(): Store<{ written: Partial<Fields> }> => ({
-  state: { written: {} },
-  listeners: new Set(),
-});
+interface State<Fields> {
+  written: Partial<Fields>;
+  /** A member that isn't here rests on the record as it is now. */
+  before: Partial<Fields>;
+}
+
+const nothing = { written: {}, before: {} };
+
+const createEdits = <Fields>(): Store<State<Fields>> => ({ state: nothing, listeners: new Set() });
+
+const changesOf = <Fields>({ written, before }: State<Fields>, record: Fields): Partial<Fields> =>
+  differing(differing(written, before), record);
+
+const differing = <Fields>(written: Partial<Fields>, others: Partial<Fields>): Partial<Fields> => {
+  const differs = ([name, value]: [string, unknown]) => !Object.is(value, others[name as keyof Fields]);
+  return Object.fromEntries(Object.entries(written).filter(differs)) as Partial<Fields>;
+};
+
+const isEmpty = (fields: object): boolean => Object.keys(fields).length === 0;
