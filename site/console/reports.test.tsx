@@ -8,9 +8,9 @@ afterEach(() => vi.unstubAllGlobals());
 
 test("reports are shown in pages also when the service has counted none of them", async () => {
   const items = Array.from({ length: 45 }, (_, id) => ({ id, target_type: "forum", target_id: `${id}` }));
-  const processed = items.slice(0, 3);
+  let processed: object = { items: items.slice(0, 3), total: 0 };
   vi.stubGlobal("fetch", async (address: string) =>
-    Response.json({ code: 0, data: { items: address.includes("processed") ? processed : items, total: 0 } }),
+    Response.json({ code: 0, data: address.includes("processed") ? processed : { items, total: 0 } }),
   );
   const screen = createScreen();
   await screen.draw(
@@ -21,4 +21,7 @@ test("reports are shown in pages also when the service has counted none of them"
   await vi.waitFor(() => expect(screen.text()).toMatch(/待处理（45）已处理（0）.*第 1 \/ 3 页/s));
   await screen.press("已处理（0）");
   await vi.waitFor(() => expect(screen.text()).toContain("待处理（45）已处理（3）"));
+  processed = {};
+  await screen.press("刷新");
+  await vi.waitFor(() => expect(screen.text()).toContain("已处理（0）刷新暂无已处理举报"));
 });

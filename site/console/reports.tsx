@@ -89,8 +89,9 @@ interface Reported extends Listed<ReportEntry> {
 async function loadReports({ tab, page }: Place, before?: Reported): Promise<Reported> {
   const list = await askPage(page, PAGE_SIZE, async page => {
     const params = { status: tab, page };
-    const answer = await siteApi.get<Listed<ReportEntry> & { totals?: Totals }>("/admin/reports", params);
-    return { ...answer, total: answer.total || answer.items.length };
+    const answer = await siteApi.get<Partial<Reported>>("/admin/reports", params);
+    const { items = [], total, totals } = answer;
+    return { items, totals, total: total || items.length };
   });
   const totals = { ...before?.totals, [tab]: list.total, ...list.totals };
   return { ...list, tab, totals };

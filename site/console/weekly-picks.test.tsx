@@ -24,7 +24,7 @@ test("what is changed of a week stays with it, and takes away what another keepe
     if (sent && sent.updated_at !== weeks[week]?.updated_at) return Response.json({ code: 409, msg: "刚改过。" });
     if (sent) weeks[week] = { apps: sent.app_ids.map(pick), updated_at: sent.updated_at + 1 };
     if (sent) await answer.promise;
-    return Response.json({ code: 0, data: { week, currentWeek: thisWeek, app_ids: [], note: "", ...weeks[week] } });
+    return Response.json({ code: 0, data: { week, currentWeek: thisWeek, app_ids: [], ...weeks[week] } });
   });
   const screen = createScreen();
   await screen.draw(
@@ -45,7 +45,7 @@ test("what is changed of a week stays with it, and takes away what another keepe
 
   // With a note that was typed and taken out again there is nothing to save, and what others save is shown.
   for (const note of ["潮", ""]) await write("[aria-label=推荐语]", note, "input");
-  weeks[thisWeek] = { apps: [pick("灯"), pick("塔"), pick("雾")], updated_at: 2 };
+  weeks[thisWeek] = { apps: [pick("灯"), pick("塔"), pick("雾")], note: "夜航", updated_at: 2 };
   await screen.after(() => dispatchEvent(new Event("focus")));
   await isShown("1. 灯", "2. 塔", "3. 雾");
 
@@ -58,6 +58,7 @@ test("what is changed of a week stays with it, and takes away what another keepe
   await write("[type=date]", "2026-01-12", "change");
   await screen.after(() => document.querySelector<HTMLButtonElement>("[data-confirm]")?.click());
   await isShown("1. 船", "2. 桨");
+  expect(document.querySelector<HTMLInputElement>("[aria-label=推荐语]")?.value).toBe("");
   await screen.press("回到本周");
   await isShown("1. 灯", "2. 塔", "3. 雾");
 

@@ -244,7 +244,7 @@ function Cover({ app }: { app: Pick<WorldSummary, "id" | "name" | "cover"> }) {
 /** Without a week, this one's. */
 async function loadWeeklyPicks(wanted: string) {
   const record = await siteApi.get<WeeklyRecord>("/admin/weekly", wanted ? { week: wanted } : undefined);
-  return { ...record, wanted };
+  return { ...none, ...record, wanted };
 }
 
 /** Without an answer there is nothing to choose from. */
