@@ -30,14 +30,18 @@ const press = (name: string | RegExp) =>
     .click();
 const tab = (name: string) => page.locator(".la-tabs").getByRole("button", { name, exact: true }).click();
 const field = (label: string) => page.getByRole("textbox", { name: label, exact: true });
+const namesIn = (place: string) => page.locator(place).allTextContents();
 const saved = () => page.getByText("草稿已保存").waitFor();
 const stored = (): Promise<Draft> => page.evaluate(async () => (await desktop.load()).db?.drafts.at(-1) as Draft);
 
 test("a branching story is written from the starter, tried, undone and published", async () => {
   await page.getByText("写下你的第一个开场").waitFor();
+  const ways = ["简易创作", "高级创作", "角色卡创作", "我的草稿", "写下你的第一个开场", "渡口的旧车票", "书架作品"];
+  expect((await namesIn(".la-author :is(h2, h3)")).slice(0, ways.length)).toEqual(ways);
   await driven.screenshot("create-desk");
   await page.getByRole("button", { name: /渡口的旧车票/ }).dblclick();
   await page.getByRole("heading", { name: "渡口的旧车票" }).waitFor();
+  expect(await namesIn(".st-foot button")).toEqual(["撤销", "重做", "另存草稿副本", "保留恢复点"]);
   await driven.screenshot("create-details");
   await tab("剧情");
   await driven.screenshot("create-scene");
@@ -78,6 +82,7 @@ test("a branching story is written from the starter, tried, undone and published
   await tab("其他设置");
   await page.locator("#stage").evaluate(stage => stage.scrollTo(0, stage.scrollHeight));
   await tab("发布");
+  expect(await namesIn(".la-publish button")).toEqual(["检查作品", "导出 .ltworld", "导出网站配置", "发布至本地书架"]);
   expect(await page.locator("#stage").evaluate(stage => stage.scrollTop)).toBe(0);
   await press("发布至本地书架");
   await press("确认发布");
@@ -103,6 +108,27 @@ test("a step back leaves what the studio has saved meanwhile", async () => {
   expect((await stored()).book.summary).toBe("票根背面写着你的名字。");
   await studio.close();
   await page.getByRole("heading", { name: "作品资料" }).waitFor();
+});
+
+test("whoever goes through the fields with the keyboard sees where they are, also in the smallest window", async () => {
+  await driven.resize(780, 560);
+  await tab("基础设置");
+  /** What lies over the focused field, a long text apart: of that, the caret is seen. */
+  const cover = () =>
+    page.evaluate(() => {
+      const field = document.activeElement?.closest(".la-panel :not(textarea)");
+      const box = field?.closest("label") ?? field;
+      if (!box) return undefined;
+      const { left, top, bottom, width } = box.getBoundingClientRect();
+      const found = [top + 3, bottom - 3].map(y => document.elementFromPoint(left + width / 2, y));
+      return found.find(one => !box.contains(one))?.outerHTML;
+    });
+  for (const key of ["Tab", "Shift+Tab"])
+    for (let step = 0; step < 25; step++) {
+      await page.keyboard.press(key);
+      expect(await cover()).toBeUndefined();
+    }
+  await driven.resize(1440);
 });
 
 test("advanced works have rules, lore and settings of the studio, and a mistake stays in its form", async () => {

@@ -130,12 +130,11 @@ function render(view: View): void {
   const { ctx, section, editor } = view;
   const { db } = ctx;
   const isNew = !!editor && meetNewBook(editor);
-  const status = section.querySelector(".st-state [role=status]")?.textContent;
+  const status = section.querySelector(".st-state")?.textContent;
   const hadFocus = section.contains(document.activeElement);
   const goOn = rememberPlace();
   const area = section.closest("#stage");
   const before = { ...db.settings.authorEditor, top: area?.scrollTop ?? 0 };
-  section.classList.toggle("la-editor", !!editor);
   redraw(
     section,
     editor ? editorView(editor, versionsOf(ctx, editor.draft.book)) : draftList(db.drafts, db.books, ctx.icon),
@@ -201,7 +200,7 @@ function showNames(section: HTMLElement, book: Book): void {
     setText(label, names.get(label.dataset.name ?? "") ?? "");
 }
 
-const say = ({ section }: View, text: string): void => setText(section.querySelector(".st-state [role=status]"), text);
+const say = ({ section }: View, text: string): void => setText(section.querySelector(".st-state"), text);
 
 /**
  * Changes the text that was drawn. Beside a new one the next drawing would set its own, and the browser would work out

@@ -12,8 +12,6 @@ export interface FieldOptions {
   rows?: number;
   most?: number;
   range?: [least: number, most: number, step?: number];
-  /** Beside the name. */
-  tools?: Markup;
 }
 
 /** `path` names what the field edits. */
@@ -22,12 +20,12 @@ export function draftField(path: string, label: string, value: unknown, options:
 }
 
 /** What stands in brackets behind a name is a remark under it. */
-export const draftLabel = (label: string, path: string, { note, tools }: FieldOptions = {}): Markup =>
+export const draftLabel = (label: string, path: string, { note }: FieldOptions = {}): Markup =>
   html`<div class="st-label"><label for="${idOf(path)}">${label
     .split(/(?=（)/)
     .map((part, index) =>
       index === 0 ? html`<b>${part}</b>` : html`<small>${part}</small>`,
-    )}</label>${note && html`<small>${note}</small>`}${tools}</div>`;
+    )}</label>${note && html`<small>${note}</small>`}</div>`;
 
 export function control(
   path: string,

@@ -40,12 +40,11 @@ export function draftList(drafts: Draft[], books: Book[], icon: Icon): Markup {
   return html`
     <header class="ui-head la-page-head">
       <div><h1>创作工坊</h1><p>普通作品发布到汐屿轮回，也可以导出世界书分享。</p></div>
-      <div class="ui-actions">${act("site-import", "导入网站配置")}${act("import", "导入世界书", "", "small")}</div>
+      <div class="ui-actions">${act("import", "导入世界书", "", "small")}${act("site-import", "导入网站配置")}</div>
     </header>
     <div class="st-choices">
       ${begin("new", "create", "简易创作", "从故事设定、开场白和建议行动开始。")}
       ${begin("new-advanced", "layers", "高级创作", "编排世界书、工作流、知识库与剧情分支。")}
-      ${begin("template", "book-open", "渡口的旧车票", "从原创模板开始")}
     </div>
     <div class="la-cards"></div>
     <div class="ui-section"><h2>我的草稿</h2>${listed.length > 0 && html`<span>${listed.length} 部草稿</span>`}</div>
@@ -54,6 +53,7 @@ export function draftList(drafts: Draft[], books: Book[], icon: Icon): Markup {
         ? html`<div class="st-works">${listed.map(draftRow)}</div>`
         : html`<div class="la-blank"><h3>写下你的第一个开场</h3><p>草稿自动保存在本机，随时可以回来续写。</p>${act("new", "创建空白草稿", "", "")}</div>`
     }
+    <div class="st-choices">${begin("template", "book-open", "渡口的旧车票", "从原创模板开始")}</div>
     ${
       shelf.length > 0 &&
       html`<div class="ui-section"><h2>书架作品</h2><span>${shelf.length}</span></div><div class="st-works">${shelf.map(shelfTile)}</div>`
@@ -116,7 +116,7 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
   return html`
     <header class="st-head" data-key="head">
       ${act("back", "‹  我的草稿")}
-      <h1 data-title translate="no">${titleOf(draft.book)}</h1>
+      <h1><span data-title translate="no">${titleOf(draft.book)}</span><small>互动作品草稿</small></h1>
       <div class="la-mode" role="group" aria-label="编辑模式">${mode("simple", "简易")}${mode("advanced", "高级")}</div>
       <div class="ui-actions">${act("site-ai", "AI 帮填")}${act("preview", "节点调试", "", "small")}${act("site-play", "草稿试玩", "", tab === "publish" ? "small" : "small primary")}</div>
     </header>
@@ -125,13 +125,11 @@ export function editor(state: DraftEditor, versions: Book[]): Markup {
         ([key, label]) =>
           html`<button type="button" data-act="tab" data-id="${key}" ${key === tab && trusted('aria-current="page"')}>${label}</button>`,
       )}</nav>
-      <div class="st-state">
-        <span role="status" aria-live="off">草稿已保存</span>
-        ${act("undo", "撤销", "", "text", resting(undo))}${act("redo", "重做", "", "text", resting(redo))}
-      </div>
+      <span class="st-state" role="status" aria-live="off">草稿已保存</span>
     </div>
     <div class="st-fields la-panel" data-key="${tab}" data-panel="${tab}">${panels[tab](state, versions)}</div>
     <footer class="st-foot" data-key="foot">
+      ${act("undo", "撤销", "", "text", resting(undo))}${act("redo", "重做", "", "text", resting(redo))}
       ${act("duplicate", "另存草稿副本")}${act("checkpoint", "保留恢复点")}${draft.checkpoint && act("restore", "恢复草稿")}
     </footer>`;
 }
@@ -244,7 +242,7 @@ function scene({ draft, nodeId }: DraftEditor): Markup {
       </aside>
       <div data-key="${node.id}">
         ${draftField(path("title"), "节点标题", node.title, LINE)}
-        ${draftField(path("text"), "正文", node.text, { kind: "book", rows: 8, tools: act("ai", "辅助写作", node.id) })}
+        ${draftField(path("text"), "正文", node.text, { kind: "book", rows: 8 })}
         <div class="st-field" data-key="ending">${tick({ "data-path": path("ending") }, "结局节点", node.ending === true)}</div>
         ${
           isAdvanced &&
@@ -259,7 +257,7 @@ function scene({ draft, nodeId }: DraftEditor): Markup {
         ${!!book.assets?.length && html`<div class="st-field" data-key="media"><div class="st-label"><b>节点素材</b></div><div class="st-pick">${checks("media", book.assets, "未命名素材")}</div></div>`}
         ${(node.choices.length > 0 || node.ending !== true) && choices(book, node, isAdvanced)}
         <div class="st-end ui-actions">
-          ${act("preview-here", "从此处试玩", node.id, "small")}
+          ${act("ai", "辅助写作", node.id)}${act("preview-here", "从此处试玩", node.id, "small")}
           ${node.ending !== true && node.choices.length === 0 && act("add-path", "创建相连的下一节点", node.id)}
           ${book.nodes.length > 1 && act("del-node", "移除节点", node.id)}
         </div>
@@ -312,7 +310,7 @@ function publish({ draft: { book }, report }: DraftEditor, versions: Book[]): Ma
     ${draftField("book.licenseNotes", "创作许可说明", book.licenseNotes, { kind: "book", rows: 2 })}
     ${source && html`<p class="la-note"><span>来源作品</span>：<span translate="no">${[source.title, source.author, `v${source.version}`].filter(Boolean).join(" · ")}</span></p>`}
     <div class="ui-actions la-publish">
-      ${act("export", "导出 .ltworld")}${act("site-export", "导出网站配置")}${act("validate", "检查作品", "", "")}${act("publish", "发布至本地书架", "", "primary")}
+      ${act("validate", "检查作品", "", "")}${act("export", "导出 .ltworld")}${act("site-export", "导出网站配置")}${act("publish", "发布至本地书架", "", "primary")}
     </div>
     ${report && reportMarkup(report)}
     ${section("已发布版本")}

@@ -62,7 +62,7 @@ export function structure(book: Book): Markup {
     ${section("开场与身份", "", act("rules-identity", "添加身份字段"))}
     ${row(nameIn(openingModes, book.openingMode, "固定开场"), written(labels) || fixed("使用作品资料中的开场节点"), act("rules-openings", "配置开场"), "openings")}
     ${identityFields.map(({ id, label, options }) => row(written(label), written(options?.join(" / ")) || fixed("自由填写"), tools("identity", id), id))}
-    ${section("世界条目", "", html`${act("rules-batch", "批量导入")}${act("rules-entry", "添加条目")}`)}
+    ${section("世界条目", "", html`${act("rules-entry", "添加条目")}${act("rules-batch", "批量导入")}`)}
     ${
       worldEntries.length > 0
         ? html`<input type="search" data-search aria-label="搜索条目" placeholder="查找名称、别名或正文">${worldEntries.map(entry)}`
@@ -73,7 +73,7 @@ export function structure(book: Book): Markup {
     ${panels.map(({ title, items }, index) => row(written(title), written(items.map(({ label }) => label).join("、")), tools("panel", index), `panel-${index}`))}
     ${section("叙事与阅读")}
     ${row(nameIn(sceneModes, narration.mode, "手写与自由行动"), voice, act("rules-narration", "配置叙事"), "narration")}
-    ${section("制作工具", "", html`${act("rules-legacy", "转换旧作资料")}${act("rules-compare", "比较发行版本")}`)}`;
+    ${section("制作工具", "", html`${act("rules-compare", "比较发行版本")}${act("rules-legacy", "转换旧作资料")}`)}`;
 }
 
 /** What the search for an entry looks at. */

@@ -51,9 +51,9 @@ export function aiHelp(
           <details class="la-fold"><summary>对照原稿</summary><blockquote class="wr-prose" translate="no">${quoted}</blockquote><p data-now translate="no"></p></details>
           <label class="ui-field"><span>建议正文（可编辑）</span><textarea class="st-sheet book" name="text" style="--rows:5" translate="no"></textarea></label>
           <div class="ui-actions">
-            <button type="button" class="wr-btn text" data-drop>放弃建议</button>
-            <button type="button" class="wr-btn" data-replace>替换选中原文</button>
             <button type="button" class="wr-btn" data-append>${kind === "开场候选" ? "追加到节点正文" : "追加到当前条目"}</button>
+            <button type="button" class="wr-btn" data-replace>替换选中原文</button>
+            <button type="button" class="wr-btn text" data-drop>放弃建议</button>
           </div>
         </div>
       </div>
