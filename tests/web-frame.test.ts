@@ -84,6 +84,15 @@ test("a page that can't begin says so in the reader's language, and needs nothin
   await begin(/auth\/me/, "Das hat nicht geklappt.");
   await page.getByRole("button", { name: "Erneut versuchen" }).click();
   await page.getByRole("heading", { name: "论坛" }).waitFor();
+
+  // Until it is known who reads, the page isn't empty.
+  const answer = site.hold("GET /auth/me");
+  await page.reload();
+  await page.locator("#root > .loading").waitFor({ state: "attached" });
+  const beginning = page.locator("#boot-splash");
+  expect(await beginning.isVisible()).toBe(true);
+  answer();
+  await beginning.waitFor({ state: "hidden" });
 });
 
 test("whoever works with the keyboard goes on beside what has gone", async () => {
