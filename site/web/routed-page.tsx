@@ -5,31 +5,33 @@ import { LostAnswer } from "../requests/site-api";
 import { usePageName } from "../requests/tab-title";
 import { pages, type SitePage } from "./routes";
 
-const loading = new Map<SitePage, Promise<ComponentType>>();
-/** Drawn at once: `use` would show that the page is coming, and keep that there for a while. */
-const loaded = new Map<SitePage, ComponentType>();
+/** One that has come is drawn at once: `use` would show that it is coming, and keep that there for a while. */
+const views = new Map<SitePage, ComponentType | Promise<ComponentType>>();
 
-function load(page: SitePage): Promise<ComponentType> {
+function load(page: SitePage): ComponentType | Promise<ComponentType> {
   const view =
-    loading.get(page) ??
-    page.load().catch(cause => {
-      throw new LostAnswer("", cause);
-    });
-  loading.set(page, view);
+    views.get(page) ??
+    page.load().then(
+      View => {
+        views.set(page, View);
+        return View;
+      },
+      cause => {
+        throw new LostAnswer("", cause);
+      },
+    );
+  views.set(page, view);
   return view;
 }
 
 /** Whoever comes back to a page that couldn't be fetched has it asked for again. */
-export function forget(page: SitePage): void {
-  loading.delete(page);
-  // Fetched once more, it may be another component, which would take the place of the one in use.
-  loaded.delete(page);
-}
+export const forget = (page: SitePage): unknown => views.delete(page);
 
 export function RoutedPage({ page }: { page: SitePage }) {
   const { t } = useLanguage();
   usePageName(page.title && t(page.title));
-  const View = loaded.get(page) ?? use(load(page));
+  const view = load(page);
+  const View = view instanceof Promise ? use(view) : view;
   return <View />;
 }
 
@@ -42,11 +44,6 @@ export function loadNear({ target }: Event): void {
 /** Fetches a page before it is drawn. */
 export async function loadAhead(address: string): Promise<void> {
   const page = pages.find(({ path }) => matchPath(path, address));
-  if (!page) return;
-  try {
-    loaded.set(page, await load(page));
-  } catch {
-    // Drawn, it is asked for again and says what is wrong.
-    forget(page);
-  }
+  // Drawn, it is asked for again and says what is wrong.
+  if (page) await Promise.resolve(load(page)).catch(() => forget(page));
 }
