@@ -68,11 +68,10 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same picture may stand there twice
                 key={place}
                 type="button"
-                title="移除"
                 aria-label={`移除第 ${place + 1} 张图片`}
                 onClick={() => writing?.write(({ images }) => ({ images: images.filter((_, at) => at !== place) }))}
               >
-                <img src={address} alt="" />
+                <img src={address} alt="" />✕
               </button>
             ))}
           </div>
