@@ -12,6 +12,6 @@ interface Props {
 export const Tick = ({ isOn, onChange, isResting, title, children }: Props) => (
   <label className="ui-tick" title={title}>
     <input type="checkbox" checked={isOn} disabled={isResting} onChange={event => onChange(event.target.checked)} />
-    {children}
+    <span>{children}</span>
   </label>
 );

@@ -40,15 +40,11 @@ function MemoryTexts({ onClose, convId, memoryBoost, setMemoryBoost }: Omit<Prop
       <div className="dlg-body">
         <p className="l-muted">开启后 AI 每次回复前都会先查看记忆内容；每轮对话结束后自动更新。</p>
         <Tick {...switches} isOn={!!memory?.summary_on} onChange={isOn => change({ summary_on: isOn ? 1 : 0 })}>
-          <span>
-            📝 记忆总结 <small>（每轮一条，按序号 1. 2. 3. 累积；时间/地点/人物/事件概括，可手动修改）</small>
-          </span>
+          📝 记忆总结 <small>（每轮一条，按序号 1. 2. 3. 累积；时间/地点/人物/事件概括，可手动修改）</small>
         </Tick>
         {text("summary", 8, "每轮对话后自动追加一条带序号的总结，可手动修改。", "记忆总结")}
         <Tick {...switches} isOn={!!memory?.world_on} onChange={isOn => change({ world_on: isOn ? 1 : 0 })}>
-          <span>
-            🗺 记忆世界 <small>（开局生成人物关系网，每轮随印象衍生：关系/结识时间/事件时间线）</small>
-          </span>
+          🗺 记忆世界 <small>（开局生成人物关系网，每轮随印象衍生：关系/结识时间/事件时间线）</small>
         </Tick>
         {text("world", 9, "人物关系网：人物、关系、什么时间结识、发生过什么事情。可手动修改。", "记忆世界")}
         <Tick isOn={memoryBoost} onChange={setMemoryBoost}>
