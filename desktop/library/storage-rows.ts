@@ -3,7 +3,6 @@ import type { Library } from "../../contract/library";
 import { lists } from "../../contract/library-changes";
 import { isReference, REFERENCE } from "../../contract/long-texts";
 import type { Database } from "./storage-database";
-import { textIn } from "./storage-texts";
 
 const fields = ["books", "saves", "bonds", "drafts", "office", "settings"] as const;
 type Field = (typeof fields)[number];
@@ -75,12 +74,9 @@ export function readRows(database: Database, fold?: (library: Library) => Librar
 }
 
 function sectionReader(database: Database, stored: StoredLibrary): (field: Field, json: string) => object {
-  const texts = new Map<number, string>();
-  const rows = database.prepare("SELECT id, CAST(v AS BLOB) AS bytes FROM parts ORDER BY id");
-  for (const { id, bytes } of rows.iterate()) {
-    texts.set(id, textIn(bytes));
-    stored.lastNumber = id;
-  }
+  // Each text is let go once it is parsed: all of them together would take as much memory again as the library.
+  const select = database.prepare("SELECT v FROM parts WHERE id = ?");
+  stored.lastNumber = database.prepare("SELECT MAX(id) AS number FROM parts").get().number ?? 0;
   const parts = new Map<number, object>();
 
   const readRow = (key: Field | number, json: string): object => {
@@ -93,7 +89,7 @@ function sectionReader(database: Database, stored: StoredLibrary): (field: Field
   };
   const readPart = (number: number): object => {
     // A missing row gives an empty text, and that is no JSON.
-    const part = parts.get(number) ?? readRow(number, texts.get(number) ?? "");
+    const part = parts.get(number) ?? readRow(number, select.get(number)?.v ?? "");
     parts.set(number, part);
     stored.parts.set(part, referenceTo(number));
     return part;
