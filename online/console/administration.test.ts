@@ -9,7 +9,7 @@ import type {
   Violator,
   WeeklyRecord,
 } from "../../contract/administration";
-import type { Announcement, Notice, SiteModel, SiteUser, WorldSummary } from "../../contract/online";
+import type { Announcement, Experience, Notice, SiteModel, SiteUser, WorldSummary } from "../../contract/online";
 import type { Conversation } from "../../contract/play";
 import type { WorkSources } from "../../contract/works";
 import { startModelService } from "../../stand-in/model-service";
@@ -111,6 +111,21 @@ test("a world is read by others once it is approved, and not when it is taken do
   await expect(decide("reject", "pending")).rejects.toMatchObject({ code: 409 });
   await decide("reject", "published");
   expect(await find()).toEqual([]);
+});
+
+test("a world that is taken down stays with its author and its readers, also when they come only then", async () => {
+  const fresh = await startSite();
+  const keeper = await fresh.signIn("admin@example.com");
+  const author = await fresh.signIn("reader@example.com");
+  for (const title of ["外婆的收音机", "雾港来信"]) {
+    const found = await keeper.get<{ apps: ReviewEntry[] }>(`/admin/review?keywords=${title}`);
+    const revision_id = found.apps[0]?.review_revision_id;
+    await keeper.post("/admin/review", { revision_id, action: "reject", note: "少一章。" });
+  }
+  expect(await author.get("/my/apps")).toMatchObject({ apps: [{ status: "rejected", review_note: "少一章。" }] });
+  const recent = await author.get<{ items: Experience[] }>("/experiences/recent");
+  expect(recent.items.map(one => one.title)).toContain("雾港来信");
+  await fresh.close();
 });
 
 test("a decision about an archive settles every report of it, and counts once for its owner", async () => {

@@ -9,19 +9,22 @@ import { latestTurn } from "../../story/world-scene";
 import { characters } from "../content/characters";
 import { type ConversationContent, conversations } from "../content/conversations";
 import type { User } from "../readers/people";
-import type { World, WorldRecords } from "../worlds/worlds";
+import { findBegun, type World, type WorldRecords } from "../worlds/worlds";
 
 type Records = WorldRecords & { startedAt: number };
 
-/** What lies in somebody's libraries at the start. It is made when the library is opened, with the same ids each time. */
+/**
+ * What lies in somebody's libraries at the start. It is made when the library is opened, with the same ids each time, though
+ * a world may have been taken down by then.
+ */
 
-export function earlierSaves({ worlds, startedAt }: Records, user: User): Save[] {
+export function earlierSaves(site: Records, user: User): Save[] {
   const talks = characters.flatMap(({ id, talks = [] }) =>
     talks.map(talk => ({ ...talk, reader: "reader", world: id })),
   );
   return [...conversations, ...talks].flatMap((content, place) => {
-    const world = content.reader === user.id ? worlds.get(content.world) : undefined;
-    return world ? [playedSave(content, world, `earlier-${place + 1}`, startedAt)] : [];
+    const world = content.reader === user.id ? findBegun(site, content.world) : undefined;
+    return world ? [playedSave(content, world, `earlier-${place + 1}`, site.startedAt)] : [];
   });
 }
 
@@ -76,8 +79,10 @@ function playedSave(
 }
 
 /** The worlds of an author, as if the studio had made and published them. */
-export function earlierWorks({ worlds }: Records, user: User): Pick<Library, "books" | "drafts"> {
-  const own = [...worlds.values()].filter(world => world.author_id === user.id && world.kind === "world");
+export function earlierWorks({ worlds, withdrawn }: Records, user: User): Pick<Library, "books" | "drafts"> {
+  const own = [...worlds.values(), ...withdrawn.values()].filter(
+    world => world.author_id === user.id && world.kind === "world",
+  );
   return {
     books: own.map(({ book }) => structuredClone(book)),
     drafts: own
