@@ -112,6 +112,7 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => page.inputValue("#summary")).toBe("没来得及保存的一句");
     await button("撤销").click();
     await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
+    await page.getByText("发现本机未保存草稿").waitFor();
     await save();
     await leave();
     await state("当前内容已保存。");
@@ -136,7 +137,14 @@ inEachHome({ books: [book] }, home => {
     await button("恢复本机草稿").click();
     await button("恢复").click();
     await expect.poll(() => page.inputValue("#summary")).toBe("另一扇窗里没保存的一句");
+
+    // What this window saves is no longer on offer in another one.
+    const third = await home.write(book.id);
+    await third.getByText("发现本机未保存草稿").waitFor();
     await save();
+    await third.evaluate(() => dispatchEvent(new Event("focus")));
+    await third.getByText("发现本机未保存草稿").waitFor({ state: "detached" });
+    await third.close();
   });
 
   test("a configuration is carried away with its pictures", async () => {

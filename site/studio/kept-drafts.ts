@@ -18,9 +18,12 @@ export interface KeptDraft {
   key: string;
   /** Milliseconds. */
   keptAt: number;
-  /** Older ones, which were on offer and left alone while these words were written. */
-  passedOver?: Pick<KeptDraft, "key" | "keptAt">[];
+  /** Older ones, which were on offer before these words were written. They go with the next save. */
+  passedOver?: Seen[];
 }
+
+/** A draft as it was on offer. Its page may have kept more since. */
+type Seen = Pick<KeptDraft, "key" | "keptAt">;
 
 const request = browserStore("ltxy-studio", "drafts");
 
@@ -37,15 +40,15 @@ export async function readDraft(userId: string, workId: string): Promise<KeptDra
   return drafts?.sort((a, b) => b.keptAt - a.keptAt)[0];
 }
 
-/** What was left alone while these words were written, if it is still as it was then. */
-export async function readPassedOver({ passedOver = [] }: KeptDraft): Promise<KeptDraft | null> {
-  const [last] = passedOver;
-  const draft = last && (await request<KeptDraft>("readonly", store => store.get(last.key)));
-  return draft && draft.keptAt === last.keptAt ? draft : null;
-}
+/** The same draft as its page has kept it by now. There is none once its words are saved. */
+export const readAgain = async ({ key }: Seen): Promise<KeptDraft | null> =>
+  (await request<KeptDraft>("readonly", store => store.get(key))) ?? null;
 
-export function keepDraft(key: string, words: Words, offer: KeptDraft | null): Promise<unknown> {
-  const passedOver = offer ? [{ key: offer.key, keptAt: offer.keptAt }, ...(offer.passedOver ?? [])] : [];
+/** These drafts, and all that were passed over for them. */
+export const withOlder = (drafts: KeptDraft[]): Seen[] =>
+  drafts.flatMap(({ key, keptAt, passedOver = [] }) => [{ key, keptAt }, ...passedOver]);
+
+export function keepDraft(key: string, words: Words, passedOver: Seen[]): Promise<unknown> {
   const draft: KeptDraft = { words, key, keptAt: Date.now(), passedOver };
   return request("readwrite", store => store.put(draft, key));
 }
@@ -58,20 +61,11 @@ export function holdDraft(key: string): () => void {
   return () => void held.then(leave => leave?.());
 }
 
-/**
- * Another page has kept it, which may still be open with these words unsaved. The older ones go too, or they would be
- * offered next, when newer words are saved.
- */
-export async function dropLeftDraft(offer: KeptDraft): Promise<void> {
-  for (const { key, keptAt } of [offer, ...(offer.passedOver ?? [])]) {
-    const leave = await holdName(key);
-    if (leave) await dropSeen(key, keptAt);
+/** Other pages have kept them, which may still be open with these words unsaved, or have kept more since. */
+export async function dropLeftDrafts(drafts: Seen[]): Promise<void> {
+  for (const draft of drafts) {
+    const leave = await holdName(draft.key);
+    if (leave && (await readAgain(draft))?.keptAt === draft.keptAt) await dropDraft(draft.key);
     leave?.();
   }
-}
-
-/** What its page has kept since then was never on offer. */
-async function dropSeen(key: string, keptAt: number): Promise<void> {
-  const draft = await request<KeptDraft>("readonly", store => store.get(key));
-  if (draft?.keptAt === keptAt) await dropDraft(key);
 }

@@ -18,12 +18,13 @@ import { siteApi } from "../requests/site-api";
 import { parseUiBlocks } from "../texts/pre-chat-form";
 import {
   dropDraft,
-  dropLeftDraft,
+  dropLeftDrafts,
   type KeptDraft,
   keepDraft,
   newDraftKey,
-  readPassedOver,
+  readAgain,
   type Words,
+  withOlder,
 } from "./kept-drafts";
 import type { appFieldLabels } from "./studio-choices";
 
@@ -76,6 +77,8 @@ interface Replaced {
   put: Words;
   /** What has been done, in a sentence. */
   deed: string;
+  /** The unsaved draft that has brought them back. Until a save it is on offer again when they are taken back. */
+  draft?: KeptDraft;
 }
 
 /** The conversation about the form before the first turn. It outlasts its dialog. */
@@ -127,7 +130,7 @@ interface Wishes {
 export function createEditor(userId: string, { app, config }: DraftView, kept: KeptDraft | undefined): WorkEditor {
   const saved = { app, config };
   const isNews = !!kept && !isNothing(wordsIn(withWords(saved, kept.words), saved));
-  if (kept && !isNews) void dropLeftDraft(kept);
+  if (kept && !isNews) void dropLeftDrafts(withOlder([kept]));
   const wishKey = `ltxy-studio-wishes:${userId}:${app.id}`;
   const wishes = JSON.parse(readSessionValue(wishKey) ?? "{}") as Wishes;
   return {
@@ -186,10 +189,11 @@ export function tellFailure(editor: WorkEditor, error: unknown, fallback = "暂�
 }
 
 /** Puts texts in place of the author's, who can have theirs back. */
-export function replaceWords(editor: WorkEditor, words: Words, deed: string): void {
+export function replaceWords(editor: WorkEditor, words: Words, deed: string, draft?: KeptDraft): void {
   const { state } = editor;
   const before: Words = { app: membersOf(state.app, words.app), config: membersOf(state.config, words.config) };
-  change(editor, { ...withWords(state, words), replaced: [...state.replaced, { words: before, put: words, deed }] });
+  const replaced = [...state.replaced, { words: before, put: words, deed, draft }];
+  change(editor, { ...withWords(state, words), replaced });
 }
 
 /** Whether the author has gone on writing in what was put there last. */
@@ -204,7 +208,8 @@ export function takeBack(editor: WorkEditor): void {
   const last = state.replaced.at(-1);
   if (!last) return;
   const assist = { ...state.assist, notice: "" };
-  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), notice: "", assist });
+  const offer = last.draft ?? state.offer;
+  change(editor, { ...withWords(state, last.words), replaced: state.replaced.slice(0, -1), offer, notice: "", assist });
 }
 
 const membersOf = <Fields extends object>(fields: Fields, names: object): Partial<Fields> =>
@@ -263,8 +268,12 @@ export async function rememberDraft({ draftKey, wishKey, state }: WorkEditor): P
   writeSessionValue(wishKey, JSON.stringify(wishes));
   const words = wordsIn(state, state.saved);
   if (isNothing(words)) await dropDraft(draftKey);
-  else await keepDraft(draftKey, words, state.offer);
+  else await keepDraft(draftKey, words, seenDrafts(state));
 }
+
+/** What the next whole save takes along: it was on offer, or has come back. */
+const seenDrafts = ({ replaced, offer }: EditorState) =>
+  withOlder([...replaced.map(({ draft }) => draft), offer].filter(draft => !!draft));
 
 /** Puts back what was written then. What only others have changed since stays as it is. */
 export async function restoreDraft(editor: WorkEditor): Promise<void> {
@@ -272,12 +281,14 @@ export async function restoreDraft(editor: WorkEditor): Promise<void> {
   if (!offer) return;
   const words: Words = { app: offer.words.app, config: readSiteConfig(offer.words.config) };
   // It may hold more than the author has just got back, and stays on offer until they save.
-  const older = await readPassedOver(offer);
+  const [last] = offer.passedOver ?? [];
+  const older = last ? await readAgain(last) : null;
   // Nor is lost what stood here unsaved, such as newer words that have just come back.
-  if (hasChanges(editor.state)) replaceWords(editor, words, "本机草稿已恢复。");
+  const isOver = hasChanges(editor.state);
+  if (isOver) replaceWords(editor, words, "本机草稿已恢复。", offer);
   change(editor, { ...withWords(editor.state, words), offer: older, notice: "本机草稿已恢复，请检查后保存。" });
   await rememberDraft(editor);
-  await dropLeftDraft({ ...offer, passedOver: [] });
+  if (!isOver) await dropLeftDrafts([offer]);
 }
 
 /** Whether the model would be told too little of the world for others to play it. */
@@ -292,8 +303,13 @@ function inTurn<Answer>(editor: WorkEditor, ask: () => Promise<Answer>): Promise
   return answer;
 }
 
-/** Takes over what others have saved since, under the words that were written here. */
-export const meetOthers = (editor: WorkEditor): Promise<boolean> => inTurn(editor, () => takeOver(editor));
+/** Takes over what others have saved since, under the words that were written here. It is no longer on offer, either. */
+export async function meetOthers(editor: WorkEditor): Promise<void> {
+  await inTurn(editor, () => takeOver(editor));
+  const { offer } = editor.state;
+  const left = offer && (await readAgain(offer));
+  if (editor.state.offer === offer && left?.keptAt !== offer?.keptAt) change(editor, { offer: left });
+}
 
 /**
  * False when there is nothing new, and when both sides have written the same field. Nothing changes then: the service
@@ -329,17 +345,17 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
   let isWhole = false;
   try {
     const { sent, saved } = await inTurn(editor, () => sendOverOthers(editor));
-    const { offer } = editor.state;
+    const seen = seenDrafts(editor.state);
     // What was written meanwhile stays, and goes with the next save.
     const since = wordsIn(editor.state, sent);
     isWhole = isNothing(since);
     change(editor, {
       ...withWords(saved, since),
       saved,
-      ...(isWhole && { offer: null }),
+      ...(isWhole && { offer: null, replaced: editor.state.replaced.map(one => ({ ...one, draft: undefined })) }),
       ...(!isSilent && { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" }),
     });
-    if (isWhole && offer) void dropLeftDraft(offer);
+    if (isWhole) void dropLeftDrafts(seen);
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
