@@ -42,6 +42,11 @@ const decks: [what: string, text: string, slides: string[]][] = [
   ["text before the first heading", "开头\n# 一\n正文", ["渡船报告\n开头", "一\n正文"]],
   ["a heading alone", "# 一\n## 二\n正文", ["一\n一", "二\n正文"]],
   ["nothing but a heading", "# 一", ["一\n一"]],
+  [
+    "words and signs beyond the usual ones",
+    `# 一\nLa marée monte jusqu'aux marches de l'observatoire.\n${"🌊".repeat(43)}`,
+    [`一\nLa marée monte jusqu'aux marches de l'obse\nrvatoire.\n${"🌊".repeat(42)}\n🌊`],
+  ],
   ["long lines", `# 一\n${"潮".repeat(42 * 8 + 1)}`, ["一\n潮", "一（续）\n潮"]],
 ];
 test.each(decks)("slides for %s", async (_what, text, slides) => {

@@ -66,7 +66,8 @@ async function makeWordDocument(text: string, title: string): Promise<Uint8Array
 /** Each further slide takes the host more time than the one before. */
 const MOST_SLIDES = 2000;
 const SLIDE_LINES = 8;
-const SLIDE_LINE_SIGNS = 42;
+/** By signs, with no regard to words. */
+const SLIDE_LINE = /.{1,42}/gsu;
 
 async function makePresentation(text: string, title: string): Promise<Uint8Array> {
   const { default: Presentation } = await import("pptxgenjs");
@@ -127,12 +128,7 @@ function sectionsOf(text: string, title: string): Section[] {
 }
 
 function pagesOf(body: string[]): string[][] {
-  const pieces = body.flatMap(line => {
-    const signs = [...line];
-    return Array.from({ length: Math.ceil(signs.length / SLIDE_LINE_SIGNS) }, (_, at) =>
-      signs.slice(at * SLIDE_LINE_SIGNS, (at + 1) * SLIDE_LINE_SIGNS).join(""),
-    );
-  });
+  const pieces = body.flatMap(line => line.match(SLIDE_LINE) ?? []);
   return Array.from({ length: Math.ceil(pieces.length / SLIDE_LINES) }, (_, at) =>
     pieces.slice(at * SLIDE_LINES, (at + 1) * SLIDE_LINES),
   );
