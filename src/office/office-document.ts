@@ -65,11 +65,14 @@ function block(token: MarkedToken, cite: Cite): Markup | false {
   }
 }
 
+/** Numbers, dates and names of so many signs stand in one piece, however many columns there are. */
+const LONGEST_WHOLE = 12;
+
 function table({ header, rows }: Tokens.Table, cite: Cite): Markup {
-  const row = (cells: Tokens.TableCell[]) =>
-    cells.map(({ tokens, align }) => html`<td data-align="${align}">${spans(tokens, cite)}</td>`);
-  return html`<table><thead><tr>${header.map(({ tokens, align }) => html`<th data-align="${align}">${spans(tokens, cite)}</th>`)}</tr></thead>
-    <tbody>${rows.map(cells => html`<tr>${row(cells)}</tr>`)}</tbody></table>`;
+  const look = ({ text, align }: Tokens.TableCell) =>
+    html`data-align="${align}" class="${text.length <= LONGEST_WHOLE && "whole"}"`;
+  return html`<table><thead><tr>${header.map(cell => html`<th ${look(cell)}>${spans(cell.tokens, cite)}</th>`)}</tr></thead>
+    <tbody>${rows.map(cells => html`<tr>${cells.map(cell => html`<td ${look(cell)}>${spans(cell.tokens, cite)}</td>`)}</tr>`)}</tbody></table>`;
 }
 
 const spans = (tokens: Token[], cite: Cite): Markup => html`${tokens.map(token => span(token as MarkedToken, cite))}`;
