@@ -131,16 +131,6 @@ function sideColumn(page: OfficePage): Markup {
   const tasks = tasksHere(page);
   return html`<aside class="of-context">
     <section>
-      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted" dir="ltr">${tasks.count} 项</span></header>
-      ${
-        tasks.count === 0 &&
-        html`<h3>还没有任务记录</h3><p class="l-muted">执行任务后，可在这里查看步骤和交付成果。</p>`
-      }
-      ${tasks.items.map(task => taskRow(task, ctx.icon(task.mode === "local" ? "file" : "layers", 16)))}
-      ${controls("tasks", tasks)}
-    </section>
-    ${appointmentCards(store, ctx.db.bonds, store.workspaceId)}
-    <section>
       <h2>工作区概况</h2>
       <p class="l-muted">${space ? html`<span translate="no" class="of-path">${space.path}</span>` : "打开本地目录，即可选择文件作为任务材料。"}</p>
       <dl>
@@ -148,6 +138,16 @@ function sideColumn(page: OfficePage): Markup {
         <dt>已启用插件</dt><dd>${installedIn(store).length}</dd>
       </dl>
       <button type="button" class="wr-btn text" data-act="page" data-id="bots"><span>管理 Bot 团队</span>${ctx.icon("arrow-right", 15)}</button>
+    </section>
+    ${appointmentCards(store, ctx.db.bonds, store.workspaceId)}
+    <section>
+      <header class="of-sidehead"><h2>最近任务</h2><span class="l-muted" dir="ltr">${tasks.count} 项</span></header>
+      ${
+        tasks.count === 0 &&
+        html`<h3>还没有任务记录</h3><p class="l-muted">执行任务后，可在这里查看步骤和交付成果。</p>`
+      }
+      ${tasks.items.map(task => taskRow(task, ctx.icon(task.mode === "local" ? "file" : "layers", 16)))}
+      ${controls("tasks", tasks)}
     </section>
   </aside>`;
 }

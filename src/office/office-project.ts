@@ -31,28 +31,17 @@ export function projectPage(page: OfficePage): Markup {
   const { workspaceId, projectRuns = [] } = page.store;
   const space = currentSpace(page);
   const runs = projectRuns.filter(run => run.workspaceId === workspaceId).slice(0, MOST_SHOWN);
-  const isOpen = !!space && !needsGrant(page);
   return html`
     <header class="of-head">
       <div><h2>项目工具</h2><p class="l-muted">${
         space
           ? html`<span class="of-path" translate="no">${space.path}</span>`
           : "打开项目目录后，可检索文件或运行项目测试。"
-      }</p>
-        ${
-          !isOpen &&
-          html`<p class="of-row">${
-            space
-              ? button("revoke", "重新授权目录", workspaceId, "primary")
-              : button("workspace", "打开工作区", "", "primary")
-          }</p>`
-        }
-      </div>
-      ${isOpen && html`<div class="ui-actions">${button("revoke", "撤销目录授权", workspaceId, "text")}</div>`}
+      }</p></div>
     </header>
     <div class="of-tools">
       <section><h3>检索项目</h3><p class="l-muted">查找文件名、代码和文档正文，定位到原始行。</p>
-        <div class="ui-actions">${button("project-search", "输入检索词", "", isOpen ? "primary" : "")}${button("git", "读取 Git 版本", "", "text")}</div>
+        <div class="ui-actions">${button("project-search", "输入检索词", "", "primary")}${button("git", "读取 Git 版本", "", "text")}</div>
       </section>
       <section><h3>运行项目测试</h3><p class="l-muted">选择已有 JS 同步测试与依赖进入隔离运行器，或执行 .lttests.json 声明式测试。</p>
         <div class="ui-actions">
@@ -62,7 +51,8 @@ export function projectPage(page: OfficePage): Markup {
         </div>
       </section>
     </div>
-    ${runs.length > 0 && html`<section class="of-part"><h3>工具记录</h3>${runs.map(runFold)}</section>`}`;
+    ${runs.length > 0 && html`<section class="of-part"><h3>工具记录</h3>${runs.map(runFold)}</section>`}
+    ${space && html`<p class="of-row">${button("revoke", needsGrant(page) ? "重新授权目录" : "撤销目录授权", workspaceId, "")}</p>`}`;
 }
 
 const runFold = ({ id, title, output, time }: ProjectRun): Markup =>

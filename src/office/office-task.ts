@@ -46,8 +46,9 @@ export function taskPage(task: OfficeTask, { taskTab }: Pick<ViewState, "taskTab
     <header class="of-taskhead">
       <div>
         <button type="button" class="wr-btn text" data-act="back"><span aria-hidden="true">‹</span> <span>返回任务</span></button>
+        <p role="status">${badge(status)}</p>
         <h2 class="of-title" translate="no">${title}</h2>
-        <p class="l-muted"><span role="status">${badge(status)}</span><span>${dotted(html`<span>${modeName[mode]}</span>`, date(created), html`<span>模型调用</span> <span dir="ltr">${calls} / ${budget}</span>`)}</span></p>
+        <p class="l-muted">${dotted(html`<span>${modeName[mode]}</span>`, date(created), html`<span>模型调用</span> <span dir="ltr">${calls} / ${budget}</span>`)}</p>
       </div>
       <div class="ui-actions">
         ${status === "running" && button("cancel", "取消执行", id, "")}
