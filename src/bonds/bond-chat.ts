@@ -155,8 +155,8 @@ function draw(view: View, cards: Book[]): void {
     html`
       <div class="bd-contacts" data-key="contacts">
         ${pageHead(cards)}
-        <input type="search" name="contact" aria-label="查找联系人" placeholder="查找角色或存档">
         <div class="bd-listhead"><h2>${page.archived ? "已归档" : "联系人"}</h2>${button("archives", page.archived ? "查看当前" : "已归档", "", "text")}</div>
+        <input type="search" name="contact" aria-label="查找联系人" placeholder="查找角色或存档">
         ${contacts.map(one => contactRow(one, one === bond))}
         <p class="l-muted bd-none" hidden>没有匹配的记录。</p>
       </div>
@@ -306,8 +306,8 @@ function profileTab({ ctx }: View, bond: Bond): Markup {
           <h2 translate="no">${character.name}</h2>
           <p class="wr-prose" translate="no">${character.description}</p>
           <dl>${facts.map(([label, value]) => html`<dt class="l-muted">${label}</dt><dd translate="no">${value}</dd>`)}</dl>
-          <div class="ui-actions">${ctx.companionOffice && button("hire", hasPost ? "管理长期岗位" : "聘为长期助手", "", "")}${button("source", "回看初遇", "", "text")}</div>
-          <div class="l-list">${choice("traits", "从初遇原文记录人物特点")}${choice("bondcard", "制作角色卡")}${choice("portrait", "生成角色画像")}${choice("mesh", "制作 3D 形象")}</div>
+          ${ctx.companionOffice && html`<div class="ui-actions">${button("hire", hasPost ? "管理长期岗位" : "聘为长期助手", "", "")}</div>`}
+          <div class="l-list">${choice("traits", "从初遇原文记录人物特点")}${choice("bondcard", "制作角色卡")}${choice("source", "回看初遇")}${choice("portrait", "生成角色画像")}${choice("mesh", "制作 3D 形象")}</div>
         </div>
         ${picture && source ? bookArt(source.book) : nothing}
       </div></div>

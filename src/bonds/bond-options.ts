@@ -57,10 +57,10 @@ function customize(ctx: PageContext, bond: Bond, refresh: () => void): void {
       <div class="wr-fields">
         ${field("nickname", "联系人昵称", nickname, false, false)}
         <label class="ui-field"><span>新头像（可选，最大 2 MiB）</span><input type="file" name="avatar" accept="${avatarTypes.join()}"></label>
+        ${tick("pinned", "置顶联系人", pinned)}
         ${selectField("speechMode", "语音通话中的回复", choices([...speechModes], speechMode))}
         ${field("synthesisVoice", "配音服务音色 ID（可选）", synthesisVoice, false, false)}
-      </div>
-      ${tick("pinned", "置顶联系人", pinned)}`,
+      </div>`,
     async form => {
       const avatar = await readAvatar(form.get("avatar"));
       await ctx.writes.change(bond, {
