@@ -71,7 +71,7 @@ function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
             ? html`<div class="ui-tide" data-key="running"></div>
               <footer data-key="running"><span role="status" aria-live="off">正在续写</span>${button("stop", "停止生成")}</footer>`
             : html`<footer data-key="${latestTurn(save).id}"><span dir="ltr">${canModel(ctx) && (sendsByEnter ? html`Enter <span class="la-fixed">发送</span>` : "Ctrl Enter 续写")}</span>
-                ${button("hand", "手写结果", "", "text")}${button("generate", label, "", "primary")}</footer>`
+                ${button("generate", label, "", "primary")}${button("hand", "手写结果", "", "text")}</footer>`
         }
       </div>
     </details>`;

@@ -34,15 +34,13 @@ export function booksTab(ctx: PageContext, shelf: BooksTab): Markup {
   const inScopeIds = new Set(inScope.map(book => book.id));
   const latest = [...lists.latestSaves.values()].filter(save => inScopeIds.has(save.bookId));
   const hasBooks = lists.books.length > 0;
-  /** The showcase already offers to go on with the last world. */
-  const leads = display.density === "detailed" && shelf.sort === "推荐顺序";
   return html`
     ${
       display.density === "detailed" &&
       inScope.length > 0 &&
       html`<section class="wr-showcase" aria-label="推荐"></section>`
     }
-    ${shelf.filter === "全部" && !(latest.length === 1 && leads) && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
+    ${shelf.filter === "全部" && resumeRow(ctx, latest.slice(0, 3), display.showImages)}
     ${hasBooks && catalogue(shelf, tagChoices(inScope, shelf.tag), display.density)}
     ${inScope.length === 0 && (hasBooks && shelf.filter !== "全部" ? emptyScope : emptyShelf)}`;
 }

@@ -108,8 +108,8 @@ function exchange(save: Save, turn: Turn, index: number, { button, media, meetin
       <div class="wr-tools-line">
         ${cutMark(turn)}
         ${widgets.length > 0 && button("replyWidget", "互动组件", `${turn.id}:0`, "text small")}
-        ${button("copyReply", "复制", turn.id, "text small")}${button("branch", "从此分支", turn.id, "text small")}
         ${isLast && meetings}
+        ${button("copyReply", "复制", turn.id, "text small")}${button("branch", "从此分支", turn.id, "text small")}
       </div>
     </article>`;
 }

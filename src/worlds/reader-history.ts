@@ -36,13 +36,13 @@ export function historyTab({ save, history }: HistoryPlace): Markup {
       <section class="rt-history" aria-label="经历与分支">
         <header class="rt-head">
           <div><p class="rt-caption">当前时间线</p><h2 tabindex="-1" translate="no">${save.name}</h2></div>
-          <input type="search" aria-label="搜索经历" placeholder="搜索章节、行动与检查点" value="${pageState(save, true).query}">
           ${button("resume", "继续此线", "", "primary")}
         </header>
         ${
           first &&
           html`<p class="rt-diverged"><span>分支后的首次行动</span><span translate="no">${first.action || first.title}</span></p>`
         }
+        <div class="rt-find"><input type="search" aria-label="搜索经历" placeholder="搜索章节、行动与检查点" value="${pageState(save, true).query}"></div>
         <div class="rt-list"></div>
       </section>
     </div>`;

@@ -22,14 +22,14 @@ export function savesTab(ctx: PageContext, saves: Save[], search: string): Marku
     <div class="ui-section">
       <h2>存档与分支</h2><span>${saves.length}</span>
       <div class="wr-tools">
-        <span class="wr-found l-muted" role="status"></span>
+        ${saves.length > 1 && button("compare", "周目对照", "", "text")}
         <span class="wr-search">
           <input type="search" name="saveSearch" aria-label="搜索存档" placeholder="存档名、作品名、身份或当前章节" value="${search}">
           ${button("clear-save-search", "清空搜索", "", "text")}
         </span>
-        ${saves.length > 1 && button("compare", "周目对照", "", "text")}
       </div>
     </div>
+    <p class="wr-found l-muted" role="status"></p>
     <div class="wr-saves">${saves.filter(save => !save.archived).map(saveRow)}</div>
     ${
       archived.length > 0 &&

@@ -28,8 +28,8 @@ export function worldDetail(ctx: PageContext, book: Book, timelines: Save[]): Ma
       </div>
       <div class="wr-world-page">
         <header>
-          <h1 translate="no" class="${titleClass(titleOf(book))}">${titleOf(book)}</h1>
           <p class="wr-caption" translate="no">${dotted(book.author || "本地作品", versionLabel(book.version))}</p>
+          <h1 translate="no" class="${titleClass(titleOf(book))}">${titleOf(book)}</h1>
           <p class="wr-world-summary" translate="no">${book.summary}</p>
           <p class="wr-tags" translate="no">${book.tags?.join(" / ")}</p>
           ${book.motionCover && button("play-cover", "播放动态封面", book.id, "small", "play", ctx)}
