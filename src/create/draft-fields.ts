@@ -7,8 +7,6 @@ export interface FieldOptions {
   /** What the value is: a short setting, a text for the model, a text that players read, or code. */
   kind?: "line" | "hand" | "book" | "code" | "number";
   hint?: string;
-  /** Stands under the name. */
-  note?: string;
   rows?: number;
   most?: number;
   range?: [least: number, most: number, step?: number];
@@ -16,16 +14,14 @@ export interface FieldOptions {
 
 /** `path` names what the field edits. */
 export function draftField(path: string, label: string, value: unknown, options: FieldOptions = {}): Markup {
-  return html`<div class="st-field" data-key="${path}">${draftLabel(label, path, options)}${control(path, value, options)}</div>`;
+  return html`<div class="st-field" data-key="${path}">${draftLabel(label, path)}${control(path, value, options)}</div>`;
 }
 
 /** What stands in brackets behind a name is a remark under it. */
-export const draftLabel = (label: string, path: string, { note }: FieldOptions = {}): Markup =>
+export const draftLabel = (label: string, path: string): Markup =>
   html`<div class="st-label"><label for="${idOf(path)}">${label
     .split(/(?=（)/)
-    .map((part, index) =>
-      index === 0 ? html`<b>${part}</b>` : html`<small>${part}</small>`,
-    )}</label>${note && html`<small>${note}</small>`}</div>`;
+    .map((part, index) => (index === 0 ? html`<b>${part}</b>` : html`<small>${part}</small>`))}</label></div>`;
 
 export function control(
   path: string,

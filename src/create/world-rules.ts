@@ -47,13 +47,13 @@ export function structure(book: Book): Markup {
       <div><b id="rule-${key}">${title}</b><small>${text}</small></div>
       <div class="ui-actions">${tools}</div>
     </div>`;
-  const tools = (kind: string, id: unknown) =>
-    html`${act(`rules-${kind}`, "编辑", id)}${act(`rules-remove-${kind}`, "移除", id)}`;
+  const tools = (kind: string, id: unknown, help: Markup | false = false) =>
+    html`${act(`rules-${kind}`, "编辑", id)}${help}${act(`rules-remove-${kind}`, "移除", id)}`;
   const entry = ({ id, name, visibility, keywords = [] }: WorldEntry) =>
     row(
       written(name),
       dotted(nameIn(visibilities, visibility, "玩家与叙事者"), written(keywords.join("、"))),
-      html`${act("ai-entry", "辅助写作", id)}${tools("entry", id)}`,
+      tools("entry", id, act("ai-entry", "辅助写作", id)),
       id,
     );
   const labels = openings.map(({ label }) => label).join(" / ");
