@@ -1,5 +1,4 @@
 import { type Notices, showFailure } from "./failures";
-import { beginWork } from "./press-once";
 
 const maker = Symbol("markup");
 
@@ -87,13 +86,10 @@ async function runAct(ctx: Notices, section: HTMLElement, acts: Acts, event: Mou
   const target = (event.target as Element).closest<HTMLElement>("[data-act]");
   const name = target?.dataset.act ?? "";
   if (!target || !section.contains(target) || !Object.hasOwn(acts, name)) return;
-  const end = beginWork();
   try {
     await acts[name]?.(target.dataset.id ?? "", target, event);
   } catch (error) {
     showFailure(ctx, error);
-  } finally {
-    end();
   }
 }
 

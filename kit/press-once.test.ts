@@ -1,108 +1,91 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from "vitest";
-import { modal } from "./dialogs";
-import { element, fill, html, runActs } from "./markup";
+import { expect, test } from "vitest";
+import { element, fill, html, type Markup } from "./markup";
 import { pressOnce } from "./press-once";
 
 pressOnce();
-beforeEach(() => document.body.replaceChildren());
 
-/** False when it would leave everything as it is, the focus too. */
-const press = async (selector: string, detail: number) => {
-  const send = (type: string) =>
-    document.querySelector(selector)?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
-  const isHeeded = [send("mousedown"), send("click")].some(Boolean);
-  await Promise.resolve();
-  return isHeeded;
-};
+/** Gives whether each is heeded. One that isn't leaves everything as it is, the focus too. */
+const press = (target: Element | null, detail: number, types = ["mousedown", "click"]): boolean[] =>
+  types.map(type => !!target?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail })));
 
-function show(markup = html``, acts: Parameters<typeof runActs>[2] = {}): HTMLElement {
-  const area = element(html`<div>${markup}</div>`);
-  document.body.append(area);
-  runActs({ toast() {} } as never, area, acts);
-  return area;
+const send = html`<button>发送</button>`;
+const rows = (...names: string[]) => html`<ul>${names.map(name => html`<li>${name}<button>删除</button></li>`)}</ul>`;
+const turner = (page: number) => html`<button data-steps>下一页</button><span>${page}</span>`;
+
+/** What the two presses of a double click hit, and what the first one has made of the page. */
+interface DoubleClick {
+  on: Markup;
+  first: string;
+  second?: string;
+  next?: Markup;
 }
 
-test("the second press of a double click reaches only what the first one has pressed", async () => {
-  const pressed: string[] = [];
-  show(html`<button>发布</button><a>下一篇</a><p>正文</p><input>`).addEventListener("click", ({ target }) =>
-    pressed.push((target as Element).textContent),
-  );
-  await press("button", 1);
-  await press("button", 2);
-  expect(await press("a", 3)).toBe(false);
-  expect(await press("input", 4)).toBe(false);
-  await press("p", 5);
-  await press("a", 1);
-  await press("a", 2);
-  await press("p", 1);
-  await press("button", 2);
-  expect(pressed).toEqual(["发布", "发布", "下一篇", "下一篇", "正文", "发布"]);
-  expect([await press("input", 1), await press("input", 2)]).toEqual([true, true]);
+const heldBack: Record<string, DoubleClick> = {
+  "a button that stays": { on: send, first: "button" },
+  "a button drawn anew": { on: send, first: "button", next: send },
+  "a link": { on: html`<a>下一篇</a>`, first: "a" },
+  "a fold": { on: html`<details><summary>更多</summary></details>`, first: "summary" },
+  "the next row": { on: rows("甲", "乙"), first: "button", next: rows("乙") },
+  "the next row of a list that fills up": { on: rows("甲", "乙"), first: "button", next: rows("乙", "丙") },
+  "a field that has opened": { on: send, first: "button", second: "input", next: html`<input>` },
+  "what lay below a dialog": { on: send, first: "button", second: "p", next: html`<p>正文</p>` },
+  "what lay below a mask": { on: html`<i></i>${send}`, first: "i", second: "button", next: send },
+  "a step in the place of a button": { on: send, first: "button", next: turner(1) },
+  "a button in the place of a step": { on: turner(1), first: "button", next: send },
+};
+
+const meant: Record<string, DoubleClick> = {
+  "a step further": { on: turner(1), first: "button", next: turner(2) },
+  "a button that the first press missed": { on: html`<p>${send}</p>`, first: "p", second: "button" },
+  "a word": { on: html`<p>正文</p>`, first: "p" },
+  "a word in a field": { on: html`<input>`, first: "input" },
+  "a tick": { on: html`<label><input type="checkbox"></label>`, first: "label", second: "input" },
+};
+
+function doubleClick({ on, first, second = first, next }: DoubleClick): boolean[] {
+  const area = element(html`<div>${on}</div>`);
+  document.body.replaceChildren(area);
+  expect(press(area.querySelector(first), 1)).toEqual([true, true]);
+  if (next) fill(area, next);
+  return press(area.querySelector(second), 2);
+}
+
+test.each(Object.keys(heldBack))("the second press of a double click doesn't reach %s", what => {
+  expect(doubleClick(heldBack[what] as DoubleClick)).toEqual([false, false]);
 });
 
-test("a double click begins one thing once, and quick presses of one button all count", async () => {
-  const done: string[] = [];
-  let finish = () => {};
-  const buttons = html`<button data-act="send"></button><button data-act="stop"></button><button data-act="undo"></button>`;
-  const area = show(buttons, {
-    send: () => {
-      done.push("send");
-      return new Promise<void>(sent => (finish = sent));
-    },
-    stop: () => done.push("stop"),
-    undo() {
-      done.push("undo");
-      fill(area, buttons);
-    },
-  });
-  await press("[data-act=send]", 1);
-  await press("[data-act=send]", 2);
-  await press("[data-act=stop]", 2);
-  expect(done).toEqual(["send"]);
-  await press("[data-act=stop]", 1);
-  finish();
-  for (const count of [1, 2, 3]) await press("[data-act=undo]", count);
-  expect(done).toEqual(["send", "stop", "undo", "undo", "undo"]);
+test.each(Object.keys(meant))("the second press of a double click reaches %s", what => {
+  expect(doubleClick(meant[what] as DoubleClick)).toEqual([true, true]);
 });
 
-test("a double click takes one row away, and not the next one that has come in its place", async () => {
-  const names = ["潮位.csv", "海图.csv"];
-  const rows = () =>
-    html`${names.map((name, at) => html`<button data-act="remove" data-id="${at}" title="${name}">×</button>`)}`;
-  const area = show(rows(), {
-    remove(at) {
-      names.splice(Number(at), 1);
-      fill(area, rows());
-    },
-  });
-  for (const detail of [1, 2]) await press("button", detail);
-  expect(names).toEqual(["海图.csv"]);
-
-  // Some pages take the row out itself, and some the last one, whose words then stand in the row before.
-  const lists: [gone: string, ids: string[]][] = [
-    ["li", ["", "", ""]],
-    ["li:last-child", ["0", "1", "2"]],
-  ];
-  for (const [gone, ids] of lists) {
-    const list = show(html`<ul>${ids.map(id => html`<li><button data-id="${id}">删除</button></li>`)}</ul>`);
-    list.addEventListener("click", () => list.querySelector(gone)?.remove());
-    for (const detail of [1, 2]) await press("li button", detail);
-    expect(list.querySelectorAll("li").length).toBe(2);
-    list.remove();
-  }
+test("a button that rests until the second press ends isn't pressed by that", () => {
+  document.body.replaceChildren(element(html`<p>${send}</p>`));
+  const button = document.querySelector("button");
+  press(document.querySelector("p"), 1);
+  press(button, 1);
+  // The browser keeps the rest from the page.
+  expect(press(button, 2, ["click"])).toEqual([false]);
 });
 
-test("a double click answers nothing that has just been asked, and nothing twice", async () => {
-  const onConfirm = vi.fn(() => false);
-  show(html`<button data-act="remove">删除</button>`, {
-    remove: () => void modal({ title: "删除存档？", confirmLabel: "删除", onConfirm }),
-  });
-  await press("[data-act=remove]", 1);
-  await press("[data-confirm]", 2);
-  expect(onConfirm).not.toHaveBeenCalled();
-  await press("[data-confirm]", 1);
-  await new Promise(resolve => setTimeout(resolve));
-  await press("[data-confirm]", 2);
-  expect(onConfirm).toHaveBeenCalledTimes(1);
+test("presses at two places count, and those of a key", () => {
+  document.body.replaceChildren(element(rows("甲", "乙")));
+  const buttons = document.querySelectorAll("button");
+  for (const [at, detail] of [
+    [0, 1],
+    [1, 1],
+    [1, 0],
+    [1, 0],
+  ] as const)
+    expect(press(buttons[at] as Element, detail)).toEqual([true, true]);
+});
+
+test("a key that is held presses a button once, and writes on in a text", () => {
+  document.body.replaceChildren(element(html`<div>${send}<textarea></textarea></div>`));
+  const hold = (selector: string, key: string, ctrlKey = false) =>
+    document
+      .querySelector(selector)
+      ?.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey, repeat: true, bubbles: true, cancelable: true }));
+  expect([hold("button", "Enter"), hold("textarea", "Enter", true), hold("textarea", "Escape")]).not.toContain(true);
+  expect(hold("textarea", "Enter")).toBe(true);
 });

@@ -44,7 +44,7 @@ export function controls(prefix: string, { page, last }: PageResult<unknown>): M
   // Letters and turns run from the oldest to the newest.
   const [first, end] = ["chat", "history"].includes(prefix) ? ["最早", "最新"] : ["首页", "末页"];
   const move = (name: string, label: string | undefined, isOff: boolean) =>
-    html`<button type="button" class="wr-btn small" data-act="${prefix}-${name}" ${isOff && "disabled"}>${label}</button>`;
+    html`<button type="button" class="wr-btn small" data-act="${prefix}-${name}" data-steps ${isOff && "disabled"}>${label}</button>`;
   return html`<div class="ui-pager">${move("first", first, page === 0)}${move("prev", "上一页", page === 0)}
     <span dir="ltr">${page + 1} / ${last + 1}</span>
     ${move("next", "下一页", page === last)}${move("last", end, page === last)}</div>`;

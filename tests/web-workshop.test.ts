@@ -198,11 +198,16 @@ test("what is deleted is the chapter that was asked about, wherever another tab 
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await expect.poll(() => chapters.allTextContents()).toEqual([expect.stringContaining("渡口")]);
 
-  // Two quick presses add two chapters, and yet delete one.
+  // A double click adds or deletes one chapter, but moves one by two places.
   await page.getByRole("button", { name: "项目与发布" }).click();
   const panel = page.locator(".lip-form");
-  await panel.getByRole("button", { name: "添加章节" }).dblclick();
-  await expect.poll(() => chapters.count()).toBe(3);
+  for (const count of [2, 3]) {
+    await panel.getByRole("button", { name: "添加章节" }).dblclick();
+    await expect.poll(() => chapters.count()).toBe(count);
+  }
+  await panel.getByRole("button", { name: "上一章" }).dblclick();
+  await expect.poll(() => chapters.last().textContent()).not.toContain("渡口");
+  await expect.poll(() => panel.getByRole("button", { name: "上一章" }).isDisabled()).toBe(true);
   await panel.getByRole("button", { name: "删除" }).dblclick();
   await expect.poll(() => chapters.count()).toBe(2);
 });

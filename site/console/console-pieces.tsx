@@ -47,14 +47,20 @@ export function Pager({ page, total, size, unit, turnTo }: PagerParts) {
   if (pages < 2) return null;
   return (
     <div className="ui-pager ad-pager">
-      <button type="button" className="wr-btn text" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
+      <button type="button" className="wr-btn text" data-steps="" disabled={page <= 1} onClick={() => turnTo(page - 1)}>
         ‹ 上一页
       </button>
       <span>
         第 {page} / {pages} 页 · 共 {total}
         {unit}
       </span>
-      <button type="button" className="wr-btn text" disabled={page >= pages} onClick={() => turnTo(page + 1)}>
+      <button
+        type="button"
+        className="wr-btn text"
+        data-steps=""
+        disabled={page >= pages}
+        onClick={() => turnTo(page + 1)}
+      >
         下一页 ›
       </button>
     </div>

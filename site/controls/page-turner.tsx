@@ -14,7 +14,13 @@ export function PageTurner({ page, total, size, isLoading, labels = ["上一页"
   if (total <= size) return null;
   const [previous, next] = labels;
   const button = (label: string, to: number, isOutside: boolean) => (
-    <button type="button" className="wr-btn small" disabled={isLoading || isOutside} onClick={() => turnTo(to)}>
+    <button
+      type="button"
+      className="wr-btn small"
+      data-steps=""
+      disabled={isLoading || isOutside}
+      onClick={() => turnTo(to)}
+    >
       {label}
     </button>
   );

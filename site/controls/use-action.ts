@@ -1,6 +1,5 @@
 import { use, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { beginWork } from "../../kit/press-once";
 import { useReturn } from "../requests/session";
 import { beginAction, endAction } from "./keep-focus";
 import { WordingContext } from "./wording";
@@ -31,8 +30,6 @@ export function useAction<Args extends unknown[]>(task: (...args: Args) => Promi
   async function run(...args: Args): Promise<void> {
     if (isRunning.current) return;
     isRunning.current = true;
-    // Not ended: it may be done between the two presses of a double click.
-    beginWork();
     beginAction();
     setState({ ...rest, isBusy: true });
     let notice = "";

@@ -107,7 +107,13 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
       {chosen && <p className="l-map-hint">{text("select_hint")}</p>}
       {chosen && <Destination world={chosen} />}
       <footer>
-        <button type="button" aria-label={text("previous")} disabled={isClosed} onClick={() => travel(-1)}>
+        <button
+          type="button"
+          aria-label={text("previous")}
+          data-steps=""
+          disabled={isClosed}
+          onClick={() => travel(-1)}
+        >
           <WorldIcon name="back" />
         </button>
         <p role="status">
@@ -116,7 +122,7 @@ export function RealmExplorer({ worlds: list, isLoading: isBusy, failure, genre,
             {realm + 1} / {realms}
           </b>
         </p>
-        <button type="button" aria-label={text("next")} disabled={isClosed} onClick={() => travel(1)}>
+        <button type="button" aria-label={text("next")} data-steps="" disabled={isClosed} onClick={() => travel(1)}>
           <WorldIcon name="arrow" />
         </button>
         {/* biome-ignore lint/a11y/useValidAnchor: the link alone would also change the address */}

@@ -40,13 +40,20 @@ export function NetworkChart({ graph, network, chosen, onChoose }: Props) {
   return (
     <>
       <div className="l-zoom" role="group" aria-label="全图缩放">
-        <button type="button" aria-label="缩小关系图" disabled={zoom === 1} onClick={() => setZoom(zoom / 2)}>
+        <button
+          type="button"
+          aria-label="缩小关系图"
+          data-steps=""
+          disabled={zoom === 1}
+          onClick={() => setZoom(zoom / 2)}
+        >
           −
         </button>
         <span>{zoom}×</span>
         <button
           type="button"
           aria-label="放大关系图"
+          data-steps=""
           disabled={zoom === FARTHEST_ZOOM}
           onClick={() => setZoom(zoom * 2)}
         >

@@ -66,6 +66,7 @@ export function NetworkView({ graph, isPending, onReveal, children }: Props) {
                 <button
                   type="button"
                   className="wr-btn text small"
+                  data-steps=""
                   disabled={page === 0}
                   onClick={() => setFocus({ ...focus, page: page - 1 })}
                 >
@@ -77,6 +78,7 @@ export function NetworkView({ graph, isPending, onReveal, children }: Props) {
                 <button
                   type="button"
                   className="wr-btn text small"
+                  data-steps=""
                   disabled={page === pages - 1}
                   onClick={() => setFocus({ ...focus, page: page + 1 })}
                 >

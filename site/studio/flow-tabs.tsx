@@ -65,8 +65,7 @@ function Step({ step, index, isLast, onChange, onRaise, onLower, onRemove }: Ste
   const isFirst = index === 0;
   const tag = isFirst ? "开始" : isLast ? "结束（流式输出）" : `中间步骤 ${index}`;
   return (
-    // Where another step has come, the same button moves that one: not at the second press of a double click.
-    <section className="st-field" aria-label={tag} data-key={step.name}>
+    <section className="st-field" aria-label={tag}>
       <div className="st-label">
         <span className="st-no">{tag}</span>
         {!isFirst && <small>↓ 上一步输出作为本步输入</small>}

@@ -97,6 +97,7 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
         <button
           type="button"
           aria-label={t("ip.reader.previous")}
+          data-steps=""
           disabled={index === 0}
           onClick={() => goTo(index - 1)}
         >
@@ -108,6 +109,7 @@ function Storyboard({ scenes, token, language, isMuted, onMute }: BoardParts) {
         <button
           type="button"
           aria-label={t("ip.reader.next")}
+          data-steps=""
           disabled={index === scenes.length - 1}
           onClick={() => goTo(index + 1)}
         >

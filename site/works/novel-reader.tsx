@@ -49,7 +49,7 @@ export function NovelReader({ work, reading = false, begin = 0 }: Props) {
         <ChapterText text={chapter.text} />
       </article>
       <div className="ui-pager lip-pager">
-        <button type="button" className="wr-btn" disabled={index === 0} onClick={() => turnTo(index - 1)}>
+        <button type="button" className="wr-btn" data-steps="" disabled={index === 0} onClick={() => turnTo(index - 1)}>
           {t("ip.reader.previous")}
         </button>
         <span dir="ltr">
@@ -59,6 +59,7 @@ export function NovelReader({ work, reading = false, begin = 0 }: Props) {
           type="button"
           // Elsewhere something else is the next step.
           className={`wr-btn${reading ? " primary" : ""}`}
+          data-steps=""
           disabled={index === chapters.length - 1}
           onClick={() => turnTo(index + 1)}
         >

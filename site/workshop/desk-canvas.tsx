@@ -116,11 +116,21 @@ export function CanvasView(parts: CanvasParts) {
         </div>
       )}
       <div className="lpb-zoom">
-        <button type="button" aria-label={workshopText("缩小画布")} onClick={() => setZoom(zoom - ZOOM_STEP)}>
+        <button
+          type="button"
+          aria-label={workshopText("缩小画布")}
+          data-steps=""
+          onClick={() => setZoom(zoom - ZOOM_STEP)}
+        >
           −
         </button>
         <span>{Math.round(zoom * 100)}%</span>
-        <button type="button" aria-label={workshopText("放大画布")} onClick={() => setZoom(zoom + ZOOM_STEP)}>
+        <button
+          type="button"
+          aria-label={workshopText("放大画布")}
+          data-steps=""
+          onClick={() => setZoom(zoom + ZOOM_STEP)}
+        >
           +
         </button>
       </div>

@@ -89,10 +89,22 @@ function DeskOfWork({ page, zoom, setZoom, wishes, setWishes }: WorkParts) {
       <RowList chapters={chapters} />
       <section className="lpb-stage">
         <div className="lpb-tools">
-          <button type="button" className="wr-btn text" disabled={!desk.canUndo} onClick={desk.undoChange}>
+          <button
+            type="button"
+            className="wr-btn text"
+            data-steps=""
+            disabled={!desk.canUndo}
+            onClick={desk.undoChange}
+          >
             {workshopText("撤销")}
           </button>
-          <button type="button" className="wr-btn text" disabled={!desk.canRedo} onClick={desk.redoChange}>
+          <button
+            type="button"
+            className="wr-btn text"
+            data-steps=""
+            disabled={!desk.canRedo}
+            onClick={desk.redoChange}
+          >
             {workshopText("重做")}
           </button>
           <span>{workshopText(view === "canvas" ? "拖动画布平移 · 拖动卡片编排" : "章节写作")}</span>

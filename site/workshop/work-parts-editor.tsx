@@ -48,8 +48,7 @@ export function WorkPartsEditor({
     <section>
       {chapter && (
         <>
-          {/* After a chapter has gone, the same button stands for another one: not at the second press of a double click. */}
-          <header data-key={rows.length}>
+          <header>
             <h3>
               {t("ip.reader.chapter")} {index + 1}
             </h3>
@@ -57,6 +56,7 @@ export function WorkPartsEditor({
               type="button"
               className="wr-btn text"
               aria-label={t("ip.reader.previous")}
+              data-steps=""
               disabled={locked || index === 0}
               onClick={() => arrange(shiftTargets(work, [], index, -1))}
             >
@@ -66,6 +66,7 @@ export function WorkPartsEditor({
               type="button"
               className="wr-btn text"
               aria-label={t("ip.reader.next")}
+              data-steps=""
               disabled={locked || index === rows.length - 1}
               onClick={() => arrange(shiftTargets(work, [], index, 1))}
             >

@@ -148,7 +148,7 @@ function view({ save, steps }: Playtest, draft: Draft): Markup {
     }
     <details class="la-fold" data-key="flags"><summary>试玩变量</summary>${inside(save)}</details>
     <div class="ui-actions la-publish">
-      ${steps > 0 && act("rewind", "返回上一步")}${draft.testSession && act("resume", "继续测试档")}${act("keep", "保存测试档")}${act("restart", "重新试玩")}${act("end", "结束试玩", "", "primary")}
+      ${steps > 0 && act("rewind", "返回上一步", "", "text", html`data-steps`)}${draft.testSession && act("resume", "继续测试档")}${act("keep", "保存测试档")}${act("restart", "重新试玩")}${act("end", "结束试玩", "", "primary")}
     </div>`;
 }
 

@@ -70,7 +70,7 @@ function freePanel(ctx: PageContext, save: Save, isWriting: boolean): Markup {
           isRunning
             ? html`<div class="ui-tide" data-key="running"></div>
               <footer data-key="running"><span role="status" aria-live="off">正在续写</span>${button("stop", "停止生成")}</footer>`
-            : html`<footer data-key="${latestTurn(save).id}"><span dir="ltr">${canModel(ctx) && (sendsByEnter ? html`Enter <span class="la-fixed">发送</span>` : "Ctrl Enter 续写")}</span>
+            : html`<footer data-key="idle"><span dir="ltr">${canModel(ctx) && (sendsByEnter ? html`Enter <span class="la-fixed">发送</span>` : "Ctrl Enter 续写")}</span>
                 ${button("generate", label, "", "primary")}${button("hand", "手写结果", "", "text")}</footer>`
         }
       </div>
