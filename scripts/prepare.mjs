@@ -81,7 +81,12 @@ function build(folder, sources, script) {
   const state = stateOf(sources);
   if (existsSync(stamp)) {
     if (readFileSync(stamp, "utf8") === state) return true;
-    unlinkSync(stamp); // what a build leaves that fails is neither the old nor the new
+    try {
+      unlinkSync(stamp); // what a build leaves that fails is neither the old nor the new
+    } catch {
+      // Somebody else has built it, such as root.
+      fail(`不能写入文件夹 ${join(root, folder)}，请检查它的权限。`);
+    }
   }
   // The bundler takes a path for an address, which ends there.
   if (/[#?]/.test(root)) fail(`文件夹的名字里有「#」或「?」时无法构建，请改名后再启动：${root}`);

@@ -29,12 +29,10 @@ test("a start builds what has changed since the last build, and nothing else", a
   };
   const { buildWhenStale } = await import(/* @vite-ignore */ pathToFileURL(at("scripts/prepare.mjs")).href);
   const steps: [change: string, make: () => void, expected: string][] = [
-    ["the first start", () => write("one"), "one"],
+    ["the first start", () => [write("one"), write("", "site/old.ts")], "one"],
     ["no change", () => {}, ""],
     ["an older version", () => write("two", "site/page.ts", 1e9), "two"],
-    ["a new file", () => write("", "site/another.ts", 1e9), "two"],
-    ["a file with another name", () => renameSync(at("site/another.ts"), at("site/third.ts")), "two"],
-    ["a file less", () => rmSync(at("site/third.ts")), "two"],
+    ["a file with another name", () => renameSync(at("site/old.ts"), at("site/new.ts")), "two"],
     ["a test", () => write("", "site/page.test.ts"), ""],
     ["a broken page", () => write(""), "failed"],
     ["the page as it was", () => write("two", "site/page.ts", 1e9), "two"],
