@@ -62,6 +62,6 @@ export async function writeWholeFile(path: string, contents: string | Uint8Array
   try {
     await atomicWrite(path, contents);
   } catch (cause) {
-    throw new Error("文件没有写入，请检查保存位置能否写入、是否还有空间。", { cause });
+    throw new Error("文件没有写入，请检查它是否正被其他程序打开、保存位置能否写入、是否还有空间。", { cause });
   }
 }
