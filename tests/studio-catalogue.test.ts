@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { CatalogueWork } from "../contract/studio";
 import { smallBook } from "../story/fixtures";
 import { ask, inEachHome } from "./homes";
+import { isKept } from "./web-page";
 
 const books = Array.from({ length: 25 }, (_, number) =>
   smallBook({
@@ -113,6 +114,11 @@ inEachHome({ books }, home => {
     await page.evaluate(() => dispatchEvent(new Event("focus")));
     await card.getByText("灯灭了。").waitFor();
     expect(await card.getAttribute("data-status")).toBe("draft");
+    await card.getByRole("link", { name: "灯房", exact: true }).click();
+    await page.fill("#summary", "灯又亮了，还没保存。");
+    await isKept(page, "灯又亮了");
+    await press("← 返回作品列表");
+    await press("离开");
     await card.getByRole("button", { name: "删除" }).click();
     const question = page.getByRole("alertdialog");
     expect(await question.innerText()).toContain(
@@ -124,6 +130,7 @@ inEachHome({ books }, home => {
     await question.getByRole("button", { name: "删除" }).click();
     await count(28);
     expect(await titles()).not.toContain("灯房");
+    await isKept(page, "灯又亮了", false);
   });
 
   test("a first encounter is seen before it is saved", async () => {

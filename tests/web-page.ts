@@ -28,8 +28,8 @@ interface Wishes {
   isWhole?: boolean;
 }
 
-/** Settles when the browser has stored these words for a page, in whichever of its databases. */
-export const isKept = (page: Page, words: string): Promise<void> =>
+/** Settles when the browser has stored these words for a page, in whichever of its databases, or no longer has them. */
+export const isKept = (page: Page, words: string, isThere = true): Promise<void> =>
   expect
     .poll(() =>
       page.evaluate(async words => {
@@ -50,7 +50,7 @@ export const isKept = (page: Page, words: string): Promise<void> =>
         return false;
       }, words),
     )
-    .toBe(true);
+    .toBe(isThere);
 
 /** The built pages of the browser edition in a real browser, answered by the real service. */
 export async function openWeb({

@@ -18,6 +18,7 @@ import { CatalogueLibrary } from "./catalogue-library";
 import { type Catalogue, createStudioWork, importStudioConfig, refreshWorks } from "./catalogue-works";
 import { Sheet } from "./fields";
 import { useHomeWords } from "./home-words";
+import { dropAllDrafts } from "./kept-drafts";
 import "../../kit/writing-fields.css";
 import "./catalogue.css";
 
@@ -54,6 +55,7 @@ export function StudioCatalogue({ catalogue }: { catalogue: Catalogue }) {
     const question = `确定删除《${name}》？此操作不可恢复。`;
     if (!(await ask(public_status === "published" ? loss + question : question, "删除"))) return;
     await siteApi.del(`/my/apps/${id}`, {});
+    if (user) void dropAllDrafts(user.id, id);
     await refreshWorks(catalogue);
   });
   const error = beginning.failure || removing.failure;

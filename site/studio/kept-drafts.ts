@@ -33,10 +33,15 @@ const keyOf = (userId: string, workId: string): string =>
 /** A place for what one page will keep of a work. */
 export const newDraftKey = (userId: string, workId: string): string => keyOf(userId, workId) + crypto.randomUUID();
 
+/** Of every page. */
+function keysOf(userId: string, workId: string): IDBKeyRange {
+  const key = keyOf(userId, workId);
+  return IDBKeyRange.bound(key, `${key}\uffff`);
+}
+
 /** The newest one of a work. */
 export async function readDraft(userId: string, workId: string): Promise<KeptDraft | undefined> {
-  const key = keyOf(userId, workId);
-  const drafts = await request<KeptDraft[]>("readonly", store => store.getAll(IDBKeyRange.bound(key, `${key}\uffff`)));
+  const drafts = await request<KeptDraft[]>("readonly", store => store.getAll(keysOf(userId, workId)));
   return drafts?.sort((a, b) => b.keptAt - a.keptAt)[0];
 }
 
@@ -52,6 +57,10 @@ export function keepDraft(key: string, words: Words, passedOver: Seen[]): Promis
   const draft: KeptDraft = { words, key, keptAt: Date.now(), passedOver };
   return request("readwrite", store => store.put(draft, key));
 }
+
+/** When the work is gone. */
+export const dropAllDrafts = (userId: string, workId: string): Promise<unknown> =>
+  request("readwrite", store => store.delete(keysOf(userId, workId)));
 
 export const dropDraft = (key: string): Promise<unknown> => request("readwrite", store => store.delete(key));
 
