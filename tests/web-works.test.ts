@@ -70,6 +70,9 @@ test.each([
     expect(await isSeen(".lip-controls")).toBe(true);
     await page.getByRole("button", { name: "播放" }).click();
     await expect.poll(() => isSeen(".lip-screen")).toBe(true);
+    const tops = [".lip-screen", ".lip-controls"].map(async one => (await page.locator(one).boundingBox())?.y ?? 0);
+    const [picture = 0, controls = 0] = await Promise.all(tops);
+    expect(controls).toBeGreaterThan(picture);
   },
 );
 
