@@ -45,14 +45,15 @@ export function CardFields() {
           </div>
         </div>
       </Field>
-      <CardVoices>
+      <CardVoices />
+      <Field>
         <p className="l-muted">
           人设请填写在下方「提示词」中；开场问候填写在「其他设置 → 对话开场白」。
           {application
             ? "在本机发布后，角色卡会出现在「vozi」的角色卡书架。"
             : "通过审核后，角色卡会出现在「汐屿聊天」。"}
         </p>
-      </CardVoices>
+      </Field>
     </>
   );
 }

@@ -24,7 +24,7 @@ interface MadeVoice {
 type LibraryVoice = StudioVoice & { prompt?: string; preview_url?: string; charged?: boolean };
 
 /** The voice of a character card: one that is there, or one that a service makes. */
-export function CardVoices({ children }: { children: ReactNode }) {
+export function CardVoices() {
   const editor = useEditor();
   const { application } = useHost();
   const chosen = useWork(({ config }) => config.char_voice_id ?? "");
@@ -88,7 +88,6 @@ export function CardVoices({ children }: { children: ReactNode }) {
       <VoiceLibrary voices={voices} onPlay={play} onUse={choose} />
       {/* biome-ignore lint/a11y/useMediaCaption: a voice says a sentence that stands beside it */}
       <audio ref={player} hidden />
-      {children}
     </Field>
   );
 }
