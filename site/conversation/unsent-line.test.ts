@@ -199,7 +199,10 @@ async function faultsOf(seed: number): Promise<string[]> {
   for (let step = 0; step < STEPS; step++) {
     if (reader.isGone || below(4) === 0) {
       reader = open.length === 0 || below(8) === 0 ? come(anyOf(browsers)) : anyOf(open);
-      tabs.run(reader, () => void meetOthers(reader.play));
+      tabs.run(reader, () => {
+        void meetOthers(reader.play);
+        comeBack(reader.play).catch(() => {});
+      });
     }
     const { play, storage } = reader;
     const chance = below(20);
