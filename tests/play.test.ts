@@ -15,6 +15,8 @@ const saves = ["first", "second"].map(id =>
 );
 const ownBook = { ...siteBook(), id: "own" };
 const asking = smallBook({ id: "asking", siteConfig: { form_html: '<input name="name">' } });
+const greeting = smallBook({ id: "greeting", siteConfig: { ai_opening_statements: "谁在那儿？" } });
+const books = [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook, asking, greeting];
 
 /** What is stored at an address waits until that has been asked for once more, and the answer comes last. */
 function readBeforeWriting(address: string): void {
@@ -38,7 +40,7 @@ function readBeforeWriting(address: string): void {
   };
 }
 
-inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book, ownBook, asking], saves }, home => {
+inEachHome({ books, saves }, home => {
   let page: Page;
   beforeAll(() => open("mist-harbor"));
   async function open(world: string, save?: string): Promise<void> {
@@ -291,6 +293,18 @@ inEachHome({ books: [...seedBooks.filter(({ id }) => id === "mist-harbor"), book
     await send("点灯");
     await says("灯亮了。");
     expect((await home.stored()).saves.find(({ bookId }) => bookId === asking.id)?.identity).toBe("林舟");
+  });
+
+  test("a story that was left at its greeting still asks who plays, until that has been said", async () => {
+    await open(greeting.id);
+    const name = page.locator(".l-sheet").getByLabel("名字");
+    await name.fill("林舟");
+    await page.reload();
+    await expect.poll(() => name.inputValue()).toBe("林舟");
+    await page.getByRole("button", { name: "暂不设置" }).click();
+    await page.reload();
+    await says("谁在那儿？");
+    expect(await name.count()).toBe(0);
   });
 
   test("a page follows its reader's contrast, also while it is open", async () => {

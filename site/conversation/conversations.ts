@@ -242,7 +242,7 @@ export async function openConversation(play: Play, id: string, wishes: OpeningWi
 }
 
 async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void> {
-  const { isNew = false, reach, asked, at = isNew ? "start" : play.manner.opensAt } = wishes;
+  const { isNew = false, reach, asked } = wishes;
   const { place, state } = play;
   const isAnother = id !== state.openId;
   if (!isAnother && state.opening.state === "ready") {
@@ -266,12 +266,13 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
+  // Above what was said first stands the form.
+  const { at = isNew || !introDone ? "start" : play.manner.opensAt } = wishes;
   const opening = { state: "loading" } as const;
   change(play, {
     openId: id,
     opening,
     editing: null,
-    showIntro: isNew,
     introDone,
     alert: "",
     ...(isAnother && {

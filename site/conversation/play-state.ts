@@ -14,7 +14,7 @@ import type { FormField } from "../../contract/site-config";
 import { type UnsentLine, withoutPlayed } from "../../contract/unsent-line";
 import { change, type Store } from "../controls/store";
 import { remember } from "../requests/page-memory";
-import { siteApi, streamPost } from "../requests/site-api";
+import { apiRequest, siteApi, streamPost } from "../requests/site-api";
 import { createDisplayTexts, type DisplayTexts } from "./display-text";
 import type { SendAttempts } from "./message-rows";
 import { introKey, modelKey, type PlayPlace, placeFields, sheetKey } from "./play-place";
@@ -134,8 +134,6 @@ export interface PlayState {
   /** What the reader entered there, by the key of the row. */
   values: Record<string, unknown>;
   introDone: boolean;
-  /** The form shows although there are messages. */
-  showIntro: boolean;
 
   info: string;
   alert: string;
@@ -203,7 +201,6 @@ export const newState: PlayState = {
   fields: [],
   values: {},
   introDone: false,
-  showIntro: false,
   info: "",
   alert: "",
   violation: "",
@@ -334,14 +331,15 @@ export function endIntro(play: Play): void {
   const { openId, introDone, values } = state;
   if (openId && !introDone) {
     remember(introKey(place, openId), "1");
-    const body: UnfinishedRequest = { conversation_id: openId, intro_done: true, inputs: values };
-    siteApi.post("/conversations/unfinished", { ...body, ...placeFields(place) }).then(
+    const fields: UnfinishedRequest = { conversation_id: openId, intro_done: true, inputs: values };
+    const body = { ...fields, ...placeFields(place) };
+    apiRequest("/conversations/unfinished", { method: "POST", body, keepalive: true }).then(
       () => remember(sheetKey(place, openId), null),
       // This page knows it. The next one asks again, with what stands on the sheet.
       () => remember(introKey(place, openId), null),
     );
   }
-  change(play, { introDone: true, showIntro: false });
+  change(play, { introDone: true });
 }
 
 /** Whether or not the service hears of it, the page has stopped. */

@@ -13,13 +13,14 @@ export function Beginning({ play, config }: { play: Play; config: PlayConfig }) 
   const opening = usePart(play, state => state.opening.state);
   const hasMessages = usePart(play, state => state.messages.length > 0);
   const isToldBefore = usePart(play, state => !!state.statement && !state.hasOlder);
-  const introDone = usePart(play, state => state.introDone);
-  const showIntro = usePart(play, state => state.showIntro);
-  const isEmpty = !hasMessages && (opening === "ready" || opening === "none");
+  /** Until the story goes on, also when it has begun with a greeting and was left there. */
+  const isAsked = usePart(play, state => !state.introDone && !state.messages.some(row => row.query));
+  const isOpen = opening === "ready" || opening === "none";
+  const isEmpty = !hasMessages && isOpen;
   return (
     <>
       {isEmpty && world && <WorldArrival app={world} hasTitlePage={!play.place.isPreview} />}
-      {!introDone && (isEmpty || showIntro) && <IntroStep play={play} config={config} />}
+      {isAsked && isOpen && <IntroStep play={play} config={config} />}
       {(isEmpty ? !work : isToldBefore && hasMessages) && (
         <Opening play={play} config={config} texts={texts} hasBegun={!isEmpty} />
       )}
