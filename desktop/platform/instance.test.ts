@@ -1,24 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { connect, type Server } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { takeInstanceLock } from "./instance";
-
-const folder = mkdtempSync(join(tmpdir(), "instance-"));
-const runtimeFolder = process.env.XDG_RUNTIME_DIR;
-
-beforeAll(() => {
-  process.env.XDG_RUNTIME_DIR = folder;
-});
-afterAll(() => {
-  if (runtimeFolder === undefined) delete process.env.XDG_RUNTIME_DIR;
-  else process.env.XDG_RUNTIME_DIR = runtimeFolder;
-  rmSync(folder, { recursive: true, force: true });
-});
 
 const close = (lock: Server) => new Promise(done => lock.close(done));
 
@@ -46,6 +32,14 @@ test("a start while the last instance ends waits for that, and runs in its place
   if (lock) await close(lock);
 });
 
+test("a start from another terminal finds the one that runs", async () => {
+  const lock = await takeInstanceLock("terminals", [], () => true);
+  for (const name of ["XDG_RUNTIME_DIR", "TMPDIR"]) vi.stubEnv(name, "/tmp/of-this-terminal");
+  expect(await takeInstanceLock("terminals", [], () => true)).toBeNull();
+  vi.unstubAllEnvs();
+  if (lock) await close(lock);
+});
+
 test("another data folder has an instance of its own", async () => {
   const locks = await Promise.all(["one", "two"].map(name => takeInstanceLock(name, [], () => true)));
   expect(locks).not.toContain(null);
@@ -54,12 +48,11 @@ test("another data folder has an instance of its own", async () => {
 
 test.skipIf(process.platform === "win32")("what a killed instance has left behind is no instance", async () => {
   const lock = await takeInstanceLock("killed", [], () => true);
-  const [own = ""] = readdirSync(folder);
-  const socket = join(folder, own, readdirSync(join(folder, own))[0] ?? "");
+  const socket = lock?.address() as string;
   if (lock) await close(lock);
   const script = `require("node:net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
   await once(spawn(process.execPath, ["-e", script, socket]), "exit");
-  expect(readdirSync(join(folder, own))).not.toEqual([]);
+  expect(existsSync(socket)).toBe(true);
   const next = await takeInstanceLock("killed", [], () => true);
   expect(next).not.toBeNull();
   if (next) await close(next);

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { homedir, tmpdir } from "node:os";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
@@ -49,14 +49,19 @@ export async function takeInstanceLock(
   throw new Error("无法确认程序是否已在运行，请稍后再试。");
 }
 
-/** A socket path may have 103 bytes, so it can't stand in the data folder. */
+/**
+ * A socket path may have 103 bytes, so it can't stand in the data folder. What the environment names as a place for sockets
+ * and temporary files isn't the same in every terminal, and a second start may come from another one.
+ */
 function lockAddress(dataFolder: string): string {
   const name = createHash("sha256").update(resolve(dataFolder)).digest("hex").slice(0, 16);
   if (process.platform === "win32") return `\\\\.\\pipe\\ltxy-${name}`;
   const user = process.getuid?.();
+  const session = `/run/user/${user}`;
+  let place = existsSync(session) ? session : "/tmp";
   // macOS removes temporary files after three days, a socket that somebody listens on among them.
-  const place = process.platform === "darwin" ? join(homedir(), "Library", "Application Support") : tmpdir();
-  const folder = join(process.env.XDG_RUNTIME_DIR || place, `ltxy-${user}`);
+  if (process.platform === "darwin") place = join(homedir(), "Library", "Application Support");
+  const folder = join(place, `ltxy-${user}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const info = lstatSync(folder);
   if (!info.isDirectory() || info.uid !== user || info.mode & 0o077)
