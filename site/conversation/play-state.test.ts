@@ -158,12 +158,16 @@ test("a refusal is said as it came, and the same words sent again are the same r
   expect(play.state).toMatchObject({ alert: expect.stringMatching(/。$/), draft: "等一等", work: null });
   expect(play.state.unfinished).not.toBe("");
   expect(shown(play)).toEqual(before);
+  site.models.reply("\n\n");
+  await sendTurn(play);
+  expect(play.state).toMatchObject({ draft: "等一等", unfinished: "" });
+  site.models.reply("灯停了。门开了。");
   await sendTurn(play);
   await say(play, "再等一等");
 
-  const [first, second, third] = turnsIn(requests).map(({ request_id }) => request_id);
-  expect(second).toBe(first);
-  expect(third).not.toBe(first);
+  const [first, second, third, other] = turnsIn(requests).map(({ request_id }) => request_id);
+  expect([second, third]).toEqual([first, first]);
+  expect(other).not.toBe(first);
 });
 
 test("a turn that the service has stored counts, also when the connection broke while it was written", async () => {

@@ -75,8 +75,9 @@ export async function sendTurn(play: Play, text?: string, again?: MessageRow): P
   }
 
   const request = { ...seen, query, inputs, images: pending.images, request_id: requestId };
+  // Before its first word a model may write line breaks, which are nothing to read when it stops there.
   const { end, failure, isLost } = await requestReply(play, task, request, piece =>
-    change(play, { arriving: play.state.arriving + piece }),
+    change(play, { arriving: (play.state.arriving + piece).trimStart() }),
   );
   if (end && holds()) showTurn(play, pending, end);
   // The service finishes a reply also when nobody listens any more.

@@ -35,7 +35,8 @@ export async function sendDraft(ctx: Context, bond: Bond, { onText, now = Date.n
   let savedAt = 0;
   try {
     const onChunk = (delta: string) => {
-      reply.text += delta;
+      // Before its first word a model may write line breaks, which are nothing to keep when it stops there.
+      reply.text = (reply.text + delta).trimStart();
       bond.replyDraft = reply.text;
       onText?.(reply.text);
       if (now() - savedAt <= PARTIAL_SAVE_MS) return;

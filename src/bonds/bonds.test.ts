@@ -65,6 +65,8 @@ test("a reply that fails or can't be saved leaves the letter and what has come",
   });
   bond.draft = "潮几点？";
   chat.mockImplementationOnce(async ({ onChunk }) => {
+    onChunk?.("\n\n");
+    expect(bond.replyDraft).toBe("");
     onChunk?.("五点");
     throw new Error("连接断开。");
   });
