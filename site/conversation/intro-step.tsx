@@ -142,7 +142,7 @@ function CharacterSheet({ play }: { play: Play }) {
         ))}
       </div>
       <footer>
-        <button type="button" className="wr-btn text" onClick={roll}>
+        <button type="button" className="wr-btn text" data-steps="" onClick={roll}>
           🎲 随机生成
         </button>
         <button type="button" className="wr-btn primary" disabled={!!done} onClick={() => void take()}>
