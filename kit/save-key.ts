@@ -10,5 +10,5 @@ export function onSaveKey(place: EventTarget, save: () => void): () => void {
 }
 
 /** On a keyboard without Latin letters the key is known by its place. */
-const isSaveKey = ({ ctrlKey, metaKey, altKey, key, code }: KeyboardEvent): boolean =>
+export const isSaveKey = ({ ctrlKey, metaKey, altKey, key, code }: KeyboardEvent): boolean =>
   (ctrlKey || metaKey) && !altKey && (/^[a-z]$/i.test(key) ? key.toLowerCase() === "s" : code === "KeyS");

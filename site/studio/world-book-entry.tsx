@@ -1,6 +1,6 @@
-import { type CSSProperties, memo, type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { WorldBookRow } from "../../contract/site-config";
-import { onSaveKey } from "../../kit/save-key";
+import { isSaveKey } from "../../kit/save-key";
 import { useEditor } from "./editor-context";
 import { Sheet, SmallNumber } from "./fields";
 import { loreCategory, loreKeywords } from "./lore";
@@ -153,10 +153,6 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
     setPending("");
     if (word) onChange([loreKeywords(entry), word].filter(Boolean).join(","));
   };
-  const field = useRef<HTMLInputElement>(null);
-  const confirm = useEffectEvent(add);
-  // Whoever saves with the key is still in the field.
-  useEffect(() => onSaveKey(field.current as HTMLElement, () => confirm()), []);
   return (
     <div className="st-words">
       <ul>
@@ -175,13 +171,15 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
         ))}
       </ul>
       <input
-        ref={field}
         placeholder={entry.use_regex ? "填写正则表达式" : "填写触发关键词后按回车或点击添加即可"}
         aria-label="触发关键词"
         translate="no"
         value={pending}
         onChange={event => setPending(event.target.value)}
-        onKeyDown={event => event.key === "Enter" && !event.nativeEvent.isComposing && add()}
+        onKeyDown={({ key, nativeEvent }) => {
+          // Whoever saves with the key is still in the field.
+          if ((key === "Enter" && !nativeEvent.isComposing) || isSaveKey(nativeEvent)) add();
+        }}
         // Whoever goes on without confirming meant it all the same.
         onBlur={add}
       />
