@@ -220,10 +220,12 @@ test("the creation page follows the studio under the author's hands, and the stu
   expect(await box.inputValue()).toContain("潮汐站的一夜又一夜灯都没有灭过");
   await main.getByText("草稿已保存").waitFor();
   await until(async () => (await a.locator("#work-name").inputValue()).includes("灯都没有灭过"));
-  const draft = await main.evaluate(async () =>
-    (await desktop.load()).db?.drafts.find(one => one.book.title.includes("灭过")),
-  );
-  expect(draft?.book.siteConfig?.pre_text).toBe("前置词在工作室写下。");
+  const stored = () =>
+    main.evaluate(async () => {
+      const draft = (await desktop.load()).db?.drafts.find(one => one.book.title.includes("灭过"));
+      return draft?.book.siteConfig?.pre_text;
+    });
+  await expect.poll(stored).toBe("前置词在工作室写下。");
 
   // deleted elsewhere: the page says so once, and calls nothing saved
   const id = await a.evaluate(() => location.pathname.split("/").at(-1));

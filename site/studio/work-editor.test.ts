@@ -27,3 +27,21 @@ test("a save that is asked for during another one holds what was written since",
   expect(saved).toEqual([{ pre_text: "潮" }, { pre_text: "潮水" }]);
   expect(hasChanges(editor.state)).toBe(false);
 });
+
+test("a save gets through while somebody else writes on in the same work", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const editor = editorWith({ pre_text: "" });
+  let stored = editor.state.saved;
+  const named = (name: string) => ({ ...stored, app: { ...stored.app, name, draft_version: stored.app.name.length } });
+  vi.stubGlobal("fetch", async (_path: string, { body }: { body?: string }) => {
+    const { config, expected_version } = JSON.parse(body ?? "{}") as WorkChange;
+    if (body && stored.app.name.length < 5) stored = named(`${stored.app.name}一`);
+    if (body && expected_version !== stored.app.draft_version)
+      return Response.json({ code: 409, msg: "另一窗口已保存修改" });
+    stored = { ...stored, config: { ...stored.config, ...config } };
+    return Response.json({ code: 0, data: stored });
+  });
+  setConfigField(editor, "pre_text", "潮");
+  expect(await saveWork(editor)).toBe(true);
+  expect(stored).toMatchObject({ app: { name: "雾港一一一" }, config: { pre_text: "潮" } });
+});

@@ -369,11 +369,11 @@ interface Saved {
   saved: DraftView;
 }
 
-/** Tries once more over what others have saved since. */
+/** Tries again over what others have saved since, who may be writing all the while. */
 const sendOverOthers = (editor: WorkEditor): Promise<Saved> =>
   sendWork(editor).catch(async error => {
     if (!(await takeOver(editor))) throw error;
-    return sendWork(editor);
+    return sendOverOthers(editor);
   });
 
 /** Only what was written here: the creation page may be writing in the rest. */
