@@ -3,6 +3,7 @@ import type { Library } from "../../contract/library";
 import { lists } from "../../contract/library-changes";
 import { isReference, REFERENCE } from "../../contract/long-texts";
 import type { Database } from "./storage-database";
+import { textIn } from "./storage-texts";
 
 const fields = ["books", "saves", "bonds", "drafts", "office", "settings"] as const;
 type Field = (typeof fields)[number];
@@ -74,26 +75,30 @@ export function readRows(database: Database, fold?: (library: Library) => Librar
 }
 
 function sectionReader(database: Database, stored: StoredLibrary): (field: Field, json: string) => object {
-  // Each text is let go once it is parsed: all of them together would take as much memory again as the library.
-  const select = database.prepare("SELECT v FROM parts WHERE id = ?");
-  stored.lastNumber = database.prepare("SELECT MAX(id) AS number FROM parts").get().number ?? 0;
   const parts = new Map<number, object>();
+  const texts = "SELECT id, CAST(v AS BLOB) AS bytes FROM parts";
+  const select = database.prepare(`${texts} WHERE id = ?`);
 
   const readRow = (key: Field | number, json: string): object => {
     const references = referencesIn(json);
     stored.references.set(key, references);
     for (const reference of references) stored.uses.set(reference, (stored.uses.get(reference) ?? 0) + 1);
     const value = JSON.parse(json);
-    if (references.some(reference => typeof reference === "number")) fillIn(value, readPart);
+    if (references.some(reference => typeof reference === "number")) fillIn(value, findPart);
     return value;
   };
-  const readPart = (number: number): object => {
-    // A missing row gives an empty text, and that is no JSON.
-    const part = parts.get(number) ?? readRow(number, select.get(number)?.v ?? "");
+  const findPart = (number: number): object => parts.get(number) ?? readPart(number, select.get(number)?.bytes);
+  const readPart = (number: number, bytes: Uint8Array): object => {
+    const part = readRow(number, textIn(bytes));
     parts.set(number, part);
     stored.parts.set(part, referenceTo(number));
     return part;
   };
+  // A part refers to earlier ones, so that each text can be let go once it is parsed.
+  for (const { id, bytes } of database.prepare(`${texts} ORDER BY id`).iterate()) {
+    if (!parts.has(id)) readPart(id, bytes);
+    stored.lastNumber = id;
+  }
   return readRow;
 }
 

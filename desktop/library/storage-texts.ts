@@ -1,4 +1,4 @@
-import { isAscii } from "node:buffer";
+import { isAscii, isUtf8, transcode } from "node:buffer";
 import { statfsSync } from "node:fs";
 import { readDataAddress } from "../../contract/data-address";
 import { MISSING_TEXT } from "../../contract/long-texts";
@@ -48,7 +48,13 @@ export function openTexts(database: Database): TextTable {
 }
 
 /** Decoding UTF-8 takes thirty times as long, and data addresses hardly ever need it. */
-const textIn = (bytes: Buffer): string => (isAscii(bytes) ? bytes.toString("latin1") : bytes.toString());
+export function textIn(bytes: Uint8Array): string {
+  if (isAscii(bytes)) return bufferOf(bytes).toString("latin1");
+  // Twice as fast, but it fails where a byte is damaged.
+  return isUtf8(bytes) ? transcode(bytes, "utf8", "utf16le").toString("utf16le") : bufferOf(bytes).toString();
+}
+
+const bufferOf = ({ buffer, byteOffset, length }: Uint8Array): Buffer => Buffer.from(buffer, byteOffset, length);
 
 export interface TextHead {
   name: string;
@@ -94,8 +100,7 @@ export function textReader(database: Database): (name: string) => Buffer {
   return name => {
     const found = select.get(name);
     if (!found) throw new Error(MISSING_TEXT);
-    const { buffer, byteOffset, length } = found.bytes as Uint8Array<ArrayBuffer>;
-    return Buffer.from(buffer, byteOffset, length);
+    return bufferOf(found.bytes);
   };
 }
 
