@@ -119,8 +119,11 @@ export function localMedia(url: unknown): string {
   return /^data:(?:image|audio|video)\/[\w.+-]+;base64,/.test(url) ? url : "";
 }
 
+/** Whether the story knows who its player is: from the first turn, or from how it was begun elsewhere. */
+export const knowsPlayer = ({ replicaIntro, turns, identityFields = [] }: Save): boolean =>
+  replicaIntro ?? (turns.length > 1 || identityFields.some(field => field.value));
+
 export function conversationView(save: Save, previewVersion?: number): Conversation {
-  const hasBegun = save.turns.length > 1 || (save.identityFields ?? []).some(field => field.value);
   return {
     id: save.id,
     name: save.name,
@@ -128,7 +131,7 @@ export function conversationView(save: Save, previewVersion?: number): Conversat
     updated_at: unixSeconds(save.updatedAt),
     model: save.replicaModel || "",
     branch_root: save.parent?.saveId ?? null,
-    intro_done: save.replicaIntroPassed || (save.replicaIntro ?? hasBegun),
+    intro_done: save.replicaIntroPassed || knowsPlayer(save),
     ...(previewVersion !== undefined && { preview: "draft", preview_version: previewVersion }),
   };
 }

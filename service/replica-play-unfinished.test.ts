@@ -35,6 +35,22 @@ test("every window finds what was begun in a conversation", async () => {
   await expect(window.post(widget, { state: { steps: 1 } })).rejects.toThrow("内容超过允许的大小。");
 });
 
+const known: [begun: string, changes: Partial<Save>, turns: string[], identity: string][] = [
+  ["in conversation", { replicaIntro: false }, ["雾"], "林舟"],
+  ["elsewhere, without a name", {}, ["雾"], "林舟"],
+  ["long ago", {}, ["雾", "灯"], "旅人"],
+];
+test.each(known)("what the form says is part of a story that was begun %s", async (_, changes, turns, identity) => {
+  const save = smallSave(turns, { identity: "旅人", ...changes });
+  const window = playWindow({ saves: [save] });
+  await window.post("/conversations/unfinished", {
+    conversation_id: "save",
+    intro_done: true,
+    inputs: { name: "林舟" },
+  });
+  expect(save.identity).toBe(identity);
+});
+
 test("what is typed is its page's alone until that has gone, and then the next one's alone", async () => {
   const { write, open } = begun();
   await write("a", 1, "先等一等");

@@ -2,7 +2,7 @@ import type { Save } from "../contract/library";
 import { type Fields, isKey, isRecord, isRecords, numberOf, textOf } from "../contract/loose-values";
 import type { UnfinishedAnswer } from "../contract/play";
 import type { UnsentLine } from "../contract/unsent-line";
-import { messageId } from "./replica-play-data";
+import { knowsPlayer, messageId } from "./replica-play-data";
 import { isTaken, leaveLine, takeLines, withLine } from "./replica-play-lines";
 import { type PlayScope, scopedMessage, updateInputs } from "./replica-play-saves";
 import type { ServiceContext } from "./service-request";
@@ -30,8 +30,8 @@ export async function keepUnfinished({ writes }: Context, save: Save, data: Fiel
       patch.replicaInput = undefined;
     }
     if (data.intro_done === true) patch.replicaIntroPassed = true;
-    // What it said is part of the story, and later the first turn has said it.
-    if (data.intro_done === true && save.replicaIntro === false) {
+    // What it said is part of the story.
+    if (data.intro_done === true && !knowsPlayer(save)) {
       const named = { ...save };
       updateInputs(named, data.inputs);
       Object.assign(patch, { identity: named.identity, identityFields: named.identityFields });
