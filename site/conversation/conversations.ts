@@ -266,8 +266,6 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
-  // Above what was said first stands the form.
-  const { at = isNew || !introDone ? "start" : play.manner.opensAt } = wishes;
   const opening = { state: "loading" } as const;
   change(play, {
     openId: id,
@@ -308,6 +306,9 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
       line.brought = "";
       setDraft(play, "");
     }
+    // Above what was said first stands the form, until the story goes on.
+    const isAtStart = isNew || (!introDone && !answer.items.some(row => row.query));
+    const { at = isAtStart ? "start" : play.manner.opensAt } = wishes;
     change(play, {
       ...settings,
       ...shownMessages(answer),

@@ -388,6 +388,20 @@ test("a world without conversations begins one, and asks who the reader is only 
   expect(turnsIn(requests).map(({ inputs }) => inputs)).toEqual([{ name: "林一舟" }, {}, {}]);
 });
 
+test("a story that has gone on elsewhere opens where it stands, not where it asked who its reader is", async () => {
+  const play = await visit();
+  const { openId, landing } = play.state;
+  expect(landing).toEqual({ at: "start" });
+  await beginConversation(play);
+  storage.clear();
+  const elsewhere = await visit();
+  await openConversation(elsewhere, openId);
+  await say(elsewhere, "点灯");
+  storage.clear();
+  await openConversation(play, openId);
+  expect(play.state).toMatchObject({ landing: { at: play.manner.opensAt }, introDone: false });
+});
+
 test("a failed edit keeps its words, and one that branches opens the branch", async () => {
   const play = await visit();
   await say(play, "把信收好");
