@@ -50,8 +50,16 @@ function RowActions({ chapters }: SelectionParts) {
   return (
     <span className="lpb-moves">
       {actions.map(([name, isDisabled, act], place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: they never change places
-        <button key={place} type="button" className="wr-btn text" disabled={isDisabled} onClick={() => void act()}>
+        <button
+          // biome-ignore lint/suspicious/noArrayIndexKey: they never change places
+          key={place}
+          type="button"
+          className="wr-btn text"
+          // Chapters move on with each press.
+          data-steps={place < 2 ? "" : undefined}
+          disabled={isDisabled}
+          onClick={() => void act()}
+        >
           {workshopText(name)}
         </button>
       ))}
