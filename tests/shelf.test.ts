@@ -58,6 +58,7 @@ test("a first story starts at once, only once, and is where the reader goes on",
   await page.getByRole("button", { name: "归档" }).click();
   await page.getByRole("button", { name: "作品书架" }).click();
   await expect.poll(() => page.getByRole("button", { name: "继续上次游玩" }).count()).toBe(0);
+  await page.getByLabel("题材").selectOption({ label: "全部" });
   await page.getByLabel("书架范围").selectOption("已游玩");
   await expect.poll(() => titles()).toEqual(["雾港来信"]);
 });

@@ -34,9 +34,9 @@ export const catalogue = (criteria: ShelfCriteria, tags: string[], density: Shel
 
 /** Scopes and sorts are ours and can be translated; tags are the authors'. */
 function picker(name: keyof ShelfCriteria, label: string, options: readonly string[], current: string): Markup {
-  return html`<select name="${name}" aria-label="${label}">${options.map(
+  return html`<select name="${name}" aria-label="${label}" title="${label}">${options.map(
     option => html`<option value="${option}" ${name === "tag" && option !== "全部" && "translate=no"}
-      ${option === current && "selected"}>${name === "tag" && option === "全部" ? "全部题材" : option}</option>`,
+      ${option === current && "selected"}>${option}</option>`,
   )}</select>`;
 }
 
