@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { lstatSync, mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
@@ -58,7 +58,8 @@ function lockAddress(dataFolder: string): string {
   if (process.platform === "win32") return `\\\\.\\pipe\\ltxy-${name}`;
   const user = process.getuid?.();
   const session = `/run/user/${user}`;
-  let place = existsSync(session) ? session : "/tmp";
+  // Containers make it for what they share there, and leave it to root.
+  let place = statSync(session, { throwIfNoEntry: false })?.uid === user ? session : "/tmp";
   // macOS removes temporary files after three days, a socket that somebody listens on among them.
   if (process.platform === "darwin") place = join(homedir(), "Library", "Application Support");
   const folder = join(place, `ltxy-${user}`);
