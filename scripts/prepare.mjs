@@ -2,7 +2,7 @@
 // since it runs before anything is installed.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, lstatSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { findBrowser } from "../desktop/platform/find-browser.js";
@@ -82,7 +82,7 @@ function build(folder, sources, script) {
   if (existsSync(stamp)) {
     if (readFileSync(stamp, "utf8") === state) return true;
     try {
-      unlinkSync(stamp); // what a build leaves that fails is neither the old nor the new
+      rmSync(stamp, { force: true }); // what a build leaves that fails is neither the old nor the new
     } catch {
       // Somebody else has built it, such as root.
       fail(`不能写入文件夹 ${join(root, folder)}，请检查它的权限。`);
