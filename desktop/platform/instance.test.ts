@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { connect, type Server } from "node:net";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { takeInstanceLock } from "./instance";
@@ -44,6 +45,20 @@ test("another data folder has an instance of its own", async () => {
   const locks = await Promise.all(["one", "two"].map(name => takeInstanceLock(name, [], () => true)));
   expect(locks).not.toContain(null);
   for (const lock of locks) if (lock) await close(lock);
+});
+
+test.skipIf(process.platform === "win32")("on a Mac a long home leaves room for the socket's path", async () => {
+  const home = mkdtempSync(join("/tmp", "x".repeat(50)));
+  vi.stubEnv("HOME", home);
+  vi.stubGlobal("process", Object.create(process, { platform: { value: "darwin" } }));
+  const lock = await takeInstanceLock("mac", [], () => true);
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+  const address = lock?.address() as string;
+  if (lock) await close(lock);
+  rmSync(home, { recursive: true });
+  expect(address).toContain(home);
+  expect(address.length).toBeLessThan(104);
 });
 
 test.skipIf(process.platform === "win32")("what a killed instance has left behind is no instance", async () => {

@@ -60,8 +60,9 @@ function lockAddress(dataFolder: string): string {
   const session = `/run/user/${user}`;
   // Containers make it for what they share there, and leave it to root.
   let place = statSync(session, { throwIfNoEntry: false })?.uid === user ? session : "/tmp";
-  // macOS removes temporary files after three days, a socket that somebody listens on among them.
-  if (process.platform === "darwin") place = join(homedir(), "Library", "Application Support");
+  // macOS removes temporary files after three days, a socket that somebody listens on among them. Beside the data folder,
+  // a home with a long path would leave the socket no room.
+  if (process.platform === "darwin") place = join(homedir(), "Library");
   const folder = join(place, `ltxy-${user}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const info = lstatSync(folder);
