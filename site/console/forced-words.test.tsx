@@ -47,4 +47,14 @@ test("what another keeper has added stays, also when one writes on while the lis
   await vi.waitFor(() => expect(screen.text()).toContain("💾 保存"));
   await save();
   await vi.waitFor(() => expect(items).toEqual(["代写", "卖号", "雾号", "刷分"]));
+
+  // What was typed and taken out again doesn't come back with a save.
+  const all = field().value;
+  await write(`${all}，`);
+  await write(all);
+  items = [...items, "外挂"];
+  await screen.after(() => dispatchEvent(new Event("focus")));
+  await vi.waitFor(() => expect(field().value).toBe(`${all}\n外挂`));
+  await save();
+  expect(field().value).toBe(`${all}\n外挂`);
 });

@@ -19,10 +19,8 @@ export interface Edits<Fields> {
  */
 export function useEdits<Fields extends object>(record: Fields, keptAs?: string): Edits<Fields> {
   const store = useKept(keptAs, createEdits<Fields>);
-  const changed = changesOf(
-    usePart(store, state => state),
-    record,
-  );
+  const state = usePart(store, state => state);
+  const changed = changesOf(state, record);
   return {
     fields: { ...record, ...changed },
     changed,
@@ -36,7 +34,11 @@ export function useEdits<Fields extends object>(record: Fields, keptAs?: string)
         before: { ...record, ...before, ...Object.fromEntries(touched) },
       });
     },
-    drop: saved => change(store, { written: differing(store.state.written, saved), before: saved }),
+    drop(saved) {
+      // What was typed back to how it was goes too: others may have saved something else since.
+      const typedBack = differing(state.written, changed);
+      change(store, { written: differing(differing(store.state.written, typedBack), saved), before: saved });
+    },
   };
 }
 
