@@ -49,9 +49,11 @@ export async function readDraft(userId: string, workId: string): Promise<KeptDra
 export const readAgain = async ({ key }: Seen): Promise<KeptDraft | null> =>
   (await request<KeptDraft>("readonly", store => store.get(key))) ?? null;
 
-/** These drafts, and all that were passed over for them. */
-export const withOlder = (drafts: KeptDraft[]): Seen[] =>
-  drafts.flatMap(({ key, keptAt, passedOver = [] }) => [{ key, keptAt }, ...passedOver]);
+/** These drafts, and all that were passed over for them: each once, or there would be twice as many after every visit. */
+export function withOlder(drafts: KeptDraft[]): Seen[] {
+  const seen = drafts.flatMap(({ key, keptAt, passedOver = [] }) => [{ key, keptAt }, ...passedOver]);
+  return [...new Map(seen.map(one => [one.key, one])).values()];
+}
 
 export function keepDraft(key: string, words: Words, passedOver: Seen[]): Promise<unknown> {
   const draft: KeptDraft = { words, key, keptAt: Date.now(), passedOver };
