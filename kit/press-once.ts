@@ -21,6 +21,10 @@ export function pressOnce(): void {
   };
   // Without the first, a field that has just opened would lose the focus. A button that rests until its click gets only that.
   for (const type of ["mousedown", "click"] as const) addEventListener(type, holdSecond, true);
+  // A press in a frame is heard only there, and takes the focus from the window, though not from its document.
+  addEventListener("blur", () => {
+    if (document.hasFocus()) first = document.activeElement ?? first;
+  });
 }
 
 /** Whether the second press of a double click counts. The first one may have hit the ground around a button. */
