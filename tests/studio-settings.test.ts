@@ -84,6 +84,27 @@ inEachHome({ books: [book] }, home => {
     await page.getByText("〔36〕座岛").waitFor();
   });
 
+  test("authors go through a row of theirs in the order that it has always had", async () => {
+    const controls = (row: string) =>
+      page
+        .locator(`${row} :is(input:not([hidden]), select, textarea, button, img)`)
+        .evaluateAll(all =>
+          all
+            .filter(one => !one.closest(".st-tester"))
+            .map(one => one.ariaLabel || one.textContent || one.closest("label")?.textContent || one.localName),
+        );
+    const picture = ["名称", "格式", "区域映射", "删除 CG 1", "触发关键词", "图片 URL", "上传", "img", "移除"];
+    expect(await controls(".st-cg")).toEqual(picture);
+    const script = ["替换范围", "正则表达式", "替换文本", "仅展示", "🧪 扩展", "删除脚本"];
+    expect(await controls(".st-script")).toEqual(script);
+    await button("世界书设置").click();
+    await button("＋ 新增").click();
+    const called = ["条目名", "删除", "用户", "AI", "切换为正则", "与", "或", "触发关键词", "添加"];
+    const placed = ["提示词", "前置词", "后置词", "插入顺序", "扫描深度", "触发概率", "常规", "概率"];
+    await expect.poll(() => controls(".st-entry")).toEqual([...called, ...placed, "条目分类", "条目内容"]);
+    await button("其他设置").click();
+  });
+
   test("a model writes the opening form, and everything is published", async () => {
     await page.getByLabel("温度（0-2）").fill("0.4");
     await button("添加指令（0/10）").click();

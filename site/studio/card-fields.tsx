@@ -29,10 +29,6 @@ export function CardFields() {
         <div className="st-cover">
           <WorkPicture address={isPicture ? avatar : ""} sign={isPicture ? "🎭" : avatar || "🎭"} label="头像" />
           <div>
-            <label className="ui-field">
-              头像表情（或图片 URL，表情会显示在汐屿聊天里）
-              <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />
-            </label>
             <div className="st-row">
               <FileButton className="wr-btn small" accept={pictureFiles} onFile={file => void take(file)}>
                 上传头像
@@ -42,6 +38,10 @@ export function CardFields() {
               </ImageLibraryButton>
               <RemoveFile value={avatar} onChange={setAvatar} />
             </div>
+            <label className="ui-field">
+              头像表情（或图片 URL，表情会显示在汐屿聊天里）
+              <AddressInput placeholder="🎭 或 https://…" value={avatar} onChange={setAvatar} />
+            </label>
           </div>
         </div>
       </Field>

@@ -74,9 +74,6 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
   return (
     <section className="st-field st-cg">
       <div className="st-label">
-        <WorkPicture address={image} sign="🖼" label={name} />
-      </div>
-      <div className="st-headword">
         <input
           placeholder="名称"
           aria-label="名称"
@@ -84,6 +81,22 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
           value={name}
           onChange={event => set({ name: event.target.value })}
         />
+      </div>
+      <div className="st-row">
+        <select
+          aria-label="格式"
+          value={match_mode === "and" ? "and" : "or"}
+          onChange={event => set({ match_mode: event.target.value })}
+        >
+          <MatchOptions />
+        </select>
+        <select
+          aria-label="区域映射"
+          value={region === "bg" ? "bg" : "chat"}
+          onChange={event => set({ region: event.target.value })}
+        >
+          <RegionOptions />
+        </select>
         <button
           type="button"
           className="wr-btn text"
@@ -100,22 +113,6 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
         value={String(keywords)}
         onChange={event => set({ keywords: event.target.value })}
       />
-      <div className="st-pair">
-        <select
-          aria-label="格式"
-          value={match_mode === "and" ? "and" : "or"}
-          onChange={event => set({ match_mode: event.target.value })}
-        >
-          <MatchOptions />
-        </select>
-        <select
-          aria-label="区域映射"
-          value={region === "bg" ? "bg" : "chat"}
-          onChange={event => set({ region: event.target.value })}
-        >
-          <RegionOptions />
-        </select>
-      </div>
       <MediumField
         aria-label="图片 URL"
         placeholder="图片 URL"
@@ -124,7 +121,9 @@ const CgRow = memo(function CgRow({ at, image: row }: { at: number; image: CgIma
         accept={pictureFiles}
         upload={upload}
         button="上传"
-      />
+      >
+        {image && <WorkPicture address={image} sign="🖼" label={name} />}
+      </MediumField>
     </section>
   );
 });

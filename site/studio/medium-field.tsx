@@ -59,7 +59,7 @@ interface MediumParts extends AddressParts {
   onUploaded?(): void;
   /** What the button for files says. */
   button: string;
-  /** Further ways to an address. */
+  /** Further ways to an address, or what is there. */
   children?: ReactNode;
 }
 

@@ -91,13 +91,6 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           <option value="user">替换用户输入</option>
           <option value="all">全部替换</option>
         </select>
-        <Tick
-          title="仅展示：只在页面显示时替换，不改变 AI 实际内容"
-          isOn={!!display_only}
-          onChange={display_only => set({ display_only })}
-        >
-          仅展示
-        </Tick>
       </div>
       <div className="st-rule">
         <Sheet
@@ -108,7 +101,23 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
           value={pattern}
           onChange={pattern => set({ pattern })}
         />
-        <div className="ui-actions">
+        <span className="st-arrow">→</span>
+        <Sheet
+          kind="code"
+          rows={1}
+          placeholder="替换文本（支持多行 HTML 代码）"
+          aria-label="替换文本"
+          value={replacement}
+          onChange={replacement => set({ replacement })}
+        />
+        <div className="st-row">
+          <Tick
+            title="仅展示：只在页面显示时替换，不改变 AI 实际内容"
+            isOn={!!display_only}
+            onChange={display_only => set({ display_only })}
+          >
+            仅展示
+          </Tick>
           <button
             type="button"
             className="wr-btn text"
@@ -122,15 +131,6 @@ const Script = memo(function Script({ at, script, tried }: ScriptParts) {
             ✕
           </button>
         </div>
-        <span className="st-arrow">→</span>
-        <Sheet
-          kind="code"
-          rows={1}
-          placeholder="替换文本（支持多行 HTML 代码）"
-          aria-label="替换文本"
-          value={replacement}
-          onChange={replacement => set({ replacement })}
-        />
         {isOpen && (
           <div className="st-tester">
             <label className="ui-field">

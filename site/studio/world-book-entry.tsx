@@ -76,16 +76,6 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
     <section className="st-field st-entry" {...group}>
       <div className="st-label">
         <span className="st-no">No.{index + 1}</span>
-        <select
-          aria-label="条目分类"
-          translate="no"
-          value={loreCategory(entry)}
-          onChange={({ target }) => setList(rows => rows.with(index, { ...entry, category: target.value }))}
-        >
-          {folders.split("\n").map(name => (
-            <option key={name}>{name}</option>
-          ))}
-        </select>
       </div>
       <div className="st-headword">
         <input
@@ -99,21 +89,18 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
           删除
         </button>
       </div>
+      <div className="st-picks">
+        <CallPicks name={`entry-${index}`} style={entry} onChange={set}>
+          <button type="button" className="wr-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
+            切换为{entry.use_regex ? "关键词" : "正则"}
+          </button>
+        </CallPicks>
+      </div>
       <Keywords entry={entry} onChange={keywords => set({ keywords })} />
-      <Sheet
-        kind="book"
-        rows={2}
-        placeholder="在此处填写世界书内容"
-        aria-label="条目内容"
-        value={entry.content ?? ""}
-        onChange={content => set({ content })}
-      />
-      <LoreStylePicks name={`entry-${index}`} style={entry} onChange={set}>
-        <button type="button" className="wr-btn text" onClick={() => set({ use_regex: !entry.use_regex })}>
-          切换为{entry.use_regex ? "关键词" : "正则"}
-        </button>
-      </LoreStylePicks>
-      <div className="st-marks">
+      <div className="st-picks">
+        <PlacePick style={entry} onChange={set} />
+      </div>
+      <div className="st-picks">
         <SmallNumber label="插入顺序" value={entry.insert_sort} onChange={insert_sort => set({ insert_sort })} />
         <SmallNumber label="扫描深度" value={entry.scan_depth} onChange={scan_depth => set({ scan_depth })} />
         <SmallNumber
@@ -137,6 +124,26 @@ const Entry = memo(function Entry({ entry, index, folders }: PlacedEntry & Pick<
             text="概率"
           />
         </Pick>
+      </div>
+      <select
+        aria-label="条目分类"
+        translate="no"
+        value={loreCategory(entry)}
+        onChange={({ target }) => setList(rows => rows.with(index, { ...entry, category: target.value }))}
+      >
+        {folders.split("\n").map(name => (
+          <option key={name}>{name}</option>
+        ))}
+      </select>
+      <Sheet
+        kind="book"
+        rows={2}
+        placeholder="在此处填写世界书内容"
+        aria-label="条目内容"
+        value={entry.content ?? ""}
+        onChange={content => set({ content })}
+      />
+      <div className="st-marks">
         <span>{(entry.content ?? "").length} 字</span>
       </div>
     </section>
@@ -155,21 +162,6 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
   };
   return (
     <div className="st-words">
-      <ul>
-        {words.map((word, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a word may stand twice
-          <li key={at}>
-            <span translate="no">{word}</span>
-            <button
-              type="button"
-              aria-label={`移除 ${word}`}
-              onClick={() => onChange(words.toSpliced(at, 1).join(","))}
-            >
-              ✕
-            </button>
-          </li>
-        ))}
-      </ul>
       <input
         placeholder={entry.use_regex ? "填写正则表达式" : "填写触发关键词后按回车或点击添加即可"}
         aria-label="触发关键词"
@@ -186,27 +178,39 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
       <button type="button" className="wr-btn text" onClick={add}>
         添加
       </button>
+      <ul>
+        {words.map((word, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a word may stand twice
+          <li key={at}>
+            <span translate="no">{word}</span>
+            <button
+              type="button"
+              aria-label={`移除 ${word}`}
+              onClick={() => onChange(words.toSpliced(at, 1).join(","))}
+            >
+              ✕
+            </button>
+          </li>
+        ))}
+      </ul>
     </div>
   );
 }
 
 interface PicksParts {
-  /** Of the groups of choices on the page. */
-  name: string;
   style: LoreStyle;
   onChange(style: LoreStyle): void;
-  /** Stands beside how the words are meant. */
+}
+
+interface CallParts extends PicksParts {
+  /** Of the groups of choices on the page. */
+  name: string;
+  /** Stands before how many of the words must occur. */
   children?: ReactNode;
 }
 
-const places = [
-  ["prompt", "提示词"],
-  ["pre", "前置词"],
-  ["post", "后置词"],
-] as const;
-
-export function LoreStylePicks({ name, style, onChange, children }: PicksParts) {
-  const { impact_scope = ["prompt"] } = style;
+/** Whose words call an entry up. */
+export function CallPicks({ name, style, onChange, children }: CallParts) {
   const choice = (key: "trigger_scope" | "match_mode", value: string, text: string) => (
     <Choice
       name={`${name}-${key}`}
@@ -216,37 +220,45 @@ export function LoreStylePicks({ name, style, onChange, children }: PicksParts) 
     />
   );
   return (
-    <div className="st-picks">
+    <>
       <Pick label="触发区域">
         {choice("trigger_scope", "user", "用户")}
         {choice("trigger_scope", "ai", "AI")}
       </Pick>
-      <span className="st-picks">
-        <Pick label="格式">
-          {choice("match_mode", "and", "与")}
-          {choice("match_mode", "or", "或")}
-        </Pick>
+      <Pick label="格式">
         {children}
-      </span>
-      <Pick label="影响范围">
-        {places.map(([place, text]) => (
-          <label key={place}>
-            <input
-              type="checkbox"
-              checked={impact_scope.includes(place)}
-              onChange={({ target }) =>
-                onChange({
-                  impact_scope: target.checked ? [...impact_scope, place] : impact_scope.filter(one => one !== place),
-                })
-              }
-            />
-            {text}
-          </label>
-        ))}
+        {choice("match_mode", "and", "与")}
+        {choice("match_mode", "or", "或")}
       </Pick>
-    </div>
+    </>
   );
 }
+
+const places = [
+  ["prompt", "提示词"],
+  ["pre", "前置词"],
+  ["post", "后置词"],
+] as const;
+
+/** Where an entry stands that was called up. */
+export const PlacePick = ({ style: { impact_scope = ["prompt"] }, onChange }: PicksParts) => (
+  <Pick label="影响范围">
+    {places.map(([place, text]) => (
+      <label key={place}>
+        <input
+          type="checkbox"
+          checked={impact_scope.includes(place)}
+          onChange={({ target }) =>
+            onChange({
+              impact_scope: target.checked ? [...impact_scope, place] : impact_scope.filter(one => one !== place),
+            })
+          }
+        />
+        {text}
+      </label>
+    ))}
+  </Pick>
+);
 
 const Pick = ({ label, children }: { label: string; children: ReactNode }) => (
   <fieldset className="st-pick" aria-label={label || "触发方式"}>

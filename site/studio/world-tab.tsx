@@ -13,7 +13,7 @@ import { declaredFolders } from "./lore-folders";
 import { MemoryRow } from "./memory-row";
 import { setConfig, setConfigField, tellFailure, type WorkEditor } from "./work-editor";
 import { importJson, settingsIn } from "./work-files";
-import { EntryPack, type LoreStyle, LoreStylePicks, type PlacedEntry } from "./world-book-entry";
+import { CallPicks, EntryPack, type LoreStyle, type PlacedEntry, PlacePick } from "./world-book-entry";
 
 const MOST_ENTRIES = 2000;
 /** Entries that are drawn together. */
@@ -28,6 +28,7 @@ export function WorldTab() {
   const [chosen, setChosen] = useState("");
   const [search, setSearch] = useState("");
   const [style, setStyle] = useState<LoreStyle>(usualLoreStyle);
+  const changeStyle = (fields: LoreStyle) => setStyle({ ...style, ...fields });
   const query = useDeferredValue(search);
   /** An entry that is being written stays in view, whatever it says by now. */
   const [written, setWritten] = useState(-1);
@@ -127,7 +128,10 @@ export function WorldTab() {
         </p>
         <Field name="世界书默认样式" note="（新增条目的默认配置）">
           <div className="st-default">
-            <LoreStylePicks name="new" style={style} onChange={fields => setStyle({ ...style, ...fields })} />
+            <div className="st-picks">
+              <CallPicks name="new" style={style} onChange={changeStyle} />
+              <PlacePick style={style} onChange={changeStyle} />
+            </div>
             <button type="button" className="wr-btn small" onClick={add}>
               ＋ 新增
             </button>
