@@ -127,6 +127,8 @@ inEachHome({ books, saves }, home => {
     await page.locator(".wr-session", { hasText: "新的对话-1" }).click();
     await until(async () => (await messages()).length === 4);
     expect(await messages()).toEqual(whole);
+    const tools = await page.locator(".msg.latest .l-tools button").allTextContents();
+    expect(tools).toEqual(["复制", "↻ 刷新", "✏ 编辑", "删除", "图片", "音频", "⑂ 分支", "消耗"]);
     await tool("问她昨夜的潮位", "删除").click();
     await page.getByRole("button", { name: "删除消息" }).click();
     await until(async () => (await messages()).length === 3);

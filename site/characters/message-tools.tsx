@@ -36,13 +36,13 @@ export const createTalkTools = (voice: ReplyVoice, onRefresh: (message: string) 
           </Tool>
         )}
         {isLast && <Tool onClick={() => editMessage(play, row)}>✏ 编辑</Tool>}
+        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>🗑 删除</Tool>
         <Tool title="从这条消息创建分支" onClick={() => branchFrom(play, id)}>
           ⑂ 分支
         </Tool>
         <Tool title="查看消耗详情" onClick={() => onOpen({ kind: "cost", message: id })}>
           消耗
         </Tool>
-        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>🗑 删除</Tool>
       </>
     );
   },

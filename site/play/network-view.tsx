@@ -1,15 +1,11 @@
-import { type CSSProperties, type ReactNode, useId, useMemo, useState } from "react";
+import { type CSSProperties, useId, useMemo, useState } from "react";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
 import { NetworkChart } from "./network-chart";
 import { indexNetwork, type Network, placesAround, textKey } from "./people-network";
 
 interface Props {
   graph: RelationshipGraph;
-  /** A model is still reading the latest turns. */
-  isPending: boolean;
   onReveal(messageId: string): void;
-  /** Stands under the chart. */
-  children: ReactNode;
 }
 
 const AROUND = 6;
@@ -29,7 +25,7 @@ interface Focus {
 const focusOn = (person: string): Focus => ({ person, pair: "", page: 0, events: FIRST_EVENTS });
 
 /** The people met so far, as a chart of all or as one with those around them, and what happened between them. */
-export function NetworkView({ graph, isPending, onReveal, children }: Props) {
+export function NetworkView({ graph, onReveal }: Props) {
   const network = useMemo(() => indexNetwork(graph), [graph]);
   const [isWhole, setWhole] = useState(true);
   const [focus, setFocus] = useState(focusOn(""));
@@ -110,12 +106,6 @@ export function NetworkView({ graph, isPending, onReveal, children }: Props) {
           />
         </>
       )}
-      {isPending && (
-        <p className="l-muted l-reading" role="status">
-          正在从新剧情整理人物关系…
-        </p>
-      )}
-      {children}
     </div>
   );
 }

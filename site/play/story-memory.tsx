@@ -117,9 +117,15 @@ export function Memory({ conversation, reach, onSaved, onClose }: Props) {
             </div>
           )}
           {memory && !isSummary && (
-            <NetworkView graph={memory.graph} isPending={memory.graphPending} onReveal={id => void revealing.run(id)}>
+            <>
               {application && <GuestInvitation conversation={conversation} />}
-            </NetworkView>
+              {memory.graphPending && (
+                <p className="l-muted" role="status">
+                  正在从新剧情整理人物关系…
+                </p>
+              )}
+              <NetworkView graph={memory.graph} onReveal={id => void revealing.run(id)} />
+            </>
           )}
         </div>
       </div>

@@ -57,6 +57,7 @@ export const storyTools: MessageTools = {
         <Tool title="修改这条回复" onClick={() => editMessage(play, row)}>
           ✏ 编辑
         </Tool>
+        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
         <Controls
           row={row}
           scope={{ conversation_id: row.conversation_id, ...placeFields(play.place) }}
@@ -76,7 +77,6 @@ export const storyTools: MessageTools = {
             消耗
           </Tool>
         )}
-        <Tool onClick={() => askToDelete(play, id, ABOUT_DELETING)}>删除</Tool>
       </>
     );
   },
