@@ -353,9 +353,10 @@ async function save(editor: WorkEditor, isSilent: boolean): Promise<boolean> {
       ...withWords(saved, since),
       saved,
       ...(isWhole && { offer: null, replaced: editor.state.replaced.map(one => ({ ...one, draft: undefined })) }),
-      ...(!isSilent && { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" }),
     });
-    if (isWhole) void dropLeftDrafts(seen);
+    // Whoever closes the page as soon as it says that all is saved isn't offered them again.
+    if (isWhole) await dropLeftDrafts(seen);
+    if (!isSilent) change(editor, { notice: isWhole ? "已保存 ✓" : "已保存本次版本；保存期间的新修改仍待保存。" });
   } catch (error) {
     tellFailure(editor, error, "保存失败，请重试；当前修改仍保留在编辑器中。");
   }
