@@ -1,5 +1,31 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type KeptDraft, withOlder } from "./kept-drafts";
+import { editorWith } from "./test-editor";
+import { restoreDraft } from "./work-editor";
+
+const browser = vi.hoisted(() => ({ drafts: new Map<string, unknown>(), isFull: false }));
+vi.mock("../requests/browser-store", () => ({
+  browserStore: () => async (_mode: string, ask: (store: object) => { result: unknown } | undefined) =>
+    ask({
+      get: (key: string) => ({ result: browser.drafts.get(key) }),
+      put: (draft: unknown, key: string) =>
+        browser.isFull ? undefined : { result: browser.drafts.set(key, draft) && key },
+      delete: (key: string) => ({ result: void browser.drafts.delete(key) }),
+    })?.result,
+}));
+
+test.each([false, true])("words that come back are kept once, also in a browser that is full: %j", async isFull => {
+  vi.stubGlobal("navigator", {
+    locks: { request: (_name: string, _wishes: object, hold: (lock: object) => unknown) => hold({}) },
+  });
+  const offer: KeptDraft = { words: { app: {}, config: { pre_text: "一个下午" } }, key: "earlier", keptAt: 1 };
+  browser.drafts = new Map([[offer.key, offer]]);
+  browser.isFull = isFull;
+  const editor = editorWith({ pre_text: "" });
+  editor.state = { ...editor.state, offer };
+  await restoreDraft(editor);
+  expect([...browser.drafts.keys()]).toEqual([isFull ? offer.key : editor.draftKey]);
+});
 
 test("an author who never saves, and brings earlier words back on each visit, leaves each draft known once", () => {
   const drafts: KeptDraft[] = [];

@@ -262,13 +262,15 @@ const isNothing = ({ app, config }: Words): boolean => Object.keys({ ...app, ...
 
 export const hasChanges = (state: EditorState): boolean => !isNothing(wordsIn(state, state.saved));
 
-/** Lets the storage remember what isn't saved. What was written last time stays on offer until something replaces it. */
-export async function rememberDraft({ draftKey, wishKey, state }: WorkEditor): Promise<void> {
+/**
+ * Lets the storage remember what isn't saved. What was written last time stays on offer until something replaces it. Gives
+ * undefined when nothing has been kept.
+ */
+export async function rememberDraft({ draftKey, wishKey, state }: WorkEditor): Promise<unknown> {
   const wishes: Wishes = { brief: state.assist.brief, form: state.formTalk.text };
   writeSessionValue(wishKey, JSON.stringify(wishes));
   const words = wordsIn(state, state.saved);
-  if (isNothing(words)) await dropDraft(draftKey);
-  else await keepDraft(draftKey, words, seenDrafts(state));
+  return isNothing(words) ? dropDraft(draftKey) : keepDraft(draftKey, words, seenDrafts(state));
 }
 
 /** What the next whole save takes along: it was on offer, or has come back. */
@@ -287,8 +289,9 @@ export async function restoreDraft(editor: WorkEditor): Promise<void> {
   const isOver = hasChanges(editor.state);
   if (isOver) replaceWords(editor, words, "本机草稿已恢复。", offer);
   change(editor, { ...withWords(editor.state, words), offer: older, notice: "本机草稿已恢复，请检查后保存。" });
-  await rememberDraft(editor);
-  if (!isOver) await dropLeftDrafts([offer]);
+  // A full storage has taken no second copy.
+  const isKept = (await rememberDraft(editor)) !== undefined;
+  if (isKept && !isOver) await dropLeftDrafts([offer]);
 }
 
 /** Whether the model would be told too little of the world for others to play it. */
