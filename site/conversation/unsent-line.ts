@@ -46,8 +46,6 @@ type Written = Pick<UnfinishedRequest, "over" | "isLeft"> & { line: UnsentLine }
 const REST_MS = 400;
 /** A browser that is killed has written nothing of the last seconds to its own storage. */
 const LONGEST_WAIT_MS = 1500;
-/** Characters that a page can still send while it ends. */
-const MOST_AT_THE_END = 20_000;
 
 export function openLine(place: PlayPlace, conversation = "", brought = ""): OpenLine {
   const name = crypto.randomUUID();
@@ -141,11 +139,10 @@ async function tellAll(line: OpenLine): Promise<void> {
 
 function tell({ place, conversation, token }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
   const body = { conversation_id: conversation, ...fields, ...placeFields(place) };
-  const keepalive = fields.isLeft && JSON.stringify(body).length < MOST_AT_THE_END;
   return apiRequest("/conversations/unfinished", {
     method: "POST",
     body,
-    keepalive,
+    keepalive: fields.isLeft,
     ...(!readSiteToken() && { token }),
   });
 }

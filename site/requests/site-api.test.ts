@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { describeRequestError, siteApi, streamPost } from "./site-api";
+import { apiRequest, describeRequestError, siteApi, streamPost } from "./site-api";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -51,6 +51,18 @@ test("what was posted and not answered keeps its id until the service has answer
   await send("真好看");
   expect(ids[1]).toBe(ids[0]);
   expect(new Set(ids).size).toBe(3);
+});
+
+test("a request that should also reach the service from a page that ends gets there however long it is", async () => {
+  serve();
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (address: string, request: RequestInit) =>
+    request.keepalive && new Blob([String(request.body)]).size > 65_536
+      ? Promise.reject(new TypeError("Failed to fetch"))
+      : fetch(address, request),
+  );
+  const body = { inputs: { story: "雾".repeat(30_000) } };
+  await apiRequest("/conversations/unfinished", { method: "POST", body, keepalive: true });
 });
 
 test("words whose answer was lost can be said again once something else has been said", async () => {

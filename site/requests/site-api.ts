@@ -72,12 +72,15 @@ async function postOnce<Answer>(path: string, body: object, signal?: AbortSignal
   }
 }
 
+/** Characters that a page can still send while it ends: browsers take no more than 64 KB of that at a time. */
+const MOST_AT_THE_END = 20_000;
+
 interface RequestParts {
   method?: string;
   params?: Params;
   body?: unknown;
   signal?: AbortSignal;
-  /** It goes out also when its page ends. Browsers take no more than 64 KB of that at a time. */
+  /** It goes out also when its page ends, unless it is too long for that. */
   keepalive?: boolean;
   /** In place of the page's own. Such a request asks who somebody is, and says nothing about the page's session. */
   token?: string;
@@ -93,7 +96,8 @@ export async function apiRequest<Answer>(
   const own = readSiteToken();
   const answer = await reach(path, async () => {
     const content = contentOf(method, body, token ?? own);
-    const response = await fetch(`/api${path}${query}`, { method, ...content, signal, keepalive });
+    const goesOn = keepalive && String(content.body).length < MOST_AT_THE_END;
+    const response = await fetch(`/api${path}${query}`, { method, ...content, signal, keepalive: goesOn });
     return (await response.json()) as Envelope;
   });
   if (answer.code === 401 && token === undefined) tellRefusal(method, own);
