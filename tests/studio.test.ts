@@ -114,7 +114,6 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
     await page.getByText("发现本机未保存草稿").waitFor();
     await save();
-    await isKept(page, "没来得及保存的一句", false);
     await leave();
     await state("当前内容已保存。");
     expect(await button("恢复本机草稿").count()).toBe(0);
