@@ -69,10 +69,9 @@ test("a button that rests until the second press ends isn't pressed by that", ()
 });
 
 test("what has come in the place of a frame isn't pressed by the double click that has ended that", () => {
-  document.body.replaceChildren(element(html`<p>${send}<i tabindex="0"></i></p>`));
+  document.body.replaceChildren(element(html`<p>${send}</p>`));
   press(document.querySelector("p"), 1);
   // So it is in the page when somebody presses something in a frame.
-  document.querySelector("i")?.focus();
   dispatchEvent(new Event("blur"));
   expect(press(document.querySelector("button"), 2)).toEqual([false, false]);
 });

@@ -23,7 +23,8 @@ export function pressOnce(): void {
   for (const type of ["mousedown", "click"] as const) addEventListener(type, holdSecond, true);
   // A press in a frame is heard only there, and takes the focus from the window, though not from its document.
   addEventListener("blur", () => {
-    if (document.hasFocus()) first = document.activeElement ?? first;
+    // Nothing that can be pressed lies in it.
+    if (document.hasFocus()) first = document.head;
   });
 }
 
