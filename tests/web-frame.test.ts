@@ -86,7 +86,8 @@ test("a page that can't begin says so in the reader's language, and needs nothin
   await page.getByRole("heading", { name: "论坛" }).waitFor();
 
   // Until it is known who reads, the page isn't empty.
-  const answer = site.hold("GET /auth/me");
+  let answer = () => {};
+  site.order("GET /auth/me", { until: new Promise<void>(done => (answer = done)) });
   await page.reload();
   await page.locator("#root > .loading").waitFor({ state: "attached" });
   const beginning = page.locator("#boot-splash");
