@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import type { Store } from "../controls/store";
 import { useAction } from "../controls/use-action";
-import { pagesOf, perform, useAdmin } from "./admin-data";
+import type { Loaded } from "../controls/use-loaded";
+import { type Listed, pagesOf, perform, showPart, useAdmin } from "./admin-data";
 
 interface DeedParts {
   act(): Promise<unknown>;
@@ -33,18 +35,22 @@ export function Deed({ act, isShared, children, busy, className = "text", disabl
 export const Decision = (parts: DeedParts) => <Deed {...parts} isShared />;
 
 interface PagerParts {
-  page: number;
-  total: number;
+  /** Which page is asked for. */
+  state: Store<{ page: number }>;
+  card: Loaded<Omit<Listed<unknown>, "items">>;
   size: number;
   /** Stands behind the total. */
   unit: string;
-  turnTo(page: number): void;
 }
 
 /** Only where there is more than one page. */
-export function Pager({ page, total, size, unit, turnTo }: PagerParts) {
+export function Pager({ state, card, size, unit }: PagerParts) {
+  const { total, page: shown } = card.value ?? { total: 0, page: 1 };
   const pages = pagesOf(total, size);
   if (pages < 2) return null;
+  // Who presses on before a page has come goes on from that one.
+  const page = card.isLoading ? state.state.page : shown;
+  const turnTo = (page: number) => showPart(state, { page }, card);
   return (
     <div className="ui-pager ad-pager">
       <button type="button" className="wr-btn text" data-steps="" disabled={page <= 1} onClick={() => turnTo(page - 1)}>

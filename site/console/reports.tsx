@@ -64,13 +64,7 @@ export function Reports() {
         <>
           <Groups reports={value.items} tone={value.tab === "pending" ? "due" : "ok"} {...{ opened, flip, row }} />
           {value.items.length === 0 && <p className="ad-line">{tabs.find(({ tab }) => tab === value.tab)?.empty}</p>}
-          <Pager
-            page={value.page}
-            total={value.total}
-            size={PAGE_SIZE}
-            unit=" 条"
-            turnTo={page => showPart(state, { page }, card)}
-          />
+          <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 条" />
         </>
       )}
       {viewed && <ArchiveDialog report={viewed} pending={value?.items ?? []} onClose={() => setViewed(undefined)} />}

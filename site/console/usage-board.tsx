@@ -1,7 +1,7 @@
 import type { ModelUse } from "../../contract/administration";
 import { usePart } from "../controls/store";
 import { siteApi } from "../requests/site-api";
-import { askPage, reloadAdminData, showPart, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, reloadAdminData, useAdmin, useCard, useCardState } from "./admin-data";
 import { Deed, Pager, shortId, timeOfDay } from "./console-pieces";
 
 const EVERY_MS = 5000;
@@ -14,7 +14,7 @@ export function UsageBoard() {
   const wanted = usePart(state, ({ page }) => page);
   const card = useCard("usage", () => loadUsage(state.state.page), { part: `${wanted}`, everyMs: EVERY_MS });
   if (!card.value) return null;
-  const { today, all, hourly, byModel, byType, byApp, recent, total, page } = card.value;
+  const { today, all, hourly, byModel, byType, byApp, recent } = card.value;
 
   return (
     <section className="ad-card" id="usage">
@@ -131,7 +131,7 @@ export function UsageBoard() {
           )}
         </tbody>
       </table>
-      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 条" turnTo={page => showPart(state, { page }, card)} />
+      <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 条" />
     </section>
   );
 }

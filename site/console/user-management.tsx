@@ -6,7 +6,7 @@ import { Failure } from "../controls/outcome";
 import { change, type Store, usePart } from "../controls/store";
 import { useAction } from "../controls/use-action";
 import { siteApi } from "../requests/site-api";
-import { askPage, carryOut, type Listed, showPart, useAdmin, useCard, useCardState } from "./admin-data";
+import { askPage, carryOut, type Listed, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, dateOf, Pager, SearchField, Tag } from "./console-pieces";
 
 const PAGE_SIZE = 10;
@@ -25,7 +25,7 @@ export function UserManagement() {
   const state = useCardState<Chosen>("users", { words: "", page: 1, amount: "1000", chosen: [] });
   const { words, page: wanted, amount, chosen } = usePart(state, state => state);
   const card = useCard("users", () => loadUsers(state.state), { part: `${wanted} ${words}` });
-  const { items, total, page } = card.value ?? { total: 0, page: 1 };
+  const { items, total } = card.value ?? { total: 0 };
   const [banned, setBanned] = useState<KeptUser>();
   const ids = (items ?? []).map(({ id }) => id);
   const areAllChosen = ids.length > 0 && ids.every(id => chosen.includes(id));
@@ -115,7 +115,7 @@ export function UserManagement() {
           )}
         </tbody>
       </table>
-      <Pager page={page} total={total} size={PAGE_SIZE} unit=" 人" turnTo={page => showPart(state, { page }, card)} />
+      <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 人" />
       {banned && <BanDialog user={banned} close={() => setBanned(undefined)} />}
     </section>
   );

@@ -4,16 +4,7 @@ import { useKept } from "../controls/reader";
 import { change, usePart } from "../controls/store";
 import { useLoaded } from "../controls/use-loaded";
 import { siteApi } from "../requests/site-api";
-import {
-  type AdminData,
-  askPage,
-  type Listed,
-  reloadQuietly,
-  showPart,
-  useAdmin,
-  useCard,
-  useCardState,
-} from "./admin-data";
+import { type AdminData, askPage, type Listed, reloadQuietly, useAdmin, useCard, useCardState } from "./admin-data";
 import { Decision, Deed, Pager, SearchField, Tag } from "./console-pieces";
 import { WorkInspector } from "./work-inspector";
 
@@ -28,7 +19,7 @@ export function WorkReview() {
   const state = useCardState("queue", { words: "", page: 1 });
   const { words, page: wanted } = usePart(state, state => state);
   const card = useCard("queue", () => loadReviewQueue(state.state), { part: `${wanted} ${words}` });
-  const { items, total, page } = card.value ?? { total: 0, page: 1 };
+  const { items, total } = card.value ?? { total: 0 };
   const inspected = useKept<Inspected>("console inspected", () => new Map());
   const [opened, setOpened] = useState<ReviewEntry>();
   const work = useLoaded(() => inspectWork(inspected, opened as ReviewEntry), opened?.id ?? null, { isReadOnce: true });
@@ -80,13 +71,7 @@ export function WorkReview() {
         ))}
       </ul>
       {items?.length === 0 && <p className="ad-line">暂无作品</p>}
-      <Pager
-        page={page}
-        total={total}
-        size={PAGE_SIZE}
-        unit=" 个作品"
-        turnTo={page => showPart(state, { page }, card)}
-      />
+      <Pager {...{ state, card }} size={PAGE_SIZE} unit=" 个作品" />
       <WorkInspector work={work.value} failure={work.failure} onClose={() => setOpened(undefined)} />
     </section>
   );
