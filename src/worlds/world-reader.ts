@@ -142,11 +142,11 @@ function page(reader: Reader): Markup {
         <div class="ui-actions">
           ${button("shelf", "书架", "", "text", "arrow-left", ctx)}<h1 class="wr-crumb" translate="no">${book.title}</h1>
         </div>
-        <div class="wr-tabs" role="group" aria-label="阅读器">
-          ${tabButton("story", "当前章节")}${tabButton("history", "经历与分支")}${tabButton("people", "相遇角色")}
-        </div>
         <div class="ui-actions">
           ${button("prefs", "阅读偏好", "", "text")}${button("check", "设置检查点", "", "text", "bookmark", ctx)}
+        </div>
+        <div class="wr-tabs" role="group" aria-label="阅读器">
+          ${tabButton("story", "当前章节")}${tabButton("history", "经历与分支")}${tabButton("people", "相遇角色")}
         </div>
       </header>
       ${content(reader)}
