@@ -129,6 +129,11 @@ inEachHome({ books, saves }, home => {
     expect(await messages()).toEqual(whole);
     const tools = await page.locator(".msg.latest .l-tools button").allTextContents();
     expect(tools).toEqual(["复制", "↻ 刷新", "✏ 编辑", "删除", "图片", "音频", "⑂ 分支", "消耗"]);
+    // The keyboard goes through the foot as the eye does.
+    const places = await page
+      .locator(".l-foot-head :is(summary, button), .l-instruments button")
+      .evaluateAll(all => all.map(one => one.getBoundingClientRect().left));
+    expect(places).toEqual(places.toSorted((one, other) => one - other));
     await tool("问她昨夜的潮位", "删除").click();
     await page.getByRole("button", { name: "删除消息" }).click();
     await until(async () => (await messages()).length === 3);
