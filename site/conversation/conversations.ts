@@ -266,11 +266,13 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
+  const showIntro = isNew || !!recall(sheetKey(place, id));
   const opening = { state: "loading" } as const;
   change(play, {
     openId: id,
     opening,
     editing: null,
+    showIntro,
     introDone,
     alert: "",
     ...(isAnother && {
@@ -307,7 +309,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
       setDraft(play, "");
     }
     // Above what was said first stands the form, until the story goes on.
-    const isAtStart = isNew || (!introDone && !answer.items.some(row => row.query));
+    const isAtStart = isNew || (showIntro && !introDone && !answer.items.some(row => row.query));
     const { at = isAtStart ? "start" : play.manner.opensAt } = wishes;
     change(play, {
       ...settings,

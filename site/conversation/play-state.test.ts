@@ -370,7 +370,7 @@ test("a world without conversations begins one, and asks who the reader is only 
   let play = await visit();
   expect(play.state).toMatchObject({ introDone: false, values: { name: "" } });
   fillIn(play, { name: "林舟" });
-  expect((await visit()).state.values).toEqual({ name: "林舟" });
+  expect((await visit()).state).toMatchObject({ showIntro: true, values: { name: "林舟" } });
   // Also what an author's own form says as it is handed in.
   change(play, { values: { name: "林一舟" } });
   site.order("POST /apps/chat-messages", { refuse: [503, "稍后再试。"], times: 1 });
@@ -396,6 +396,7 @@ test("a story that has gone on elsewhere opens where it stands, not where it ask
   storage.clear();
   const elsewhere = await visit();
   await openConversation(elsewhere, openId);
+  expect(elsewhere.state).toMatchObject({ showIntro: false, introDone: false });
   await say(elsewhere, "点灯");
   storage.clear();
   await openConversation(play, openId);

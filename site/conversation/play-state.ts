@@ -134,6 +134,8 @@ export interface PlayState {
   /** What the reader entered there, by the key of the row. */
   values: Record<string, unknown>;
   introDone: boolean;
+  /** The form shows although the story has begun with a greeting: the reader has just come, or begun to fill it in. */
+  showIntro: boolean;
 
   info: string;
   alert: string;
@@ -201,6 +203,7 @@ export const newState: PlayState = {
   fields: [],
   values: {},
   introDone: false,
+  showIntro: false,
   info: "",
   alert: "",
   violation: "",
@@ -335,8 +338,11 @@ export function endIntro(play: Play): void {
     const body = { ...fields, ...placeFields(place) };
     apiRequest("/conversations/unfinished", { method: "POST", body, keepalive: true }).then(
       () => remember(sheetKey(place, openId), null),
-      // This page knows it. The next one asks again, with what stands on the sheet.
-      () => remember(introKey(place, openId), null),
+      // This page knows it. The next one asks again, with what has been said.
+      () => {
+        remember(introKey(place, openId), null);
+        remember(sheetKey(place, openId), JSON.stringify(values));
+      },
     );
   }
   change(play, { introDone: true });

@@ -13,8 +13,12 @@ export function Beginning({ play, config }: { play: Play; config: PlayConfig }) 
   const opening = usePart(play, state => state.opening.state);
   const hasMessages = usePart(play, state => state.messages.length > 0);
   const isToldBefore = usePart(play, state => !!state.statement && !state.hasOlder);
-  /** Until the story goes on, also when it has begun with a greeting and was left there. */
-  const isAsked = usePart(play, state => !state.introDone && !state.messages.some(row => row.query));
+  /** Until the story goes on. */
+  const isAsked = usePart(
+    play,
+    ({ introDone, showIntro, messages }) =>
+      !introDone && (showIntro || messages.length === 0) && !messages.some(row => row.query),
+  );
   const isOpen = opening === "ready" || opening === "none";
   const isEmpty = !hasMessages && isOpen;
   return (
