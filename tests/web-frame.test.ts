@@ -91,7 +91,7 @@ test("a page that can't begin says so in the reader's language, and needs nothin
   await page.reload();
   await page.locator("#root > .loading").waitFor({ state: "attached" });
   const beginning = page.locator("#boot-splash");
-  expect(await beginning.isVisible()).toBe(true);
+  await beginning.waitFor();
   answer();
   await beginning.waitFor({ state: "hidden" });
 });
