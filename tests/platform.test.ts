@@ -126,14 +126,16 @@ test("a frame reaches no channel, and neither does the page's own way into one",
   expect(found).toEqual([]);
 });
 
-test("large texts and bytes cross whole in both directions, several at once", async () => {
+test("large texts, lists and bytes cross whole in both directions, several at once", async () => {
   const same = await run(
     main,
     `const text = "字a😀".repeat(700_000), picture = "data:image/png;base64," + "QUJD".repeat(800_000);
      const bytes = crypto.getRandomValues(new Uint8Array(60_001));
+     const turns = Array.from({ length: 5000 }, (_, at) => "潮😀\\n".repeat(at % 40));
      const send = async number => {
-       const [back] = await desktop.echo({ number, list: [text, { picture }], bytes });
-       return back.number === number && back.list[0] === text && back.list[1].picture === picture && String(back.bytes) === String(bytes);
+       const [back] = await desktop.echo({ number, list: [text, { picture }, turns], bytes });
+       return back.number === number && back.list[0] === text && back.list[1].picture === picture &&
+         String(back.list[2]) === String(turns) && String(back.bytes) === String(bytes);
      };
      return Promise.all([1, 2, 3].map(send));`,
   );

@@ -26,8 +26,8 @@ export interface StoredLibrary {
   library: Library | null;
   /** The sections of it that the database has in this form. */
   written: Partial<Library>;
-  /** What stands for a part in the texts of others. */
-  parts: WeakMap<object, Row>;
+  /** The number of each part's row. */
+  parts: WeakMap<object, number>;
   references: Map<Field | number, Reference[]>;
   /** How many times rows refer to each part and to each long text. */
   uses: Map<Reference, number>;
@@ -38,7 +38,7 @@ export interface StoredLibrary {
 interface RowChanges {
   library: Library;
   sections: Map<Field, Row>;
-  added: Map<object, { number: number; row: Row; reference: Row }>;
+  added: Map<object, { number: number; row: Row }>;
   removed: number[];
   uses: Map<Reference, number>;
 }
@@ -76,8 +76,7 @@ export function readRows(database: Database, fold?: (library: Library) => Librar
 
 function sectionReader(database: Database, stored: StoredLibrary): (field: Field, json: string) => object {
   const parts = new Map<number, object>();
-  const texts = "SELECT id, CAST(v AS BLOB) AS bytes FROM parts";
-  const select = database.prepare(`${texts} WHERE id = ?`);
+  const select = database.prepare("SELECT CAST(v AS BLOB) AS bytes FROM parts WHERE id = ?");
 
   const readRow = (key: Field | number, json: string): object => {
     const references = referencesIn(json);
@@ -87,19 +86,34 @@ function sectionReader(database: Database, stored: StoredLibrary): (field: Field
     if (references.some(reference => typeof reference === "number")) fillIn(value, findPart);
     return value;
   };
-  const findPart = (number: number): object => parts.get(number) ?? readPart(number, select.get(number)?.bytes);
-  const readPart = (number: number, bytes: Uint8Array): object => {
-    const part = readRow(number, textIn(bytes));
+  const findPart = (number: number): object => parts.get(number) ?? readPart(number, textIn(select.get(number)?.bytes));
+  const readPart = (number: number, json: string): object => {
+    const part = readRow(number, json);
     parts.set(number, part);
-    stored.parts.set(part, referenceTo(number));
+    stored.parts.set(part, number);
     return part;
   };
   // A part refers to earlier ones, so that each text can be let go once it is parsed.
-  for (const { id, bytes } of database.prepare(`${texts} ORDER BY id`).iterate()) {
-    if (!parts.has(id)) readPart(id, bytes);
-    stored.lastNumber = id;
+  for (const [number, json] of partsIn(database)) {
+    if (!parts.has(number)) readPart(number, json);
+    stored.lastNumber = number;
   }
   return readRow;
+}
+
+/** The texts of all parts by their numbers. Asked for one by one, they take half as long again. */
+function* partsIn(database: Database): Generator<[number, string]> {
+  const select = database.prepare(`
+    SELECT MAX(id) AS last, GROUP_CONCAT(id) AS numbers, CAST(GROUP_CONCAT(v, CHAR(10)) AS BLOB) AS bytes
+    FROM (SELECT id, v FROM parts WHERE id > ? ORDER BY id LIMIT 16)`);
+  let last = 0;
+  // A damaged number may be lower than those before it: it must not lead back to them for ever.
+  for (let some = select.get(last); some.last > last; some = select.get(last)) {
+    last = some.last;
+    // In JSON a line break is escaped.
+    const texts = textIn(some.bytes).split("\n");
+    for (const [at, number] of some.numbers.split(",").entries()) yield [Number(number), texts[at] ?? ""];
+  }
 }
 
 /** Puts the parts in place of the references to them. */
@@ -120,14 +134,13 @@ export function compareRows(stored: StoredLibrary, library: Library): RowChanges
   const open = new Set<unknown>([...lists.map(list => library[list]), ...library.saves.map(save => save.turns)]);
 
   const findReference = (value: object): Row | undefined => {
-    const reference = stored.parts.get(value);
-    const isStored = reference && stored.references.has(reference.references[0] as number);
-    return isStored ? reference : added.get(value)?.reference;
+    const stays = stored.parts.get(value);
+    const number = stays && stored.references.has(stays) ? stays : added.get(value)?.number;
+    return number ? referenceTo(number) : undefined;
   };
   const addPart = (value: object, row: Row): Row => {
-    const reference = referenceTo(++lastNumber);
-    added.set(value, { number: lastNumber, row, reference });
-    return reference;
+    added.set(value, { number: ++lastNumber, row });
+    return referenceTo(lastNumber);
   };
   const rowOf = (value: unknown): Row => {
     if (!isObject(value)) return { json: compactJson(value), references: namesIn(value) };
@@ -194,8 +207,8 @@ export function writeRows(database: Database, { sections, added, removed }: RowC
 export function acceptRows(stored: StoredLibrary, { library, sections, added, removed, uses }: RowChanges): void {
   stored.library = stored.written = library;
   for (const [field, { references }] of sections) stored.references.set(field, references);
-  for (const [part, { number, row, reference }] of added) {
-    stored.parts.set(part, reference);
+  for (const [part, { number, row }] of added) {
+    stored.parts.set(part, number);
     stored.references.set(number, row.references);
     stored.lastNumber = number;
   }

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { runInNewContext } from "node:vm";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { Book, Library, Save, Settings, Turn } from "../../contract/library";
@@ -211,6 +212,21 @@ test("a damaged library is named and left as it is", () => {
   other.close();
   store.close();
   expect(() => openLibrary(folder)).toThrow("资料库文件已损坏");
+});
+
+test("a library in which the number of a row is damaged is named, and not read for ever", () => {
+  const path = join(folder, "library.sqlite");
+  const store = openLibrary(folder);
+  store.save(library({ books: Array.from({ length: 20 }, (_, at) => ({ ...book(""), id: `book ${at + 1}` })) }));
+  store.close();
+  const file = readFileSync(path);
+  const numberAt = file.indexOf('{"id":"book 16"') - 5;
+  expect(file[numberAt]).toBe(16);
+  file[numberAt] = 0;
+  writeFileSync(path, file);
+  // Only so can a loop be ended.
+  const open = () => runInNewContext("open()", { open: () => openLibrary(folder) }, { timeout: 5000 });
+  expect(open).toThrow("资料库文件已损坏");
 });
 
 test("what can't be opened is named", () => {

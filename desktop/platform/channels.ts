@@ -1,6 +1,6 @@
 import type { Session } from "./devtools";
 import { readSmallMessage, SMALL_MESSAGE, takeApart } from "./message-format.js";
-import { lengthInPage, type Parcels } from "./parcels";
+import type { Parcels } from "./parcels";
 import type { AppWindow, ChannelHandler, Schemes } from "./types";
 
 export interface Channels {
@@ -47,7 +47,7 @@ export function createChannels(schemes: Schemes, parcels: Parcels): Channels {
 
   /** An answer goes to the document that asked, and to no later one in its place. */
   async function send(link: PageLink, head: object, value: unknown, context?: Context): Promise<void> {
-    const packed = takeApart(value, lengthInPage);
+    const packed = takeApart(value, true);
     const isSmall = !packed.parts.length && packed.json.length <= SMALL_MESSAGE;
     const body = isSmall ? { json: packed.json } : { ticket: parcels.offer(packed) };
     const message = JSON.stringify({ ...head, ...body });

@@ -16,44 +16,49 @@ export const PIECE_LENGTH = 32 * 1024;
 /** Messages above this length, in UTF-16 units of their JSON text, can't travel over the control pipe. */
 export const SMALL_MESSAGE = 64 * 1024;
 
-/** Of the size of the JSON text, which comes first. */
-const SIZE_BYTES = Uint32Array.BYTES_PER_ELEMENT;
-
 /**
- * @typedef {string | Uint8Array} Part
- * @typedef {{ path: string[], length: number, isText: boolean }} Place Where a part belongs, and its length in bytes.
+ * @typedef {string | Uint8Array | unknown[]} Part
+ * @typedef {{ path: string[], kind: "text" | "bytes" | "list" }} Place Where a part belongs.
  * @typedef {{ json: string, parts: Part[] }} Message
  */
 
 /**
  * Divides a value into JSON text and the byte arrays and long texts in it, which may stand anywhere.
  * @param {unknown} value
- * @param {(text: string) => number} byteLength
+ * @param {boolean} [isLasting] Nobody changes the value any more. Then its long lists are read only while they are sent,
+ *   piece by piece.
  * @returns {Message}
  */
-export function takeApart(value, byteLength) {
+export function takeApart(value, isLasting = false) {
   /** @type {Part[]} */
   const parts = [];
   /** @type {Place[]} */
   const places = [];
   /** @type {string[]} */
   const path = [];
+  /** Characters in the texts that have stayed. */
+  let size = 0;
 
-  /** @param {Part} part */
-  const setAside = part => {
-    const isText = typeof part === "string";
-    places.push({ path: [...path], length: isText ? byteLength(part) : part.length, isText });
+  /** @param {Place["kind"]} kind @param {Part} part */
+  const setAside = (kind, part) => {
+    places.push({ path: [...path], kind });
     parts.push(part);
     return null;
   };
 
   /** @param {unknown} item @returns {unknown} */
   const withoutParts = item => {
-    // Half a surrogate pair survives in JSON only.
-    if (typeof item === "string") return item.length >= LONG_TEXT && item.isWellFormed() ? setAside(item) : item;
+    if (typeof item === "string") {
+      // Half a surrogate pair survives in JSON only.
+      if (item.length >= LONG_TEXT && item.isWellFormed()) return setAside("text", item);
+      size += item.length;
+      return item;
+    }
     if (item === null || typeof item !== "object") return item;
-    if (item instanceof ArrayBuffer) return setAside(new Uint8Array(item));
-    if (ArrayBuffer.isView(item)) return setAside(new Uint8Array(item.buffer, item.byteOffset, item.byteLength));
+    if (item instanceof ArrayBuffer) return setAside("bytes", new Uint8Array(item));
+    if (ArrayBuffer.isView(item))
+      return setAside("bytes", new Uint8Array(item.buffer, item.byteOffset, item.byteLength));
+    const before = size;
     const record = /** @type {Record<string, unknown>} */ (item);
     let copy = record;
     for (const key of Object.keys(record)) {
@@ -65,31 +70,56 @@ export function takeApart(value, byteLength) {
       if (copy === record) copy = /** @type {typeof record} */ (Array.isArray(item) ? [...item] : { ...item });
       copy[key] = rest;
     }
-    return copy;
+    if (!isLasting || !Array.isArray(copy) || size - before < LONG_TEXT) return copy;
+    size = before;
+    return setAside("list", copy);
   };
 
   const { value: rest } = /** @type {{ value: unknown }} */ (withoutParts({ value }));
-  return { json: JSON.stringify({ value: rest, places }), parts };
+  // A list comes before what belongs into it.
+  return { json: JSON.stringify({ value: rest, places: places.reverse() }), parts: parts.reverse() };
 }
 
 /** @param {string} json A message without parts. */
 export const readSmallMessage = json => JSON.parse(json).value;
 
 /**
- * The bytes of a message: the size of the JSON text, the JSON text, and the parts.
+ * The bytes of a message: the JSON text and the parts, each behind its size. A list comes as several JSON texts, and ends
+ * with an empty one.
  * @param {Message} message
  * @param {(text: string) => number} byteLength
  * @param {(piece: string) => Uint8Array} encode Takes at most PIECE_LENGTH UTF-16 units.
  * @returns {Generator<Uint8Array>}
  */
 export function* bytesOf({ json, parts }, byteLength, encode) {
-  yield new Uint8Array(Uint32Array.of(byteLength(json)).buffer);
   for (const part of [json, ...parts]) {
-    for (const piece of piecesOf(part)) yield typeof piece === "string" ? encode(piece) : piece;
+    for (const content of Array.isArray(part) ? textsOf(part) : [part]) {
+      const size = typeof content === "string" ? byteLength(content) : content.length;
+      yield new Uint8Array(Uint32Array.of(size).buffer);
+      for (const piece of piecesOf(content)) yield typeof piece === "string" ? encode(piece) : piece;
+    }
   }
 }
 
-/** @param {Part} part @returns {Generator<Part>} */
+/** @param {unknown[]} list */
+function* textsOf(list) {
+  /** @type {string[]} */
+  let texts = [];
+  let length = 0;
+  for (const element of list) {
+    const text = JSON.stringify(element) ?? "null";
+    texts.push(text);
+    length += text.length;
+    if (length < PIECE_LENGTH) continue;
+    yield `[${texts.join()}]`;
+    texts = [];
+    length = 0;
+  }
+  yield `[${texts.join()}]`;
+  yield "";
+}
+
+/** @param {string | Uint8Array} part @returns {Generator<string | Uint8Array>} */
 export function* piecesOf(part) {
   for (let from = 0; from < part.length; ) {
     let to = from + PIECE_LENGTH;
@@ -107,12 +137,21 @@ export function* piecesOf(part) {
  */
 export async function readMessage(next, decode) {
   const take = createTaker(next);
-  const [size = 0] = new Uint32Array((await take(SIZE_BYTES)).buffer, 0, 1);
+  const takeNext = async () => {
+    const [size = 0] = new Uint32Array((await take(Uint32Array.BYTES_PER_ELEMENT)).buffer, 0, 1);
+    return take(size);
+  };
+  const takeText = async () => decode(await takeNext());
+  const takeList = async () => {
+    const list = [];
+    for (let json = await takeText(); json; json = await takeText()) for (const one of JSON.parse(json)) list.push(one);
+    return list;
+  };
   /** @type {{ value: unknown, places: Place[] }} */
-  const message = JSON.parse(decode(await take(size)));
-  for (const { path, length, isText } of message.places) {
-    const bytes = await take(length);
-    putIn(message, path, isText ? decode(bytes) : bytes.slice());
+  const message = JSON.parse(await takeText());
+  for (const { path, kind } of message.places) {
+    const part = kind === "bytes" ? (await takeNext()).slice() : await (kind === "list" ? takeList() : takeText());
+    putIn(message, path, part);
   }
   return message.value;
 }

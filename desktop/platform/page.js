@@ -67,7 +67,7 @@ function connect({ binding, parcelPath, bridge }, send) {
 
   /** @param {string} channel @param {unknown[]} args @returns {Promise<any>} */
   const call = async (channel, args) => {
-    const message = takeApart(args, parcels.byteLength);
+    const message = takeApart(args);
     const isSmall = !message.parts.length && message.json.length <= SMALL_MESSAGE;
     const ticket = isSmall ? "" : await parcels.send(message);
     const id = ++lastId;

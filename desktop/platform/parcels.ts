@@ -26,7 +26,7 @@ export interface Parcels {
 }
 
 /** In bytes. Pages get texts in UTF-16, as both sides have them in memory: UTF-8 would take several times as long. */
-export const lengthInPage = (text: string): number => text.length * 2;
+const lengthInPage = (text: string): number => text.length * 2;
 
 export function createParcels(): Parcels {
   const outgoing = new Map<string, Message>();

@@ -91,7 +91,7 @@ export interface ChannelRequest {
   frame: { url: string; isMain: boolean };
 }
 
-/** What arrives is unknown until the handler has checked it. */
+/** What arrives is unknown until the handler has checked it. What it gives must stay as it is: pages read it later. */
 export type ChannelHandler = (request: ChannelRequest, ...args: unknown[]) => unknown;
 
 export interface WindowOptions {
@@ -158,7 +158,7 @@ export interface AppWindow {
   readonly isClosed: boolean;
   on<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): void;
   once<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): void;
-  /** Sends an event to the page; dropped when the page is gone. */
+  /** Sends an event to the page; dropped when the page is gone. What it carries must stay as it is. */
   tell(channel: string, payload?: unknown): void;
   /** Settles once the document has been read and its scripts have run. */
   load(url: string): Promise<void>;
