@@ -13,7 +13,8 @@ test("whoever comes back to the worlds stands where they left", async () => {
   const planets = page.locator(".l-planet");
   const genres = page.getByRole("group", { name: "选择题材" });
   await genres.getByRole("button", { name: "悬疑" }).click();
-  await page.getByRole("article", { name: "当前世界" }).getByText("悬疑").waitFor();
+  // The first world is of this genre too, and tells nothing.
+  await planets.filter({ hasText: "星河末班车" }).waitFor({ state: "detached" });
   const chosen = (await planets.nth(2).getAttribute("aria-label")) ?? "";
   await planets.nth(2).click();
   await page.getByRole("link", { name: "进入世界" }).first().click();
