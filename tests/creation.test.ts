@@ -41,7 +41,7 @@ test("a branching story is written from the starter, tried, undone and published
   await driven.screenshot("create-desk");
   await page.getByRole("button", { name: /渡口的旧车票/ }).dblclick();
   await page.getByRole("heading", { name: "渡口的旧车票" }).waitFor();
-  expect(await namesIn(".st-foot button")).toEqual(["撤销", "重做", "另存草稿副本", "保留恢复点"]);
+  await expect.poll(() => namesIn(".st-foot button")).toEqual(["撤销", "重做", "另存草稿副本", "保留恢复点"]);
   await driven.screenshot("create-details");
   await tab("剧情");
   await driven.screenshot("create-scene");

@@ -8,7 +8,7 @@ import type { Conversation, PlayConfig } from "../contract/play";
 import type { OpenWindow } from "../desktop/platform/window";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
-import { answerBox, type Driven, drive, profileWith, until } from "./harness";
+import { answerBox, type Driven, drive, profileWith, say, until } from "./harness";
 import { ask } from "./homes";
 import { type OutsideWorld, openOutsideWorld } from "./outside-world";
 
@@ -216,17 +216,14 @@ test("a window closed in the middle of a reply opens where the story stood, and 
   const texts = (page: Page) => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
   const save = { ...play, saveId: "save" };
   const page = await open(save, `/play/${book.id}`);
-  const act = async (action: string) => {
-    await page.fill("#l-draft:enabled", action);
-    await page.press("#l-draft", "Enter");
-  };
   service.reply("门没有锁。");
-  await act("敲门");
-  await page.locator(".msg:not(.unfinished)", { hasText: "门没有锁。" }).waitFor();
+  await say(page, "敲门");
+  // Stored, it ends with what can be done now.
+  await page.locator(".msg:not(.unfinished)", { hasText: /门没有锁。\s*上船/ }).waitFor();
   const before = await texts(page);
   service.reply({ fault: "hang" });
   const count = service.requests.length;
-  await act("再等一等");
+  await say(page, "再等一等");
   await until(() => service.requests.length > count);
   await close(page);
   await until(() => service.requests.at(-1)?.isDropped ?? false);

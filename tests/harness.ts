@@ -112,6 +112,13 @@ export async function startHeadless(
   return { platform, application };
 }
 
+/** Says something in a conversation. While that is still opening, Enter sends nothing. */
+export async function say(page: Page, words: string): Promise<void> {
+  await page.fill("#l-draft:enabled", words);
+  await page.locator(".wr-draft [type=submit]:enabled").waitFor();
+  await page.press("#l-draft", "Enter");
+}
+
 /** The browser's last helpers may still write while their folder goes. */
 export const removeProfile = (folder: string): Promise<void> =>
   until(() => {

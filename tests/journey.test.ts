@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallLibrary } from "../story/fixtures";
-import { type Driven, drive, profileWith, until } from "./harness";
+import { type Driven, drive, profileWith, say, until } from "./harness";
 
 let service: ModelService;
 let author: Driven;
@@ -43,8 +43,7 @@ async function enter({ page, guestPage }: Driven): Promise<Page> {
 async function turn(play: Page, action: string, reply: string): Promise<string> {
   const count = service.requests.length;
   service.reply(reply);
-  await play.fill("#l-draft", action);
-  await play.press("#l-draft", "Enter");
+  await say(play, action);
   await play.locator(".msg .bubble", { hasText: reply }).waitFor();
   return JSON.stringify(service.requests[count]?.body);
 }

@@ -4,7 +4,7 @@ import type { Turn } from "../contract/library";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { picture } from "../stand-in/model-answers";
 import { smallBook, smallSave } from "../story/fixtures";
-import { until } from "./harness";
+import { say, until } from "./harness";
 import { inEachHome } from "./homes";
 import { isKept } from "./web-page";
 
@@ -115,8 +115,7 @@ inEachHome({ books: [book, voyage], saves: [...saves, ...voyages, begun] }, home
 
       const story = await home.play(voyage.id, save);
       models.reply("船开了。");
-      await story.locator("#l-draft:enabled").fill("上船");
-      await story.press("#l-draft", "Enter");
+      await say(story, "上船");
       await story.locator(".msg:not(.unfinished) .bubble", { hasText: "船开了。" }).waitFor();
       if (story !== page) await home.leave(story);
       page = await open(voyage.id, save);

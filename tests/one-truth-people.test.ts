@@ -4,7 +4,7 @@ import type { Bond, Library } from "../contract/library";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { newCard } from "../story/character-card";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
-import { type Driven, drive, profileWith, until } from "./harness";
+import { type Driven, drive, profileWith, say, until } from "./harness";
 
 const shore = smallBook({
   id: "shore",
@@ -111,8 +111,7 @@ const cases: [name: string, run: () => Promise<void>][] = [
       await read("first");
       let arrive = () => {};
       service.reply(afterwards(new Promise<void>(done => (arrive = done)), "潮水退了。"));
-      await page.fill("#l-draft", "等潮");
-      await page.press("#l-draft", "Enter");
+      await say(page, "等潮");
       await until(() => service.requests.length === 1);
       const draft = main.locator("[data-submit=generate]");
       await draft.fill("点灯");

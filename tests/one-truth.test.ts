@@ -4,7 +4,7 @@ import type { ReplicaInput } from "../contract/bridge";
 import { picture } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
-import { answerBox, type Driven, drive, profileWith, until } from "./harness";
+import { answerBox, type Driven, drive, profileWith, say, until } from "./harness";
 
 let service: ModelService;
 let driven: Driven;
@@ -64,16 +64,12 @@ async function open(input: ReplicaInput, known: Page[] = []): Promise<Page> {
 }
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const texts = (page: Page) => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
-const send = async (page: Page, action: string) => {
-  await page.fill("#l-draft", action);
-  await page.press("#l-draft", "Enter");
-};
 
 test("two windows and the main reader show one story, and a choice is never another one's", async () => {
   const a = await open({ kind: "play", bookId: "isle" });
   const b = await open({ kind: "play", bookId: "isle", saveId: "one" }, [a]);
   for (const page of [a, b]) await page.locator("#l-draft:enabled").waitFor();
-  await send(a, "1");
+  await say(a, "1");
   await a.getByText("到了灯塔。").first().waitFor();
   await b.getByText("到了灯塔。").first().waitFor();
   // b offers what may be played now
@@ -86,7 +82,7 @@ test("two windows and the main reader show one story, and a choice is never anot
   await driven.page.getByRole("button", { name: "从灯塔往前" }).click();
   await a.getByText("到了海湾。").first().waitFor();
   await b.getByText("到了海湾。").first().waitFor();
-  await send(b, "1");
+  await say(b, "1");
   await driven.page.getByText("到了山口。").first().waitFor();
   await a.getByText("到了山口。").first().waitFor();
   expect((await texts(a)).length).toBe((await texts(b)).length);
@@ -124,11 +120,11 @@ test("an action behind a scene that has passed is refused, with the words kept a
     return route.continue();
   });
   service.reply("潮水退了。");
-  await send(a, "等潮");
+  await say(a, "等潮");
   await a.getByText("潮水退了。").first().waitFor();
   await b.waitForTimeout(500);
   service.reply("灯亮了。");
-  await send(b, "点灯");
+  await say(b, "点灯");
   await b.getByText("会话已改变，本轮没有写入。").waitFor();
   await b.getByText("潮水退了。").first().waitFor();
   expect(await b.inputValue("#l-draft")).toBe("点灯");

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { smallBook, smallSave } from "../story/fixtures";
 import { seedBooks } from "../story/seed";
-import { pressInFrame, until } from "./harness";
+import { pressInFrame, say, until } from "./harness";
 import { inEachHome } from "./homes";
 import { siteBook, widgetReply } from "./site-book";
 
@@ -48,11 +48,6 @@ inEachHome({ books, saves }, home => {
     await page.locator("#l-draft:enabled").waitFor();
   }
 
-  async function send(action: string): Promise<void> {
-    await page.fill("#l-draft", action);
-    await page.press("#l-draft", "Enter");
-  }
-
   const messages = () => page.locator(".msg:not(.unfinished) .bubble").allInnerTexts();
   const actions = () => page.locator(".msg.user .bubble").allInnerTexts();
   const says = (text: string) => page.locator(".msg .bubble", { hasText: text }).last().waitFor();
@@ -63,7 +58,7 @@ inEachHome({ books, saves }, home => {
 
   test("a story is played by numbers without a model, and by words with one", async () => {
     await page.getByRole("button", { name: "暂不设置" }).click();
-    await send("2");
+    await say(page, "2");
     await says("等潮退后踏上栈道");
     expect((await messages())[0]).toBe("2");
     // The beginning stays above it, and neither is said to be a model's.
@@ -85,7 +80,7 @@ inEachHome({ books, saves }, home => {
         document.body.dataset.heard = `${document.body.dataset.heard ?? ""}${words}\n`;
       };
     });
-    await send("问她昨夜的潮位");
+    await say(page, "问她昨夜的潮位");
     await page.locator(".msg.arriving", { hasText: "她翻开" }).waitFor();
     goOn();
     await says("她翻开潮汐簿。");
@@ -97,7 +92,7 @@ inEachHome({ books, saves }, home => {
   test("a stopped reply leaves the story as it was, and another takes its place", async () => {
     const before = await messages();
     home.models.reply({ fault: "hang" });
-    await send("看灯塔");
+    await say(page, "看灯塔");
     await page.getByRole("button", { name: "停止" }).click();
     await until(() => home.models.requests.at(-1)?.isDropped ?? false);
     await until(async () => (await messages()).length === before.length);
@@ -297,7 +292,7 @@ inEachHome({ books, saves }, home => {
         }),
       );
     home.models.reply("灯亮了。");
-    await send("点灯");
+    await say(page, "点灯");
     await says("灯亮了。");
     expect((await home.stored()).saves.find(({ bookId }) => bookId === asking.id)?.identity).toBe("林舟");
   });
@@ -331,7 +326,7 @@ inEachHome({ books, saves }, home => {
     await open("mist-harbor");
     await page.getByRole("button", { name: /新对话/ }).click();
     await page.getByRole("button", { name: "暂不设置" }).click();
-    await send("1");
+    await say(page, "1");
     const choice = page.locator(".msg li", { hasText: "请闻舟撑船去白礁" });
     // On a phone the first tap beside the draft only puts the keyboard away.
     await page.focus("#l-draft");

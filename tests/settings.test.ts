@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { type Answer, type ModelService, startModelService } from "../stand-in/model-service";
-import { type Driven, drive, until } from "./harness";
+import { type Driven, drive, say, until } from "./harness";
 
 let app: Driven;
 let service: ModelService;
@@ -55,8 +55,7 @@ const whole = (fields: Record<string, string> = {}) => ({
 test("a story that asks for a model keeps the words, and goes on with them once there is one", async () => {
   await app.page.evaluate(() => desktop.openReplica({ kind: "play", bookId: "mist-harbor" }));
   const story = await app.guestPage("/play/");
-  await story.fill("#l-draft:enabled", "问她昨夜的潮位");
-  await story.press("#l-draft", "Enter");
+  await say(story, "问她昨夜的潮位");
   await story.getByRole("alert").getByText("请先在澜庭汐屿的设置中连接文本模型").waitFor();
   expect(await story.inputValue("#l-draft")).toBe("问她昨夜的潮位");
   await openConnected();
@@ -78,7 +77,7 @@ test.each(["openai", "anthropic", "gemini"])("a connection by %s is added, answe
 
   await app.page.click("[data-act=test]");
   await notice("模型已返回有效回复");
-  expect(await app.page.innerText("[data-act=test]")).toBe("测试成功");
+  await expect.poll(() => app.page.innerText("[data-act=test]")).toBe("测试成功");
   expect(service.requests.at(-1)).toMatchObject({ key: `key of ${protocol}`, prompt: "Reply with OK." });
 
   await app.page.click("[data-act=remove]");

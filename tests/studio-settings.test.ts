@@ -2,7 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { picture } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
-import { pressInFrame } from "./harness";
+import { pressInFrame, say } from "./harness";
 import { inEachHome } from "./homes";
 
 const book = smallBook({ siteConfig: { pre_prompt: "海图画到哪里，岛就消失到哪里。玩家是新来的执笔员。" } });
@@ -159,8 +159,7 @@ inEachHome({ books: [book] }, home => {
     await page.locator(".l-scenes img").waitFor();
     expect(home.models.requests.find(({ prompt }) => prompt.includes("程砚"))?.body.temperature).toBe(0.4);
 
-    await page.fill("#l-draft", "跳过这一段");
-    await page.press("#l-draft", "Enter");
+    await say(page, "跳过这一段");
     await page.getByText("该行动包含本作品的屏蔽词，请调整后再试。").first().waitFor();
     await page.keyboard.press("Escape");
     home.models.reply("簿子是空的。");

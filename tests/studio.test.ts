@@ -114,6 +114,7 @@ inEachHome({ books: [book] }, home => {
     await expect.poll(() => page.inputValue("#summary")).toBe("后来写的一句");
     await page.getByText("发现本机未保存草稿").waitFor();
     await save();
+    for (const words of ["后来写的一句", "没来得及保存的一句"]) await isKept(page, words, false);
     await leave();
     await state("当前内容已保存。");
     expect(await button("恢复本机草稿").count()).toBe(0);

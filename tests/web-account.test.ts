@@ -114,7 +114,7 @@ test("who waits at the open page for the next day can check in when it begins", 
   const { page, visit } = await web.another(true);
   await page.clock.install();
   await visit("/checkin", "reader@example.com");
-  await page.getByText("已连续签到").waitFor();
+  await page.locator(".l-figures dd", { hasText: /\d 天/ }).waitFor();
   const requests = site.record();
   await page.clock.fastForward(86_402_000);
   await expect.poll(() => requests.map(({ path }) => path)).toContain("/user/checkin/calendar");

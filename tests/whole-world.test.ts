@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { testService } from "../service/test-service";
-import { pressInFrame } from "./harness";
+import { pressInFrame, say } from "./harness";
 import { inEachHome } from "./homes";
 import { wholeWorld } from "./whole-world";
 
@@ -21,8 +21,7 @@ inEachHome({ books: db.books }, home => {
     await form.locator("[name=name]").fill("阿澜");
     await pressInFrame(form.getByRole("button", { name: "登记" }));
     home.models.reply("潮声很近。((他低头))白礁到了。");
-    await page.fill("#l-draft", "俺去白礁");
-    await page.press("#l-draft", "Enter");
+    await say(page, "俺去白礁");
     await says("海潮声很近。〔他低头〕白礁到了。");
     await says("潮来了，阿澜。");
     await page.locator(".msg img").first().waitFor();
