@@ -37,6 +37,7 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   let answers: Record<string, string | { status: number } | Promise<string>> = { text: "有。船在，人在。" };
   site.models.reply(({ kind }) => answers[kind]);
   await visit("/xiyu?character=ferryman", "new@example.com");
+  await page.locator("#l-draft:enabled").waitFor();
   await page.getByRole("button", { name: "通话" }).click();
   for (const text of ["聆听中", "正在听你说话", "正在说话"]) await phase(text);
   await call.getByText("闻舟：有。船在，人在。").waitFor();
