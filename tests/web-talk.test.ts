@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Fields } from "../contract/loose-values";
 import { sound } from "../stand-in/model-answers";
@@ -17,6 +18,12 @@ beforeAll(async () => {
 afterAll(() => web.close());
 
 const HEARD = "我想沿着河边再走一段。";
+
+/** A character can be called once a conversation with them is open. */
+async function callUp(page: Page): Promise<void> {
+  await page.locator("#l-draft:enabled").waitFor();
+  await page.getByRole("button", { name: "通话" }).click();
+}
 
 test("a call listens, answers and goes on, whatever fails, and gives back what wasn't answered", async () => {
   const { page, site, visit } = web;
@@ -37,8 +44,7 @@ test("a call listens, answers and goes on, whatever fails, and gives back what w
   let answers: Record<string, string | { status: number } | Promise<string>> = { text: "有。船在，人在。" };
   site.models.reply(({ kind }) => answers[kind]);
   await visit("/xiyu?character=ferryman", "new@example.com");
-  await page.locator("#l-draft:enabled").waitFor();
-  await page.getByRole("button", { name: "通话" }).click();
+  await callUp(page);
   for (const text of ["聆听中", "正在听你说话", "正在说话"]) await phase(text);
   await call.getByText("闻舟：有。船在，人在。").waitFor();
   // It goes on while its reader looks at another tab.
@@ -85,7 +91,7 @@ test("what is recorded goes out under the name of its own form", async () => {
   });
   const requests = web.site.record();
   await visit("/xiyu?character=ferryman", "reader@example.com");
-  await page.getByRole("button", { name: "通话" }).click();
+  await callUp(page);
   await expect
     .poll(() => requests.find(one => one.path.endsWith("/asr"))?.body)
     .toMatchObject({ file: { name: "rec.ogg" } });
