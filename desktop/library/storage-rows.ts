@@ -228,8 +228,11 @@ const namesIn = (value: unknown): string[] =>
   typeof value === "string" && isReference(value) ? [value.slice(REFERENCE.length)] : noNames;
 const noNames: string[] = [];
 
+/** A piece of a text would keep the whole text in memory. */
 const referencesIn = (json: string): Reference[] =>
-  Array.from(json.matchAll(REFERENCES), ([, number, name = ""]) => (number ? Number(number) : name));
+  Array.from(json.matchAll(REFERENCES), ([, number, name = ""]) =>
+    number ? Number(number) : Buffer.from(name).toString(),
+  );
 
 /** The row of a list or record, made of those of its members. */
 function joined(value: object, members: Row[]): Row {
