@@ -56,8 +56,10 @@ export function installPackages(withTools) {
   const isPart = !withTools && extent === WITHOUT_TOOLS;
   console.log("正在安装依赖…");
   const npm = process.env.npm_execpath;
-  // "ci" begins by removing everything, which only a fresh checkout can afford.
-  const command = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
+  // "ci" begins by removing everything, which only a fresh checkout can afford, or one whose installation was broken off:
+  // "install" takes half a package for a whole one. npm writes this list when all is there.
+  const isWhole = existsSync(join(root, "node_modules", ".package-lock.json"));
+  const command = isWhole ? ["install", "--no-save"] : ["ci"];
   const args = [...command, "--no-audit", "--no-fund", ...(isPart ? ["--omit=dev"] : [])];
   const done = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: "inherit" })

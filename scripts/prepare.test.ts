@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,11 +8,24 @@ import { afterAll, expect, test } from "vitest";
 const folder = mkdtempSync(join(tmpdir(), "ltxy-prepare-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 const at = (name: string) => join(folder, name);
+for (const name of ["scripts/prepare.mjs", "desktop/platform/find-browser.js"])
+  cpSync(fileURLToPath(new URL(`../${name}`, import.meta.url)), at(name));
+writeFileSync(at("package.json"), '{ "type": "module" }');
+const { buildWhenStale, installPackages } = await import(
+  /* @vite-ignore */ pathToFileURL(at("scripts/prepare.mjs")).href
+);
 
-test("a start builds what has changed since the last build, and nothing else", async () => {
-  for (const name of ["scripts/prepare.mjs", "desktop/platform/find-browser.js"])
-    cpSync(fileURLToPath(new URL(`../${name}`, import.meta.url)), at(name));
-  writeFileSync(at("package.json"), '{ "type": "module" }');
+test("a start after an installation that was broken off completes every package", () => {
+  mkdirSync(at("tide"));
+  writeFileSync(at("tide/package.json"), '{ "name": "tide", "version": "1.0.0" }');
+  writeFileSync(at("tide/index.js"), "whole");
+  execSync("npm pack ./tide && npm install --offline ./tide-1.0.0.tgz", { cwd: folder, stdio: "ignore" });
+  for (const name of ["tide/index.js", ".package-lock.json"]) rmSync(at(`node_modules/${name}`));
+  installPackages(false);
+  expect(readFileSync(at("node_modules/tide/index.js"), "utf8")).toBe("whole");
+});
+
+test("a start builds what has changed since the last build, and nothing else", () => {
   // Stands in for the build, during which somebody may write, and which fails on an empty page.
   writeFileSync(
     at("scripts/build.mjs"),
@@ -27,7 +41,6 @@ test("a start builds what has changed since the last build, and nothing else", a
     writeFileSync(at(name), text);
     utimesSync(at(name), time, time);
   };
-  const { buildWhenStale } = await import(/* @vite-ignore */ pathToFileURL(at("scripts/prepare.mjs")).href);
   const steps: [change: string, make: () => void, expected: string][] = [
     ["the first start", () => [write("one"), write("", "site/old.ts")], "one"],
     ["no change", () => {}, ""],
