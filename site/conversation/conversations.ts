@@ -266,6 +266,8 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
   // Nobody fills in a form before speaking to somebody.
   const introDone =
     !!place.isCharacter || (!isNew && (recall(introKey(place, id)) === "1" || !!conversation?.intro_done));
+  // Whoever leaves the form untouched finds it again, too.
+  if (isNew && !introDone) remember(sheetKey(place, id), "{}");
   const showIntro = isNew || !!recall(sheetKey(place, id));
   const opening = { state: "loading" } as const;
   change(play, {

@@ -48,7 +48,7 @@ export const modelKey = ({ id, isPreview, isCharacter }: PlayPlace): string =>
 /** Set once the author's form has been filled in or passed over. */
 export const introKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_intro_${id}_${conversationId}`;
 
-/** What has been filled in on the sheet before the first turn and not taken over. */
+/** What stands on the sheet before the first turn, from its beginning until it has been taken over or passed. */
 export const sheetKey = ({ id }: PlayPlace, conversationId: string): string => `bm_play_sheet_${id}_${conversationId}`;
 
 /** What has been typed and not sent. */

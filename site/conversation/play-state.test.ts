@@ -367,8 +367,9 @@ test("a conversation that can't be opened shows no other one's messages", async 
 
 test("a world without conversations begins one, and asks who the reader is only there", async () => {
   const requests = site.record();
+  await visit();
   let play = await visit();
-  expect(play.state).toMatchObject({ introDone: false, values: { name: "" } });
+  expect(play.state).toMatchObject({ introDone: false, showIntro: true, values: { name: "" } });
   fillIn(play, { name: "林舟" });
   expect((await visit()).state).toMatchObject({ showIntro: true, values: { name: "林舟" } });
   // Also what an author's own form says as it is handed in.

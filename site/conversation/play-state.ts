@@ -134,7 +134,7 @@ export interface PlayState {
   /** What the reader entered there, by the key of the row. */
   values: Record<string, unknown>;
   introDone: boolean;
-  /** The form shows although the story has begun with a greeting: the reader has just come, or begun to fill it in. */
+  /** The form shows although the story has begun with a greeting: it was begun in this browser, on a page that asks. */
   showIntro: boolean;
 
   info: string;
