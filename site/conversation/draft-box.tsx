@@ -46,6 +46,8 @@ export function DraftBox({ play }: { play: Play }) {
         // The button rests now.
         focusDraft();
       }}
+      // A double click also presses the button that rests by then, which takes the focus from the draft.
+      onPointerUp={giveFocusBack}
     >
       {work && <div className="ui-tide" />}
       <textarea
