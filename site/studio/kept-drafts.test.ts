@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { type KeptDraft, withOlder } from "./kept-drafts";
 import { editorWith } from "./test-editor";
-import { restoreDraft } from "./work-editor";
+import { restoreDraft, setConfigField } from "./work-editor";
 
 const browser = vi.hoisted(() => ({ drafts: new Map<string, unknown>(), isFull: false }));
 vi.mock("../requests/browser-store", () => ({
@@ -14,10 +14,11 @@ vi.mock("../requests/browser-store", () => ({
     })?.result,
 }));
 
+vi.stubGlobal("navigator", {
+  locks: { request: (_name: string, _wishes: object, hold: (lock: object) => unknown) => hold({}) },
+});
+
 test.each([false, true])("words that come back are kept once, also in a browser that is full: %j", async isFull => {
-  vi.stubGlobal("navigator", {
-    locks: { request: (_name: string, _wishes: object, hold: (lock: object) => unknown) => hold({}) },
-  });
   const offer: KeptDraft = { words: { app: {}, config: { pre_text: "一个下午" } }, key: "earlier", keptAt: 1 };
   browser.drafts = new Map([[offer.key, offer]]);
   browser.isFull = isFull;
@@ -25,6 +26,23 @@ test.each([false, true])("words that come back are kept once, also in a browser 
   editor.state = { ...editor.state, offer };
   await restoreDraft(editor);
   expect([...browser.drafts.keys()]).toEqual([isFull ? offer.key : editor.draftKey]);
+});
+
+test("words that stand among newer ones aren't offered any more once those have come back", async () => {
+  const earlier: KeptDraft = { words: { app: {}, config: { pre_text: "一个下午" } }, key: "earlier", keptAt: 1 };
+  browser.drafts = new Map([[earlier.key, earlier]]);
+  browser.isFull = false;
+  const bringBack = async (offer: unknown, written: string) => {
+    const editor = editorWith({ pre_text: "", post_text: "" });
+    setConfigField(editor, "post_text", written);
+    editor.state = { ...editor.state, offer: offer as KeptDraft };
+    await restoreDraft(editor);
+    return editor;
+  };
+  const { draftKey } = await bringBack(earlier, "潮");
+  const last = await bringBack(browser.drafts.get(draftKey), "");
+  expect(last.state.offer).toBeNull();
+  expect([...browser.drafts.keys()]).toEqual([last.draftKey]);
 });
 
 test("an author who never saves, and brings earlier words back on each visit, leaves each draft known once", () => {

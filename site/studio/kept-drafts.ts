@@ -23,7 +23,10 @@ export interface KeptDraft {
 }
 
 /** A draft as it was on offer. Its page may have kept more since. */
-type Seen = Pick<KeptDraft, "key" | "keptAt">;
+interface Seen extends Pick<KeptDraft, "key" | "keptAt"> {
+  /** Its words have come back, and stand among the newer ones. */
+  isBack?: boolean;
+}
 
 const request = browserStore("ltxy-studio", "drafts");
 
@@ -50,8 +53,8 @@ export const readAgain = async ({ key }: Seen): Promise<KeptDraft | null> =>
   (await request<KeptDraft>("readonly", store => store.get(key))) ?? null;
 
 /** These drafts, and all that were passed over for them: each once, or there would be twice as many after every visit. */
-export function withOlder(drafts: KeptDraft[]): Seen[] {
-  const seen = drafts.flatMap(({ key, keptAt, passedOver = [] }) => [{ key, keptAt }, ...passedOver]);
+export function withOlder(drafts: (KeptDraft & Seen)[]): Seen[] {
+  const seen = drafts.flatMap(({ key, keptAt, isBack, passedOver = [] }) => [{ key, keptAt, isBack }, ...passedOver]);
   return [...new Map(seen.map(one => [one.key, one])).values()];
 }
 

@@ -275,15 +275,16 @@ export async function rememberDraft({ draftKey, wishKey, state }: WorkEditor): P
 
 /** What the next whole save takes along: it was on offer, or has come back. */
 const seenDrafts = ({ replaced, offer }: EditorState) =>
-  withOlder([...replaced.map(({ draft }) => draft), offer].filter(draft => !!draft));
+  withOlder([...replaced.flatMap(({ draft }) => (draft ? { ...draft, isBack: true } : [])), ...(offer ? [offer] : [])]);
 
 /** Puts back what was written then. What only others have changed since stays as it is. */
 export async function restoreDraft(editor: WorkEditor): Promise<void> {
   const { offer } = editor.state;
   if (!offer) return;
   const words: Words = { app: offer.words.app, config: readSiteConfig(offer.words.config) };
+  const { passedOver = [] } = offer;
   // It may hold more than the author has just got back, and stays on offer until they save.
-  const [last] = offer.passedOver ?? [];
+  const last = passedOver.find(({ isBack }) => !isBack);
   const older = last ? await readAgain(last) : null;
   // Nor is lost what stood here unsaved, such as newer words that have just come back.
   const isOver = hasChanges(editor.state);
@@ -291,7 +292,7 @@ export async function restoreDraft(editor: WorkEditor): Promise<void> {
   change(editor, { ...withWords(editor.state, words), offer: older, notice: "本机草稿已恢复，请检查后保存。" });
   // A full storage has taken no second copy.
   const isKept = (await rememberDraft(editor)) !== undefined;
-  if (isKept && !isOver) await dropLeftDrafts([offer]);
+  if (isKept && !isOver) await dropLeftDrafts([offer, ...passedOver.filter(({ isBack }) => isBack)]);
 }
 
 /** Whether the model would be told too little of the world for others to play it. */
