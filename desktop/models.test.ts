@@ -160,6 +160,7 @@ for (const [reason, sent, second] of quibbles)
 
 const unpaid = "这个模型的服务账户余额不足，充值之前请换一个模型。";
 const tooLong = "本次材料过长，请分段处理。";
+const notHere = "这个服务不对当前网络所在的地区开放，请换一个服务。";
 const unwanted = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
 
 /** In the words of the makers. */
@@ -175,6 +176,10 @@ const reasons: [status: number, reason: string, text: string][] = [
   [400, "Your credit balance is too low to access the API.", unpaid],
   [400, "Access denied, please make sure your account is in good standing. Arrearage", unpaid],
   [429, "You have reached the token limit for this minute.", "供应商限流或额度不足，请稍后重试。"],
+  [400, "API key not valid. Please pass a valid API key.", "密钥无效，请在模型设置中更新。"],
+  [400, "Incorrect API key provided: na***ys.", "密钥无效，请在模型设置中更新。"],
+  [400, "User location is not supported for the API use.", notHere],
+  [403, "Country, region, or territory not supported", notHere],
   [503, '{"message":"Loading model","type":"unavailable_error"}', "模型还在载入，请过一会儿再试。"],
   [200, '{"choices":null,"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}}', unpaid],
 ];

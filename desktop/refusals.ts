@@ -4,6 +4,7 @@ import { readWhole } from "./service-call";
 
 const UNPAID = "这个模型的服务账户余额不足，充值之前请换一个模型。";
 const UNWANTED = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
+const NOT_HERE = "这个服务不对当前网络所在的地区开放，请换一个服务。";
 
 const refusals = new Map([
   [400, "服务拒绝了请求，请检查模型名称及接口兼容性。"],
@@ -32,6 +33,8 @@ export const readReason = (reply: Response): Promise<string> =>
 /** The sentence for a reason; one that nobody knows gets the usual sentence. */
 export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_LONG): string {
   if (unpaid.test(reason)) return UNPAID;
+  if (wrongKey.test(reason)) return serviceError(401);
+  if (notHere.test(reason)) return NOT_HERE;
   if (/loading model|model is (currently |still )?loading/i.test(reason)) return MODEL_LOADING;
   // Whoever asks too often is told of limits for a minute, not for a request.
   if (usual === TOO_MANY_CALLS) return usual;
@@ -43,6 +46,11 @@ export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_L
 
 const unpaid =
   /insufficient[ _](user_)?(quota|balance|credits?|funds)|balance is (too low|insufficient)|current_quota_error|arrearage|overdue|billing_(hard_limit|not_active)|used all available credits|欠费|余额不足|额度(不足|已用尽)/i;
+
+/** Not all answer it with 401. */
+const wrongKey = /api[ _]key[ _](not valid|not found|expired|invalid)|(incorrect|invalid) api key/i;
+
+const notHere = /(location is|territory) not supported/i;
 
 /** The model's window is too small for a request. */
 export const isTooLong = (reason: string): boolean =>
