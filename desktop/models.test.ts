@@ -72,6 +72,11 @@ const streams: [name: string, body: (string | Uint8Array)[], outcome: string | o
   ["neither end mark nor finish reason", [says("夜")], broken],
   ["blank text", [says(" "), done], broken],
   ["thoughts until the limit", [frame({ finish_reason: "length" }), done], "模型只写了思考过程"],
+  [
+    "nothing that the filter let pass",
+    [frame({ finish_reason: "content_filter: PROHIBITED_CONTENT" }), done],
+    "内容审核",
+  ],
   ["an error in the middle", [says("夜"), 'data: {"error":{}}\n\n'], "模型流返回错误，当前回复尚未完成。"],
   ["a frame that is cut off", [says("夜"), 'data: {"choices":[{"del'], "模型回复中断或格式不符，已保留原输入。"],
   ["too much text", Array(21).fill(says("夜".repeat(100_000))), "模型输出超过本次上限。"],

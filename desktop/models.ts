@@ -10,7 +10,7 @@ import type { MainWindow } from "./main-window";
 import { generateMedia, transcribe } from "./message-media";
 import { consumeNative, type RequestTarget, requestFor, type TextRequest } from "./native-text";
 import type { AppWindow, Credentials, Desktop } from "./platform/types";
-import { readReason, refusalText, serviceError } from "./refusals";
+import { readReason, refusalText, serviceError, UNWANTED } from "./refusals";
 import { plainerRequest } from "./second-try";
 import {
   cutBy,
@@ -343,9 +343,11 @@ async function consume(reply: Response, onChunk: (delta: string) => void, refuse
       // What breaks behind the end of a text takes nothing away from it.
       if (!finish || !content.trim()) throw failure;
     }
+  const cut = cutBy(finish);
   if (!content.trim() && finish === "length") throw new Error(ONLY_THOUGHTS);
+  if (!content.trim() && cut === "filter") throw new Error(UNWANTED);
   if (!content.trim() || !(isEnded || finish)) throw new Error(isStream ? "模型回复中断，已保留原输入。" : NO_TEXT);
-  return { content, cut: cutBy(finish), usage };
+  return { content, cut, usage };
 }
 
 const NO_TEXT = "模型没有返回可用文本。";

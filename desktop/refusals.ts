@@ -3,7 +3,7 @@ import { INPUT_TOO_LONG, MODEL_LOADING, TOO_MANY_CALLS } from "../contract/chat"
 import { readWhole } from "./service-call";
 
 const UNPAID = "这个模型的服务账户余额不足，充值之前请换一个模型。";
-const UNWANTED = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
+export const UNWANTED = "服务的内容审核没有放行这段内容，请换一种写法，或换一个模型。";
 const NOT_HERE = "这个服务不对当前网络所在的地区开放，请换一个服务。";
 
 const refusals = new Map([

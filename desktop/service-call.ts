@@ -148,7 +148,8 @@ export function readFrame(json: string): unknown {
 
 const cuts: [reason: RegExp, cut: Cut][] = [
   [/^(length|max_tokens|model_context_window_exceeded)$/i, "limit"],
-  [/^(content_filter|refusal|sensitive)$/i, "filter"],
+  // Some say behind it what they have found.
+  [/^(content_filter|refusal|sensitive)\b/i, "filter"],
   [/^insufficient_system_resource$/i, "busy"],
 ];
 
