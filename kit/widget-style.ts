@@ -1,6 +1,7 @@
 /**
  * How fields, labels and buttons look in a small page that an author wrote, as long as the author says nothing else:
  * none of these rules outweighs even the plainest one of the page's own. Its frame knows no custom properties of ours.
+ * Browsers draw the list of a field that is not opaque on white, so its ground, dark or light, follows the text.
  */
 export const widgetStyle = `:root{color-scheme:dark}
 *{box-sizing:border-box}
@@ -19,6 +20,7 @@ export const widgetStyle = `:root{color-scheme:dark}
 :where(input:not([type=checkbox],[type=radio],[type=range],[type=color],[type=file],[type=image]),select,textarea){
  min-height:36px;padding:5px 12px;border:1px solid transparent;border-bottom-color:#eae3d46b;border-radius:3px 3px 0 0;
  background:#0f1315}
+:where(option,optgroup){background:oklch(from currentColor clamp(.18,(.6 - l)*1000,1) 0 0)}
 :where(textarea){min-height:72px;line-height:1.7;resize:vertical}
 :where(input,select,textarea):focus{outline:0;border-color:#97c5c7}
 :where([type=checkbox],[type=radio],[type=range]){accent-color:#97c5c7;vertical-align:-2px}
