@@ -174,7 +174,7 @@ function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
       </label>
       <label className="ui-field">
         API Key
-        <input type="password" placeholder="sk-…" autoComplete="off" {...field("api_key")} />
+        <input type="password" placeholder="sk-…" autoComplete="new-password" {...field("api_key")} />
       </label>
       <label className="ui-field">
         模型名（Model）
