@@ -43,6 +43,11 @@ const PREFERENCES = {
   extensions: { theme: { system_theme: 0 } },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Files are saved through the application's own dialog.
+  download_bubble: { partial_view_enabled: false },
+  // In the menu for selected text, a web search and a link to the words would lead nowhere.
+  default_search_provider: { context_menu_access_allowed: false },
+  scroll_to_text_fragment_enabled: false,
   intl: { accept_languages: "zh-CN,zh", selected_languages: "zh-CN,zh" },
 };
 
