@@ -174,7 +174,7 @@ function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
       </label>
       <label className="ui-field">
         API Key
-        <input type="password" placeholder="sk-…" autoComplete="new-password" {...field("api_key")} />
+        <input className="ui-secret" placeholder="sk-…" autoComplete="off" spellCheck={false} {...field("api_key")} />
       </label>
       <label className="ui-field">
         模型名（Model）

@@ -227,11 +227,12 @@ function ModelScan() {
           onChange={({ target }) => write({ address: target.value })}
         />
         <input
-          type="password"
+          className="ui-secret"
           value={key}
           placeholder="API Key"
           aria-label="API Key"
-          autoComplete="new-password"
+          autoComplete="off"
+          spellCheck={false}
           onChange={({ target }) => write({ key: target.value })}
         />
         <input
