@@ -132,8 +132,9 @@ async function tellAll(line: OpenLine): Promise<void> {
     if (line.found.length > 0) line.onFound();
   }
   const { line: own, isLeft } = line.written;
-  // The service has the words by now. From the mark they would come back after somebody has sent them elsewhere.
-  const mark = own.words && !isLeft ? JSON.stringify({ line: { ...own, at: 0, words: "", sent: [] } }) : null;
+  // The service has the words by now. From the mark they would come back after somebody has sent them elsewhere. Without words
+  // it stays too: browsers can take minutes to write a new one, and by it the next page knows that a killed one has gone.
+  const mark = isLeft ? null : JSON.stringify({ line: { ...own, at: 0, words: "", sent: [] } });
   remember(markOf(line), mark);
 }
 
