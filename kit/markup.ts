@@ -77,6 +77,16 @@ export function stage(
   return section;
 }
 
+/** Tells of each change in a search, but not of the letters of a word that is still being composed. */
+export function onSearch(place: HTMLElement, search: (field: HTMLInputElement) => void): void {
+  const listen = (event: Event) => {
+    const field = event.target as HTMLInputElement;
+    if (field.type === "search" && !(event as InputEvent).isComposing) search(field);
+  };
+  place.addEventListener("input", listen);
+  place.addEventListener("compositionend", listen);
+}
+
 /** Looks each click inside an area up in the table, waits for the function and shows its failure. */
 export function runActs(ctx: Notices, area: HTMLElement, acts: Acts): void {
   area.addEventListener("click", event => void runAct(ctx, area, acts, event));

@@ -215,6 +215,12 @@ test("the quick switcher leads on by the keyboard alone", async () => {
   expect(await focused()).toBe("汐屿轮回");
   await page.fill(".l-quick input", " 设置 ");
   expect(await page.innerText(".l-list")).toBe("没有匹配的入口");
+  await page.fill(".l-quick input", "");
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "ban", selectionStart: 3, selectionEnd: 3 });
+  expect(await page.locator(".l-choice").count()).toBeGreaterThan(1);
+  await keyboard.send("Input.insertText", { text: "办公" });
+  await expect.poll(() => page.locator(".l-choice").count()).toBe(1);
   await page.fill(".l-quick input", " 办公 ");
   await page.keyboard.press("Enter");
   await page.waitForSelector("[data-page=office][aria-current=page]");

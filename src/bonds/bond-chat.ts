@@ -1,5 +1,5 @@
 import type { Bond, Book } from "../../contract/library";
-import { html, type Markup, nothing, stage } from "../../kit/markup";
+import { html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext } from "../../kit/page-context";
 import { speak } from "../../kit/speak";
@@ -111,6 +111,8 @@ function openView(ctx: PageContext, page: BondsPage): View {
   const section = stage(ctx, nothing, actsOf(view), target => onInput(view, target));
   view.section = section;
   views.set(ctx.root, view);
+  // Before the page is drawn with what has waited for the word.
+  onSearch(section, field => search(view, field));
   section.addEventListener("compositionstart", () => void (view.isComposing = true));
   section.addEventListener("compositionend", () => {
     view.isComposing = false;
@@ -378,23 +380,25 @@ function filterContacts(section: HTMLElement): void {
   if (none) none.hidden = shown > 0;
 }
 
-function onInput(view: View, { name, value }: HTMLInputElement): void {
+function search(view: View, { name, value }: HTMLInputElement): void {
   const bond = shownBond(view);
   if (name === "contact") filterContacts(view.section);
-  if (!bond) return;
-  if (name === "letters") {
-    const hasTerm = value.trim() !== "";
-    Object.assign(threadState(bond), {
-      query: value,
-      page: hasTerm ? 0 : Number.POSITIVE_INFINITY,
-      scroll: hasTerm ? 0 : undefined,
-    });
-    drawLetters(view, bond);
-  } else if (name === "draft") {
-    bond.draft = value;
-    clearTimeout(view.typing);
-    view.typing = window.setTimeout(() => keepDraft(view), TYPING_MS);
-  }
+  if (!bond || name !== "letters") return;
+  const hasTerm = value.trim() !== "";
+  Object.assign(threadState(bond), {
+    query: value,
+    page: hasTerm ? 0 : Number.POSITIVE_INFINITY,
+    scroll: hasTerm ? 0 : undefined,
+  });
+  drawLetters(view, bond);
+}
+
+function onInput(view: View, { name, value }: HTMLInputElement): void {
+  const bond = shownBond(view);
+  if (!bond || name !== "draft") return;
+  bond.draft = value;
+  clearTimeout(view.typing);
+  view.typing = window.setTimeout(() => keepDraft(view), TYPING_MS);
 }
 
 /** Typed words are saved when the writer pauses, or goes elsewhere. */

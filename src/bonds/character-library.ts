@@ -1,6 +1,6 @@
 import type { Book, Save } from "../../contract/library";
 import { latestFirst } from "../../kit/dates";
-import { html, type Markup, stage } from "../../kit/markup";
+import { html, type Markup, onSearch, stage } from "../../kit/markup";
 import type { PageContext } from "../../kit/page-context";
 import { worldStyle } from "../../kit/world-atmosphere";
 import { hasLongTitle, titleOf, titleSlip } from "../../kit/world-titles";
@@ -50,11 +50,11 @@ export function characterLibrary(
         if (card) ctx.startPlaythrough(ctx, card, read);
       },
     },
-    ({ value }) => {
-      shelf.query = value;
-      filter();
-    },
   );
+  onSearch(section, ({ value }) => {
+    shelf.query = value;
+    filter();
+  });
   section.classList.add("bd-cards");
 
   function filter(): void {

@@ -1,5 +1,5 @@
 import { focusPage } from "../../kit/dialogs";
-import { element, fill, html } from "../../kit/markup";
+import { element, fill, html, onSearch } from "../../kit/markup";
 import type { PageContext, PageKey } from "../../kit/page-context";
 import { displayLabel } from "../languages/localize";
 import type { Page } from "./area";
@@ -45,7 +45,7 @@ export function quick(parts: QuickParts): void {
   draw();
 
   const dialog = ctx.modal({ title: "快速前往", body, cancelLabel: "" });
-  field.addEventListener("input", draw);
+  onSearch(field, draw);
   list.addEventListener("click", event => {
     const chosen = (event.target as Element).closest<HTMLElement>(".l-choice")?.dataset.place;
     if (!chosen) return;
