@@ -303,6 +303,16 @@ test("a window knows its size, zoom and full screen", async () => {
   await window.destroy();
 });
 
+test("a window's smallest size never reaches beyond the screen", async () => {
+  const window = await openWindow({ minHeight: 5000, partition: "free" }, "ltxy-site://app/");
+  await window.placement.set({ height: 300 });
+  await until(async () => ((await window.placement.read()).height ?? 0) > 300);
+  expect((await window.placement.read()).height).toBeLessThanOrEqual(
+    Number(await run(window, "return screen.availHeight")),
+  );
+  await window.destroy();
+});
+
 test("a message box gives the button, and Escape or closing stand for cancel", async () => {
   const boxes = () => platform.windows().filter(window => window !== main) as OpenWindow[];
   const cases: [act: (box: OpenWindow) => Promise<unknown>, answer: number][] = [

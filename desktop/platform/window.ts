@@ -171,7 +171,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     reports: {
       "#fullscreen": active => emit("fullscreen", active === true),
       "#fullscreenKey": async key => window.setFullscreen(key === "F11" && !(await window.isFullscreen())),
-      "#resized": () => keepMinimum(placement, options),
+      "#resized": () => keepMinimum(page, placement, options),
       "#microphone": kinds => microphone.answer(kinds, new URL(schemes.toPage(window.url, options.partition)).origin),
     },
   };
@@ -247,9 +247,13 @@ async function objectsToLeaving(page: Session): Promise<boolean> {
   return !!(await Promise.race([answer.catch(isCrashed), pause(HANGING_TIME_MS, true, { ref: false })]));
 }
 
-/** The browser enforces no smallest size, so the window springs back. */
-async function keepMinimum(placement: Placement, { minWidth = 0, minHeight = 0 }: WindowOptions): Promise<void> {
+/** The browser enforces no smallest size, so the window springs back, but never beyond a small or enlarged screen. */
+async function keepMinimum(page: Session, placement: Placement, options: WindowOptions): Promise<void> {
   const { width = 0, height = 0, windowState } = await placement.read();
+  const { minWidth = 0, minHeight = 0 } = options;
   if (windowState !== "normal" || (width >= minWidth && height >= minHeight)) return;
-  await placement.set({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+  const fitting = await middleOfScreen(page, { width: minWidth, height: minHeight });
+  const { width: leastWidth = 0, height: leastHeight = 0 } = fitting;
+  if (width >= leastWidth && height >= leastHeight) return;
+  await placement.set({ width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) });
 }
