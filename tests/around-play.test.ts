@@ -75,6 +75,13 @@ inEachHome({ books: [book], saves }, home => {
     expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("长夜");
   });
 
+  test("a long story is marked as a whole, and not only where it is read", async () => {
+    await page.locator(".chat-body").focus();
+    await page.keyboard.press("Control+A");
+    expect(await page.evaluate(() => String(getSelection()))).toContain("第7夜的灯");
+    await page.evaluate(() => getSelection()?.empty());
+  });
+
   test("a correction far back in a long story is gone on with there when its page has ended", async () => {
     await page.keyboard.press("Control+Shift+F");
     await page.keyboard.type("第7夜的灯");

@@ -37,7 +37,7 @@ interface ListParts extends Pick<MessageParts, "play" | "hasTools" | "tools" | "
 /** Messages that are drawn at once. Others are when they come near. */
 const AT_FIRST = 8;
 
-const NearnessContext = createContext<Nearness>(() => () => {});
+const NearnessContext = createContext<Nearness>({ watch: () => () => {}, bringAll() {} });
 
 /** The story, from the first message to what is being written. */
 export function MessageList({ play, config, beginning, hasTools, tools, onOpen }: ListParts) {
@@ -53,6 +53,15 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const openId = usePart(play, state => state.openId);
   const linkKeys = copiesAddresses(outcome => change(play, outcome));
   const follow = usePlace(play, list, room, messages[0]?.id, messages.at(-1)?.id);
+  // The browser finds and marks only what is drawn.
+  useEffect(() => {
+    const bring = ({ key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) => {
+      const isField = target instanceof Element && target.matches("input, textarea");
+      if ((ctrlKey || metaKey) && !shiftKey && (isField ? /^f$/i : /^[af]$/i).test(key)) nearness.bringAll();
+    };
+    addEventListener("keydown", bring);
+    return () => removeEventListener("keydown", bring);
+  }, [nearness]);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
@@ -148,7 +157,10 @@ const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...pa
   const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
   const hits = useState(false);
   const isEditing = usePart(play, state => state.editing?.id === row.id);
-  useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
+  useEffect(
+    () => nearness.watch(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)),
+    [nearness],
+  );
   const isDrawn = !height || isEditing;
   return (
     <article
@@ -174,7 +186,7 @@ function OlderMessages({ play, first }: { play: Play; first?: string }) {
   const place = useRef<HTMLDivElement>(null);
   const nearness = use(NearnessContext);
   // biome-ignore lint/correctness/useExhaustiveDependencies: Each time older ones have come, more may be wanted.
-  useEffect(() => nearness(place.current, isNear => void (isNear && loadOlder(play))), [play, nearness, first]);
+  useEffect(() => nearness.watch(place.current, isNear => void (isNear && loadOlder(play))), [play, nearness, first]);
   return <div ref={place} className="ui-tide l-older" />;
 }
 
