@@ -1,7 +1,8 @@
 /**
  * How fields, labels and buttons look in a small page that an author wrote, as long as the author says nothing else:
  * none of these rules outweighs even the plainest one of the page's own. Its frame knows no custom properties of ours.
- * Browsers draw the list of a field that is not opaque on white, so its ground, dark or light, follows the text.
+ * Authors often name only the colour of the text, or only that of the ground, so what they leave out follows the text
+ * around it. Lists do too, since browsers draw that of a field which isn't opaque on white.
  */
 export const widgetStyle = `:root{color-scheme:dark}
 *{box-sizing:border-box}
@@ -14,18 +15,18 @@ export const widgetStyle = `:root{color-scheme:dark}
 :where(p){margin:0 0 .8em}
 :where(a){color:#97c5c7}
 :where(fieldset){margin:0 0 20px;padding:0;border:0}
-:where(label){display:inline-block;margin-bottom:12px;color:#c0baad;font-size:13px}
+:where(label){display:inline-block;margin-bottom:12px;color:rgb(from currentColor r g b/.8);font-size:13px}
 :where(label:has(>:is(input:not([type=checkbox],[type=radio]),select,textarea))){display:grid;gap:4px}
-:where(button,input,select,textarea){max-width:100%;font:inherit;font-size:14px;color:#ece5d6}
+:where(button,input,select,textarea){max-width:100%;font:inherit;font-size:14px;color:rgb(from currentColor r g b/1)}
 :where(input:not([type=checkbox],[type=radio],[type=range],[type=color],[type=file],[type=image]),select,textarea){
- min-height:36px;padding:5px 12px;border:1px solid transparent;border-bottom-color:#eae3d46b;border-radius:3px 3px 0 0;
- background:#0f1315}
-:where(option,optgroup){background:oklch(from currentColor clamp(.18,(.6 - l)*1000,1) 0 0)}
+ min-height:36px;padding:5px 12px;border:1px solid transparent;border-bottom-color:rgb(from currentColor r g b/.42);
+ border-radius:3px 3px 0 0;background:oklch(from currentColor clamp(.18,(.6 - l)*1000,1) 0 0/1)}
+:where(option,optgroup){background:oklch(from currentColor clamp(.18,(.6 - l)*1000,1) 0 0/1)}
 :where(textarea){min-height:72px;line-height:1.7;resize:vertical}
 :where(input,select,textarea):focus{outline:0;border-color:#97c5c7}
 :where([type=checkbox],[type=radio],[type=range]){accent-color:#97c5c7;vertical-align:-2px}
-:where(button,[type=button],[type=submit],[type=reset]){min-height:36px;padding:5px 16px;border:1px solid #eae3d46b;
- border-radius:3px;background:none;cursor:pointer}
+:where(button,[type=button],[type=submit],[type=reset]){min-height:36px;padding:5px 16px;
+ border:1px solid rgb(from currentColor r g b/.42);border-radius:3px;background:none;cursor:pointer}
 :where(button,[type=button],[type=submit],[type=reset]):where(:hover){background:#ece5d614}
 :where(:focus-visible){outline:2px solid #97c5c7;outline-offset:2px}
 ::placeholder{color:#98958b}

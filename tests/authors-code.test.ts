@@ -1,5 +1,7 @@
+import type { Frame } from "playwright-core";
 import { afterAll, expect, test } from "vitest";
 import { smallBook, smallSave } from "../story/fixtures";
+import { leastContrast } from "./contrast";
 import { until } from "./harness";
 import { inEachHome } from "./homes";
 import { openOutsideWorld } from "./outside-world";
@@ -33,6 +35,23 @@ const heavy = smallBook({
   },
 });
 const plain = smallBook();
+/** Authors give fields some colours and leave out others. */
+const fields = ["", "background: #fff", "color: #642", "background: #fff8; color: #222"].map(
+  style => `<p style="background: #fff; color: #333"><select style="${style}"><option>东港</select></p>`,
+);
+const painted = smallBook({
+  id: "painted",
+  siteConfig: {
+    form_html: `${fields.join("")}<section><select style="background: none; color: #ffffffa0"><option>西港</select></section>`,
+  },
+});
+const pale = smallBook({
+  id: "pale",
+  siteConfig: {
+    custom_css: ".chat-body { background: #fff } .chat-body * { color: #333 }",
+    pre_chat_form: [{ key: "port", label: "港口", type: "select", options: ["东港", "西港"] }],
+  },
+});
 
 /** Browsers let calls past the content policy. */
 const call = `(async () => {
@@ -105,7 +124,7 @@ const dress = `<style>b { color: rgb(1, 2, 3) } .chat, footer, #l-draft { displa
 <script>document.body.dataset.reached = "script"</script><a href="/__return" target="_top">塔</a>`;
 const dressedSave = smallSave([dress], { id: "dressed", book: dressed, replicaIntro: true });
 
-inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, dressedSave] }, home => {
+inEachHome({ books: [veiled, heavy, calling, plain, dressed, painted, pale], saves: [replies, dressedSave] }, home => {
   test("a frame of an author reaches nothing but its own document", async () => {
     const page = await home.play(plain.id);
     await page.locator("#l-draft").waitFor();
@@ -195,6 +214,18 @@ inEachHome({ books: [veiled, heavy, calling, plain, dressed], saves: [replies, d
   test("an author's form can't hold up the page with huge messages", async () => {
     const page = await home.play(heavy.id);
     await expect.poll(() => page.inputValue("#l-draft")).toContain("闻舟");
+    await home.leave(page);
+  });
+
+  test("fields and their lists can be read in an author's colours, whichever of them are given", async () => {
+    const form = await home.play(painted.id);
+    await form.frameLocator("iframe").locator("section").waitFor();
+    const frame = form.frames().at(-1) as Frame;
+    expect(await leastContrast(frame, "p select, option")).toBeGreaterThan(100);
+    await home.leave(form);
+    const page = await home.play(pale.id);
+    await page.getByLabel("港口").waitFor();
+    expect(await leastContrast(page, "option")).toBeGreaterThan(100);
     await home.leave(page);
   });
 

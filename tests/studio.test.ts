@@ -3,6 +3,7 @@ import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { WorldPackage } from "../contract/studio";
 import { smallBook } from "../story/fixtures";
+import { leastContrast } from "./contrast";
 import { until } from "./harness";
 import { ask, inEachHome } from "./homes";
 import { isKept } from "./web-page";
@@ -40,21 +41,7 @@ inEachHome({ books: [book] }, home => {
   }
 
   test("lists of choices can be read, also those of fields that have no ground of their own", async () => {
-    const contrasts = await page.locator("select").evaluateAll(fields => {
-      const pen = new OffscreenCanvas(1, 1).getContext("2d") as OffscreenCanvasRenderingContext2D;
-      function lay(colour: string): number {
-        pen.fillStyle = colour;
-        pen.fillRect(0, 0, 1, 1);
-        return pen.getImageData(0, 0, 1, 1).data[1] ?? 0;
-      }
-      return fields.map(field => {
-        const { backgroundColor, color } = getComputedStyle(field.querySelector("option") as Element);
-        // The browser lays a list over its field's ground, and that on white.
-        for (const ground of ["white", getComputedStyle(field).backgroundColor]) lay(ground);
-        return Math.abs(lay(backgroundColor) - lay(color));
-      });
-    });
-    expect(Math.min(...contrasts)).toBeGreaterThan(100);
+    expect(await leastContrast(page, "option")).toBeGreaterThan(100);
   });
 
   test("an author gives a work a cover, tries it, and publishes it", async () => {
