@@ -170,7 +170,7 @@ export function keepEntries(dialog: HTMLDialogElement, about: object): void {
   const forms = unsent.get(about) ?? new Map<string, Map<string, string>>();
   unsent.set(about, forms);
   const all = dialog.querySelectorAll<HTMLInputElement>(
-    ".dlg-body :is(input:not([type=checkbox], [type=password]), select, textarea)",
+    ".dlg-body :is(input:not([type=checkbox], .ui-secret), select, textarea)",
   );
   // A choice may bring more of them into sight. In what is hidden or folded away nobody would see old words.
   const fields = [...all].filter(field => !field.closest("[hidden], details:not([open])"));

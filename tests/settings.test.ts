@@ -108,6 +108,19 @@ test.each(refused)("the editor refuses %s and keeps what was typed", async (_fau
   expect(await rows().count()).toBe(0);
 });
 
+test("a key can't be read where it is typed, and a form that was closed comes back without it", async () => {
+  await open("models");
+  await app.page.click("[data-act=add]");
+  const key = app.page.locator(".s-form [name=key]");
+  await app.page.fill(".s-form [name=name]", "写作");
+  await key.fill("secret");
+  expect(await key.evaluate(it => getComputedStyle(it).getPropertyValue("-webkit-text-security"))).toBe("disc");
+  await app.page.keyboard.press("Escape");
+  await app.page.click("[data-act=add]");
+  expect([await app.page.inputValue(".s-form [name=name]"), await key.inputValue()]).toEqual(["写作", ""]);
+  await app.page.fill(".s-form [name=name]", "");
+});
+
 test("after a failed save the same connection is saved once", async () => {
   await open("models");
   await app.page.click("[data-act=add]");

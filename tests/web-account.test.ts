@@ -138,6 +138,11 @@ test("a paid reply shows in the points at the side, and a model of one's own cos
   await page.goto(`${site.address}/user?tab=byok`);
   await page.getByLabel("接口地址").fill(site.models.url);
   await page.getByLabel("API Key").fill("sk-only-once-4711");
+  // Hidden, but no password: browsers would save it in place of the account's.
+  const [type, signs] = await page.getByLabel("API Key").evaluate((field: HTMLInputElement) => {
+    return [field.type, getComputedStyle(field).getPropertyValue("-webkit-text-security")];
+  });
+  expect([type, signs]).toEqual(["text", "disc"]);
   await page.getByRole("button", { name: "保存并启用" }).click();
   await page.getByText("请填写模型名称。").waitFor();
   expect(await page.getByLabel("API Key").inputValue()).toBe("sk-only-once-4711");

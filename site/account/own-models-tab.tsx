@@ -4,6 +4,7 @@ import { ActionButton } from "../controls/action-button";
 import { Arriving } from "../controls/arriving";
 import { describeByok, readByokConfigs, setByokEnabled, useByokChoice } from "../controls/byok";
 import { Outcome } from "../controls/outcome";
+import { secretField } from "../controls/secret-field";
 import { Tick } from "../controls/tick";
 import { useAction } from "../controls/use-action";
 import { useLoaded } from "../controls/use-loaded";
@@ -174,7 +175,7 @@ function NewConfiguration({ onSaved }: { onSaved(): Promise<void> }) {
       </label>
       <label className="ui-field">
         API Key
-        <input className="ui-secret" placeholder="sk-…" autoComplete="off" spellCheck={false} {...field("api_key")} />
+        <input {...secretField} placeholder="sk-…" {...field("api_key")} />
       </label>
       <label className="ui-field">
         模型名（Model）

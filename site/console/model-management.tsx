@@ -1,5 +1,6 @@
 import type { FoundModel, KeptModel } from "../../contract/administration";
 import { ask } from "../controls/ask";
+import { secretField } from "../controls/secret-field";
 import { change, type Store, usePart } from "../controls/store";
 import { useUnsaved } from "../controls/unsaved";
 import { useEdits } from "../controls/use-edits";
@@ -227,12 +228,10 @@ function ModelScan() {
           onChange={({ target }) => write({ address: target.value })}
         />
         <input
-          className="ui-secret"
+          {...secretField}
           value={key}
           placeholder="API Key"
           aria-label="API Key"
-          autoComplete="off"
-          spellCheck={false}
           onChange={({ target }) => write({ key: target.value })}
         />
         <input

@@ -118,7 +118,7 @@ export function meshDialog(ctx: PageContext, bond: Bond): void {
       </div>
       <p class="l-muted">下载的 GLB 可长期留存。个人备份会记录任务编号。</p>
       <div class="bd-key">
-        <label class="ui-field"><span>Meshy API 密钥</span><input type="password" name="key" placeholder="已有密钥可留空" autocomplete="off"></label>
+        <label class="ui-field"><span>Meshy API 密钥</span><input class="ui-secret" name="key" placeholder="已有密钥可留空" autocomplete="off" spellcheck="false"></label>
         <button type="button" class="wr-btn" data-step="key">保存密钥</button>
       </div>
     </div>`,

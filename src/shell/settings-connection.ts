@@ -63,7 +63,7 @@ function connectionForm(old: ModelConnection | undefined): HTMLFormElement {
       <label class="ui-field"><span>模型名称</span>
         <input name="model" value="${old?.model}" placeholder="填写服务提供的模型标识"></label>
       <label class="ui-field"><span>API 密钥</span>
-        <input name="key" type="password" autocomplete="new-password"
+        <input name="key" class="ui-secret" autocomplete="off"
           placeholder="${old ? "留空保留原密钥" : "本机服务可留空"}"></label>
       <p class="s-note">云端模型使用 HTTPS，密钥由本机系统加密保存。</p>
       <details>
