@@ -8,7 +8,7 @@ declare global {
 
 /** The site as its readers have it. */
 export async function openSite(): Promise<WebPage> {
-  buildSiteWhenStale();
+  await buildSiteWhenStale();
   const web = await openWeb({ width: 1440, height: 900, isWhole: true });
   await web.page.addInitScript(() => {
     window.drawn = () =>

@@ -7,7 +7,7 @@ const ROUNDS = 5;
 
 /** A first visit to the site, beside an empty page from the same service in the same browser. */
 export async function benchSite(): Promise<Figure[]> {
-  buildSiteWhenStale();
+  await buildSiteWhenStale();
   const web = await openWeb({ width: 1440, height: 900, isWhole: true });
   const { address } = web.site;
   const measure = async (open: (page: Page) => Promise<unknown>): Promise<Visit> => {

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { prepare, root } from "./prepare.mjs";
 
-prepare({ withTools: true });
+await prepare({ withTools: true });
 const { runnerImport } = await import("vite");
 const { module: bench } = await runnerImport(join(root, "bench", "main.ts"), { root, logLevel: "warn" });
 await bench.run(process.argv.slice(2));

@@ -1,7 +1,7 @@
 import { buildSiteWhenStale, prepare } from "./prepare.mjs";
 
 /** Real windows show what was built, so that a single test that is run by itself looks at today's sources too. */
-export default function build() {
-  prepare({ withTools: true });
-  buildSiteWhenStale();
+export default async function build() {
+  await prepare({ withTools: true });
+  await buildSiteWhenStale();
 }

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { buildWhenStale, prepare, root, sources, stateOf } from "./prepare.mjs";
 
 /** What the host is built from; all else is the pages'. */
@@ -10,7 +11,7 @@ const hostSources = ["contract", "desktop"];
 let seen = stateOf(sources);
 let hostSeen = stateOf(hostSources);
 
-prepare({ withTools: true });
+await prepare({ withTools: true });
 const { runnerImport } = await import("vite");
 const { module: development } = await runnerImport(join(root, "tests", "development.ts"), { root, logLevel: "warn" });
 
@@ -33,14 +34,17 @@ let running = start();
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => running.kill());
 
 // A watch loses files that an editor puts anew in their place, on Linux up to Node.js 22.
-setInterval(() => void rebuild(), 500);
+for (;;) {
+  await pause(500);
+  await rebuild();
+}
 
 async function rebuild() {
   const state = stateOf(sources);
   if (state === seen) return;
   seen = state;
   const hostState = stateOf(hostSources);
-  if (!buildWhenStale()) return;
+  if (!(await buildWhenStale())) return;
   if (hostState === hostSeen) return development.reload(profile);
   hostSeen = hostState;
   const last = running;

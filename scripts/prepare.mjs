@@ -1,9 +1,11 @@
 // Brings a fresh checkout to the point where the application can start. Plain JavaScript without dependencies,
 // since it runs before anything is installed.
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { once } from "node:events";
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 
@@ -30,10 +32,10 @@ export const sources = [
 const siteSources = ["online", "stand-in"];
 
 /** @param {{ withTools?: boolean }} [options] The tools test and draw; a third of all files, and a start needs none. */
-export function prepare({ withTools = false } = {}) {
+export async function prepare({ withTools = false } = {}) {
   checkNode();
-  installPackages(withTools);
-  if (!buildWhenStale()) process.exit(1);
+  await installPackages(withTools);
+  if (!(await buildWhenStale())) process.exit(1);
   installBrowser();
 }
 
@@ -43,8 +45,8 @@ export function checkNode() {
     fail(`需要 Node.js 20.19 或更新版本，当前是 ${process.versions.node}。`);
 }
 
-/** @param {boolean} withTools */
-export function installPackages(withTools) {
+/** @param {boolean} withTools @returns {Promise<void>} */
+export async function installPackages(withTools) {
   const lock = join(root, "package-lock.json");
   const stamp = join(root, "node_modules", ".installed");
   const wanted = createHash("sha256").update(readFileSync(lock)).digest("hex");
@@ -52,19 +54,21 @@ export function installPackages(withTools) {
   const unknown = existsSync(join(root, "node_modules", "vitest")) ? "" : WITHOUT_TOOLS;
   const [present, extent] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : ["", unknown];
   if (present === wanted && (!withTools || extent !== WITHOUT_TOOLS)) return;
+  if (await hasWaited()) return installPackages(withTools);
   // Who has the tools keeps them.
   const isPart = !withTools && extent === WITHOUT_TOOLS;
   console.log("正在安装依赖…");
   const npm = process.env.npm_execpath;
   // "ci" begins by removing everything, which only a fresh checkout can afford, or one whose installation was broken off:
   // "install" takes half a package for a whole one. npm writes this list when all is there.
-  const isWhole = existsSync(join(root, "node_modules", ".package-lock.json"));
-  const command = isWhole ? ["install", "--no-save"] : ["ci"];
+  const list = join(root, "node_modules", ".package-lock.json");
+  const command = existsSync(list) ? ["install", "--no-save"] : ["ci"];
   const args = [...command, "--no-audit", "--no-fund", ...(isPart ? ["--omit=dev"] : [])];
-  const done = npm
-    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: "inherit" })
-    : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
-  if (done.status !== 0) fail("依赖未能安装，请检查网络和上面的说明。");
+  for (const mark of [stamp, list]) remove(mark); // an update may be broken off too
+  const isDone = npm
+    ? await run(process.execPath, [npm, ...args])
+    : await run("npm", args, { shell: process.platform === "win32" });
+  if (!isDone) fail("依赖未能安装，请检查网络和上面的说明。");
   writeFileSync(stamp, isPart ? `${wanted} ${WITHOUT_TOOLS}` : wanted);
 }
 
@@ -72,36 +76,88 @@ export function installPackages(withTools) {
 export const buildWhenStale = () => build("dist", sources, "build.mjs");
 
 /** Makes the browser edition: its pages, and the service behind them. */
-export function buildSiteWhenStale() {
-  if (!build("dist-site", [...siteSources, ...sources], "build-site.mjs")) process.exit(1);
+export async function buildSiteWhenStale() {
+  if (!(await build("dist-site", [...siteSources, ...sources], "build-site.mjs"))) process.exit(1);
 }
 
-/** @param {string} folder @param {string[]} sources @param {string} script */
-function build(folder, sources, script) {
+/** @param {string} folder @param {string[]} sources @param {string} script @returns {Promise<boolean>} */
+async function build(folder, sources, script) {
   const stamp = join(root, folder, ".built");
   // As it is now: what changes during the build is for the next one.
   const state = stateOf(sources);
-  if (existsSync(stamp)) {
-    if (readFileSync(stamp, "utf8") === state) return true;
-    try {
-      rmSync(stamp, { force: true }); // what a build leaves that fails is neither the old nor the new
-    } catch {
-      // Somebody else has built it, such as root.
-      fail(`不能写入文件夹 ${join(root, folder)}，请检查它的权限。`);
-    }
-  }
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return true;
+  if (await hasWaited()) return build(folder, sources, script);
+  remove(stamp); // what a build leaves that fails is neither the old nor the new
   // The bundler takes a path for an address, which ends there.
   if (/[#?]/.test(root)) fail(`文件夹的名字里有「#」或「?」时无法构建，请改名后再启动：${root}`);
   console.log("正在构建…");
-  const done = spawnSync(process.execPath, [join(root, "scripts", script)], {
-    cwd: root,
-    stdio: "inherit",
+  const isDone = await run(process.execPath, [join(root, "scripts", script)], {
     // Tests and benches set another one, and the pages would carry all that helps to develop them.
     env: { ...process.env, NODE_ENV: "production" },
   });
-  if (done.status === 0) writeFileSync(stamp, state);
+  if (isDone) writeFileSync(stamp, state);
   else console.error("构建失败，原因见上。");
-  return done.status === 0;
+  return isDone;
+}
+
+/** Holds the process that installs or builds here, and is renewed while it does. */
+const busy = join(root, ".cache", "busy");
+const RENEWED_MS = 500;
+const LEFT_BEHIND_MS = 3000;
+
+/**
+ * Runs a program to its end, or until this process is told to end: after Ctrl+C npm would go on for minutes, and then
+ * remove what the next start has installed.
+ * @param {string} command @param {string[]} args @param {import("node:child_process").SpawnOptions} [options]
+ */
+async function run(command, args, options) {
+  const renew = () => {
+    try {
+      mkdirSync(dirname(busy), { recursive: true });
+      writeFileSync(busy, `${process.pid}`);
+    } catch {
+      // The program itself says what is wrong with the folder.
+    }
+  };
+  renew();
+  const renewal = setInterval(renew, RENEWED_MS);
+  const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
+  const end = () => {
+    child.kill("SIGKILL");
+    rmSync(busy, { force: true });
+    process.exit(1);
+  };
+  const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
+  for (const signal of signals) process.on(signal, end);
+  const [status] = await once(child, "exit").catch(() => [1]);
+  for (const signal of signals) process.off(signal, end);
+  clearInterval(renewal);
+  return status === 0;
+}
+
+/**
+ * True after another start has installed or built, perhaps all that there was to do. Both at once would undo each other's
+ * work.
+ */
+async function hasWaited() {
+  const isOthers = () => {
+    const age = Date.now() - (lstatSync(busy, { throwIfNoEntry: false })?.mtimeMs ?? 0);
+    return Math.abs(age) < LEFT_BEHIND_MS && readFileSync(busy, "utf8") !== `${process.pid}`;
+  };
+  if (!isOthers()) return false;
+  console.log("正在等待上一次启动结束…");
+  while (isOthers()) await pause(RENEWED_MS);
+  return true;
+}
+
+/** @param {string} path */
+function remove(path) {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // Somebody else has made it, such as root.
+    fail(`不能写入文件夹 ${dirname(path)}，请检查它的权限。`);
+  }
 }
 
 /**

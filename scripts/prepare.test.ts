@@ -1,9 +1,10 @@
-import { execSync } from "node:child_process";
+import { execSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 
 const folder = mkdtempSync(join(tmpdir(), "ltxy-prepare-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -15,17 +16,47 @@ const { buildWhenStale, installPackages } = await import(
   /* @vite-ignore */ pathToFileURL(at("scripts/prepare.mjs")).href
 );
 
-test("a start after an installation that was broken off completes every package", () => {
+test("a start after an installation that was broken off completes every package", async () => {
   mkdirSync(at("tide"));
   writeFileSync(at("tide/package.json"), '{ "name": "tide", "version": "1.0.0" }');
   writeFileSync(at("tide/index.js"), "whole");
   execSync("npm pack ./tide && npm install --offline ./tide-1.0.0.tgz", { cwd: folder, stdio: "ignore" });
   for (const name of ["tide/index.js", ".package-lock.json"]) rmSync(at(`node_modules/${name}`));
-  installPackages(false);
+  await installPackages(false);
   expect(readFileSync(at("node_modules/tide/index.js"), "utf8")).toBe("whole");
 });
 
-test("a start builds what has changed since the last build, and nothing else", () => {
+test("an update ends with its start, and the next two starts install anew once", async () => {
+  // As the real one does, it wouldn't mind being interrupted.
+  writeFileSync(
+    at("npm.mjs"),
+    `import { appendFileSync } from "node:fs";
+    process.on("SIGINT", () => {});
+    appendFileSync("log", process.argv[2] + " ");
+    setTimeout(() => appendFileSync("log", "done "), 1000);`,
+  );
+  writeFileSync(at("start.mjs"), 'await (await import("./scripts/prepare.mjs")).installPackages(false);');
+  const start = () =>
+    spawn(process.execPath, [at("start.mjs")], {
+      env: { ...process.env, npm_execpath: at("npm.mjs") },
+      stdio: "ignore",
+    });
+  const logged = (text: string) =>
+    vi.waitFor(() => expect(readFileSync(at("log"), "utf8")).toBe(text), { timeout: 20_000 });
+  writeFileSync(at("log"), "");
+  rmSync(at("node_modules/.installed"));
+
+  const first = start();
+  await logged("install ");
+  first.kill("SIGINT");
+  await once(first, "exit");
+  const second = start();
+  await logged("install ci ");
+  await Promise.all([once(second, "exit"), once(start(), "exit")]);
+  await logged("install ci done ");
+});
+
+test("a start builds what has changed since the last build, and nothing else", async () => {
   // Stands in for the build, during which somebody may write, and which fails on an empty page.
   writeFileSync(
     at("scripts/build.mjs"),
@@ -56,7 +87,7 @@ test("a start builds what has changed since the last build, and nothing else", (
   for (const [change, make, expected] of steps) {
     make();
     writeFileSync(at("log"), "");
-    expect(buildWhenStale(), change).toBe(expected !== "failed");
+    expect(await buildWhenStale(), change).toBe(expected !== "failed");
     expect(readFileSync(at("log"), "utf8"), change).toBe(expected);
   }
 });

@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { buildSiteWhenStale, checkNode, installPackages, root } from "./prepare.mjs";
 
 checkNode();
-installPackages(false);
-buildSiteWhenStale();
+await installPackages(false);
+await buildSiteWhenStale();
 const { main } = await import(pathToFileURL(join(root, ".cache", "online", "main.js")).href);
 await main(root, process.argv.slice(2));

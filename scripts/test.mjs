@@ -2,8 +2,8 @@ import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { buildSiteWhenStale, prepare, root } from "./prepare.mjs";
 
-prepare({ withTools: true });
-buildSiteWhenStale();
+await prepare({ withTools: true });
+await buildSiteWhenStale();
 const steps = [
   ...[".", "contract", "site"].map(project => ["typescript/bin/tsc", "--noEmit", "-p", project]),
   ["@biomejs/biome/bin/biome", "check"],
