@@ -1,5 +1,5 @@
 import type { MediaResult } from "../contract/bridge";
-import { readReason, refusalText, serviceError } from "./refusals";
+import { explainRefusal, readReason, refusalText } from "./refusals";
 import { parseJson, readJson, readWhole, send, valueAt } from "./service-call";
 
 /** Where a media request goes, and what stops it. */
@@ -92,8 +92,7 @@ function post(
   headers: Record<string, string> = {},
 ): Promise<Response> {
   const credentials = key && { Authorization: `Bearer ${key}` };
-  const refusal = async (status: number, reply: Response) =>
-    refusalText(await readReason(reply), serviceError(status), tooLong);
+  const refusal = (status: number, reply: Response) => explainRefusal(status, reply, tooLong);
   return send(base + path, { method: "POST", headers: { ...headers, ...credentials }, body, signal }, refusal);
 }
 

@@ -185,6 +185,17 @@ const reasons: [status: number, reason: string, text: string][] = [
   [400, "Incorrect API key provided: na***ys.", "密钥无效，请在模型设置中更新。"],
   [400, "User location is not supported for the API use.", notHere],
   [403, "Country, region, or territory not supported", notHere],
+  [403, '{"error":{"type":"forbidden","message":"Request not allowed"}}', notHere],
+  [
+    403,
+    '{"message":"Your input was flagged","metadata":{"flagged_input":"他说：\\"Invalid API key\\"，你欠费了"}}',
+    unwanted,
+  ],
+  [
+    200,
+    '{"error":"Unexpected endpoint or method. (POST /chat/completions)"}',
+    "模型或接口不存在，请检查基础地址和模型名。",
+  ],
   [503, '{"message":"Loading model","type":"unavailable_error"}', "模型还在载入，请过一会儿再试。"],
   [200, '{"choices":null,"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}}', unpaid],
 ];

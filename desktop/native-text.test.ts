@@ -98,6 +98,7 @@ const replies: [protocol: string, frames: object[], outcome: object | string][] 
   ],
   ["anthropic", [says("夜")], unfinished],
   ["anthropic", [says(" "), stop], unfinished],
+  ["anthropic", [{ type: "message_delta", delta: { stop_reason: "refusal" } }, stop], "内容审核没有放行"],
   ["anthropic", [says("夜"), { type: "error" }], "供应商未能完成本次回复。"],
   ["gemini", [parts({ text: "？", thought: true }, { text: "夜" }), finish("MAX_TOKENS")], { content: "夜" }],
   [
@@ -107,7 +108,7 @@ const replies: [protocol: string, frames: object[], outcome: object | string][] 
   ],
   ["gemini", [parts({ text: "夜" })], unfinished],
   ["gemini", [parts({ text: "夜" }), finish("SAFETY")], "Gemini 未返回完整的可用正文。"],
-  ["gemini", [{ promptFeedback: { blockReason: "OTHER" } }], "Gemini 未返回完整的可用正文。"],
+  ["gemini", [{ promptFeedback: { blockReason: "OTHER" } }], "Gemini 未返回完整的可用正文。服务的内容审核没有放行"],
 ];
 for (const [protocol, frames, outcome] of replies)
   test(`reads ${protocol} ${JSON.stringify(frames)}`, async () => {

@@ -1,5 +1,6 @@
 import type { Cut, ModelParams, ModelResult } from "../contract/bridge";
 import type { Protocol } from "../contract/library";
+import { UNWANTED } from "./refusals";
 import {
   cutBy,
   openReply,
@@ -89,6 +90,7 @@ export async function consumeNative(
   }
 
   const { content, ended, cut, input, output } = reading;
+  if (!content.trim() && cut === "filter") throw new Error(UNWANTED);
   if (!content.trim() || !ended) throw new Error("模型回复中断或没有正文，已保留原输入。");
   const isCounted = input !== null || output !== null;
   return { content, cut, usage: isCounted ? { prompt_tokens: input, completion_tokens: output } : null };
@@ -219,7 +221,8 @@ function acceptGemini(frame: unknown, reading: Reading): void {
   const finish = valueAt(candidate, "finishReason") || "FINISH_REASON_UNSPECIFIED";
   const isComplete = finish === "STOP" || finish === "MAX_TOKENS";
   const isRefused = !isComplete && finish !== "FINISH_REASON_UNSPECIFIED";
-  if (isRefused || valueAt(frame, "promptFeedback", "blockReason")) throw new Error("Gemini 未返回完整的可用正文。");
+  if (isRefused || valueAt(frame, "promptFeedback", "blockReason"))
+    throw new Error(`Gemini 未返回完整的可用正文。${reading.content ? "" : UNWANTED}`);
 
   const parts = valueAt(candidate, "content", "parts");
   if (Array.isArray(parts))

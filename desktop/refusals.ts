@@ -30,11 +30,17 @@ const REASON_MS = 3000;
 export const readReason = (reply: Response): Promise<string> =>
   Promise.race([readWhole(reply, MAX_REASON_BYTES, "").then(String, () => ""), pause(REASON_MS, "", { ref: false })]);
 
+/** What a reply says that refuses a request. */
+export const explainRefusal = async (status: number, reply: Response, tooLong?: string): Promise<string> =>
+  refusalText(await readReason(reply), serviceError(status), tooLong);
+
 /** The sentence for a reason; one that nobody knows gets the usual sentence. */
-export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_LONG): string {
+export function refusalText(given: string, usual: string, tooLong = INPUT_TOO_LONG): string {
+  const reason = given.replace(echo, "");
   if (unpaid.test(reason)) return UNPAID;
   if (wrongKey.test(reason)) return serviceError(401);
   if (notHere.test(reason)) return NOT_HERE;
+  if (notFound.test(reason)) return serviceError(404);
   if (/loading model|model is (currently |still )?loading/i.test(reason)) return MODEL_LOADING;
   // Whoever asks too often is told of limits for a minute, not for a request.
   if (usual === TOO_MANY_CALLS) return usual;
@@ -42,15 +48,22 @@ export function refusalText(reason: string, usual: string, tooLong = INPUT_TOO_L
   return unwanted.test(reason) ? UNWANTED : usual;
 }
 
+/** What a service repeats of a story, which may be about anything. */
+const echo = /"(flagged_)?input"\s*:\s*"(\\.|[^"\\])*"/g;
+
 // Each service has its own words for the same thing.
 
 const unpaid =
-  /insufficient[ _](user_)?(quota|balance|credits?|funds)|balance is (too low|insufficient)|current_quota_error|arrearage|overdue|billing_(hard_limit|not_active)|used all available credits|欠费|余额不足|额度(不足|已用尽)/i;
+  /insufficient[ _](user_)?(quota|balance|credits?|funds)|balance is (too low|insufficient)|current_quota_error|arrearage|overdue|billing_(hard_limit|not_active)|used all available credits|FreeTierOnly|欠费|余额不足|额度(不足|已用尽)/i;
 
 /** Not all answer it with 401. */
-const wrongKey = /api[ _]key[ _](not valid|not found|expired|invalid)|(incorrect|invalid) api key/i;
+const wrongKey =
+  /api[ _]key[ _](not valid|not found|expired|invalid)|(incorrect|invalid) api key|key was reported|login fail|unregistered callers|invalid authorization/i;
 
-const notHere = /(location is|territory) not supported/i;
+const notHere = /(location is|territory) not supported|not available in your (country|region)|request not allowed/i;
+
+/** Some answer it as if all were well. */
+const notFound = /unexpected endpoint|unknown model/i;
 
 /** The model's window is too small for a request. */
 export const isTooLong = (reason: string): boolean =>
@@ -60,4 +73,4 @@ export const isTooLong = (reason: string): boolean =>
 
 /** What the player or the story says is refused, not how it is sent. */
 const unwanted =
-  /data_?inspection_?failed|content.?filter|content management policy|content exists risk|content_policy|safety system|high risk|sensitive_?content|new_sensitive|censorship|敏感内容|"code":"?1301/i;
+  /data_?inspection_?failed|content.?filter|content management policy|content exists risk|content_policy|safety system|usage guidelines|was flagged|high risk|sensitive[_ ]?(content|words)|new_sensitive|censorship|敏感内容|"code":"?1301/i;

@@ -3,7 +3,7 @@ import { type Fields, textOf } from "../../contract/loose-values";
 import { normaliseBaseUrl } from "../../contract/model-address";
 import type { ApiConfiguration, ModelHealth, ModelList } from "../../contract/online";
 import { createModelGateway } from "../../desktop/models";
-import { serviceError } from "../../desktop/refusals";
+import { explainRefusal } from "../../desktop/refusals";
 import { exchange, readJson, send, valueAt } from "../../desktop/service-call";
 import { failureText } from "../../kit/failures";
 import { configurationsOf, type ModelRecords, type StoredConfiguration } from "../libraries/models";
@@ -113,7 +113,7 @@ export async function readModels({
 }: Pick<StoredConfiguration, "base_url" | "api_key">): Promise<string[]> {
   const headers = api_key ? { authorization: `Bearer ${api_key}` } : undefined;
   const answer = await exchange(PATIENCE_MS, async signal =>
-    readJson(await send(`${base_url}/models`, { headers, signal }, serviceError)),
+    readJson(await send(`${base_url}/models`, { headers, signal }, explainRefusal)),
   );
   const entries = valueAt(answer, "data");
   if (!Array.isArray(entries)) throw new Error("这个接口没有给出模型列表，请直接填写模型名。");

@@ -150,7 +150,7 @@ export async function answerOf<Answer>(
   }
 }
 
-const aboutSetup = /密钥|凭据|地址|接口|服务账户|HTTP \d/;
+const aboutSetup = /密钥|凭据|地址|接口|地区|服务账户|HTTP \d/;
 
 /** Empty for a service that needs none. */
 export const keyOf = (site: ModelRecords, user: User | undefined, connectionId: string): string =>
