@@ -182,14 +182,16 @@ function installBrowser() {
   if (findBrowser() || process.platform !== "linux" || process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get"))
     return;
   console.log("正在安装 Chromium…");
-  const run = (/** @type {string[]} */ ...args) =>
-    spawnSync("apt-get", args, {
+  const ask = (/** @type {string} */ command, /** @type {string[]} */ ...args) =>
+    spawnSync(command, args, {
       stdio: ["ignore", "ignore", "inherit"],
       env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
     });
-  run("update", "-qq");
+  ask("apt-get", "update", "-qq");
+  // After an installation that was broken off, nothing can be installed until this has been done.
+  ask("dpkg", "--configure", "-a");
   // The browser's own few words, such as those of an empty field, come with the languages.
-  run("install", "-y", "-qq", "chromium", "chromium-l10n", "fonts-noto-cjk");
+  ask("apt-get", "install", "-y", "-qq", "chromium", "chromium-l10n", "fonts-noto-cjk");
 }
 
 /** @param {string} sentence @returns {never} */
