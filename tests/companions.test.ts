@@ -147,6 +147,29 @@ test("a reply that is broken off stays with its person, and the letter can be se
   await driven.resize(1440, 900);
 });
 
+test("a letter is read aloud until its reader wants no more of it, or goes elsewhere", async () => {
+  // A machine may have no voice.
+  await page.evaluate(() => {
+    const said: SpeechSynthesisUtterance[] = [];
+    const end = (error: "canceled") => (utterance: SpeechSynthesisUtterance) =>
+      utterance.dispatchEvent(new SpeechSynthesisErrorEvent("error", { error, utterance }));
+    speechSynthesis.speak = words => void said.push(words);
+    speechSynthesis.cancel = () => said.splice(0).forEach(end("canceled"));
+    Object.assign(window, { voices: () => said.length });
+  });
+  const voices = () => page.evaluate("voices()");
+  const read = page.getByRole("button", { name: "朗读", exact: true }).last();
+  await read.click();
+  expect(await voices()).toBe(1);
+  await press("停止朗读");
+  expect(await voices()).toBe(0);
+  await read.click();
+  await press("共同记忆");
+  await expect.poll(voices).toBe(0);
+  await press("聊天记录");
+  await read.waitFor();
+});
+
 test("a portrait that was painted waits for whoever has closed its dialog by mistake", async () => {
   await press("角色资料");
   await press("生成角色画像");

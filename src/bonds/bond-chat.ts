@@ -460,10 +460,11 @@ function actsOf(view: View) {
     Object.assign(page, change);
     bonds(ctx);
   };
-  const withBond = (act: (bond: Bond, id: string) => unknown) => (id: string) => {
-    const bond = shownBond(view);
-    return bond && act(bond, id);
-  };
+  const withBond =
+    (act: (bond: Bond, id: string, target: HTMLElement) => unknown) => (id: string, target: HTMLElement) => {
+      const bond = shownBond(view);
+      return bond && act(bond, id, target);
+    };
   const withMemory = (act: (ctx: PageContext, bond: Bond, memory: Bond["memories"][number]) => unknown) =>
     withBond((bond, id) => {
       const memory = bond.memories.find(one => one.id === id);
@@ -521,9 +522,9 @@ function actsOf(view: View) {
       showChange(db, bond);
     }),
     reunion: withBond((bond, id) => playReunion(view, bond, Number(id))),
-    speak: withBond((bond, id) => {
+    speak: withBond((bond, id, button) => {
       const message = bond.messages.find(one => one.id === id);
-      if (message) speech(ctx, message.text, bond.character.voiceURI);
+      if (message) speech(ctx, button, message.text, bond.character.voiceURI);
     }),
     keepmsg: withBond((bond, id) => keepFromChat(ctx, bond, id)),
     source: withBond(bond => showFirstMeeting(ctx, bond)),

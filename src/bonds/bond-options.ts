@@ -119,24 +119,36 @@ function remove(ctx: PageContext, bond: Bond): void {
   asDanger(confirm);
 }
 
-/** What is read out for a library. */
-const readings = new WeakMap<object, string>();
+/** What is being read out, by the button that began it. The browser forgets an utterance that nothing refers to. */
+const readings = new WeakMap<HTMLElement, SpeechSynthesisUtterance>();
 
-/** Reads a text out with one of the system's voices. Asked for the same one meanwhile, it stops. */
-export function speech(ctx: Pick<PageContext, "db" | "toast">, text: string, voiceURI = ""): void {
+/** Reads a text out with one of the system's voices, until its button is pressed again or can't be pressed any more. */
+export function speech(ctx: Pick<PageContext, "db" | "toast">, button: HTMLElement, text: string, voiceURI = ""): void {
   if (ctx.db.settings.muted) throw new Error("已开启全局静音，可在「阅读与外观」中关闭。");
   if (!("speechSynthesis" in window)) throw new Error("此设备未提供系统朗读");
-  const isStopping = (speechSynthesis.speaking || speechSynthesis.pending) && readings.get(ctx.db) === text;
+  const isStopping = readings.has(button);
   speechSynthesis.cancel();
   if (isStopping) return;
-  readings.set(ctx.db, text);
   const words = new SpeechSynthesisUtterance(text);
   const voice = speechSynthesis.getVoices().find(one => one.voiceURI === voiceURI);
   words.voice = voice ?? null;
   words.lang = voice?.lang ?? spokenLanguage(text);
+  const label = [...button.childNodes];
+  const watch = setInterval(() => button.checkVisibility() || speechSynthesis.cancel(), 500);
+  const end = () => {
+    clearInterval(watch);
+    readings.delete(button);
+    button.replaceChildren(...label);
+    button.ariaPressed = null;
+  };
+  words.addEventListener("end", end);
   words.addEventListener("error", ({ error }) => {
+    end();
     if (error !== "interrupted" && error !== "canceled") ctx.toast(`设备朗读不可用：${error}`, "error");
   });
+  readings.set(button, words);
+  button.replaceChildren("停止朗读");
+  button.ariaPressed = "true";
   speechSynthesis.speak(words);
 }
 

@@ -138,7 +138,7 @@ function letter({ character }: Bond, message: BondMessage, isKept: boolean): Mar
       }
       <div class="bd-tools">${keep}${
         "speechSynthesis" in globalThis &&
-        html`<button type="button" class="wr-btn text" data-act="speak" data-id="${id}">朗读</button>`
+        html`<button type="button" class="wr-btn text" data-key="speak" data-act="speak" data-id="${id}">朗读</button>`
       }</div>
     </article>`;
 }

@@ -297,11 +297,11 @@ function editCard(ctx: PageContext, draft: Draft, onClose: () => void): void {
     },
   };
   runActs(ctx, box, {
-    try() {
+    try(_id, button) {
       const { text } = greetingOf(book);
       try {
         if (!text.trim()) throw new Error("先填写开场白。");
-        speech(ctx, text, leadOf(book).voiceURI);
+        speech(ctx, button, text, leadOf(book).voiceURI);
       } catch (error) {
         say(failureText(error), true);
       }
