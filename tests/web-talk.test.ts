@@ -122,6 +122,28 @@ test("what a character hasn't answered waits with them, and isn't answered unsee
   site.models.reply();
 });
 
+test("a reply that is being heard falls silent when it is deleted", async () => {
+  const { page, site, visit } = web;
+  site.models.reply("潮".repeat(400));
+  await page.addInitScript(() => {
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = function () {
+      Object.assign(window, { heard: this });
+      return play.call(this);
+    };
+  });
+  await visit("/xiyu?character=surveyor", "reader@example.com");
+  const input = page.getByPlaceholder("输入消息");
+  await input.fill("听潮。");
+  await input.press("Enter");
+  await page.getByRole("button", { name: "播放" }).last().click();
+  await page.getByRole("button", { name: "暂停" }).waitFor();
+  await page.locator(".msg.latest.bot").getByRole("button", { name: "删除" }).click();
+  await page.getByRole("button", { name: "删除消息" }).click();
+  await expect.poll(() => page.evaluate("heard.paused")).toBe(true);
+  site.models.reply();
+});
+
 test("what a character notes comes behind the reader's own words for it", async () => {
   const { page, site, visit } = web;
   const requests = site.record();

@@ -64,6 +64,7 @@ function PlayButton({ play, voice, id }: { play: Play; voice: ReplyVoice; id: st
       type="button"
       className="wr-btn text l-play"
       title="播放这条回复的语音"
+      aria-pressed={isPlaying}
       disabled={isMaking}
       onClick={() => void playVoice()}
     >

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from "react";
 import type { MessageRow } from "../../contract/play";
-import { change } from "../controls/store";
+import { change, usePart } from "../controls/store";
 import { shownText } from "../conversation/message-row";
 import type { Play } from "../conversation/play-state";
 import { sendTurn } from "../conversation/play-turns";
@@ -34,6 +34,12 @@ export function useVoices(
     },
     [voice, call, play, openId],
   );
+  const heard = usePart(voice, ({ playing, making }) => playing || making);
+  const isGone = usePart(play, ({ messages }) => !!heard && !messages.find(({ id }) => id === heard)?.answer);
+  // With a reply that is deleted goes the button that would stop it.
+  useEffect(() => {
+    if (isGone) silence(voice);
+  }, [isGone, voice]);
   useEffect(() => {
     const leaving = new AbortController();
     const unlock = () => void unlockPlayback(voice);
