@@ -1,4 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { newWorld } from "../online/worlds/worlds";
+import { sound } from "../stand-in/model-answers";
+import { smallBook } from "../story/fixtures";
+import { ask } from "./homes";
 import { openWeb, type WebPage } from "./web-page";
 
 let web: WebPage;
@@ -62,6 +66,20 @@ test("a guest sees how a world begins, and goes on there after signing in", asyn
   await expect.poll(() => words.inputValue()).toBe("先去丹房");
   await words.pressSequentially("，再看炉子");
   expect(await words.inputValue()).toBe("先去丹房，再看炉子");
+});
+
+test("a world's music begins by itself only for readers who want that", async () => {
+  const { page, site, visit } = web;
+  const siteConfig = { bgm_url: `data:audio/wav;base64,${sound("潮").toString("base64")}`, bgm_autoplay: true };
+  const { worlds, startedAt } = site.site;
+  worlds.set("song", newWorld(smallBook({ id: "song", siteConfig }), "new", startedAt));
+  for (const auto_bgm of [false, true]) {
+    await visit("/play/song", "reader@example.com");
+    await ask(page, "PUT", "/user/settings", { prefs: { auto_bgm } });
+    await page.reload();
+    await page.getByPlaceholder("输入消息").click();
+    expect(await page.locator("audio").evaluate((music: HTMLAudioElement) => music.paused)).toBe(!auto_bgm);
+  }
 });
 
 test("a reply comes to its end although the connection breaks on the way", async () => {

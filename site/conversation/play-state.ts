@@ -148,7 +148,7 @@ export interface PlayerPreferences {
   fontSize: number;
   autoScroll: boolean;
   autoCopy: boolean;
-  /** The music of a world begins by itself, whatever its author says. */
+  /** The music of a world begins by itself where its author wants that. */
   autoMusic: boolean;
 }
 

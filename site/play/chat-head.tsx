@@ -106,8 +106,10 @@ function Models({ play }: { play: Play }) {
 /** The world's music. Browsers may refuse to begin before the reader has touched the page. */
 function Music({ play, config }: Pick<HeadParts, "play" | "config">) {
   const isWanted = usePart(play, state => state.preferences.autoMusic);
+  // Only the site has a switch for it.
+  const { application } = useHost();
   const { bgm_url } = config;
-  const beginsAlone = isWanted || !!config.bgm_autoplay;
+  const beginsAlone = !!config.bgm_autoplay && (isWanted || !!application);
   const sound = useRef<HTMLAudioElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   const [isPlaying, setPlaying] = useState(false);
