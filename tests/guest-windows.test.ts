@@ -6,6 +6,7 @@ import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { Conversation, PlayConfig } from "../contract/play";
 import type { OpenWindow } from "../desktop/platform/window";
+import { sound } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { answerBox, type Driven, drive, profileWith, say, until } from "./harness";
@@ -28,12 +29,22 @@ const veiled = smallBook({
       .chat::after { content: ""; position: fixed !important; inset: 0 !important; z-index: 9999 }`,
   },
 });
+/** Its form tells whether it could sing. */
+const singing = smallBook({
+  id: "singing",
+  siteConfig: {
+    form_html: `<input><script>
+      const tell = name => parent.postMessage({ type: "lxy-form", data: { name } }, "*");
+      new Audio("data:audio/wav;base64,${sound("潮").toString("base64")}").play().then(() => tell("唱了"), error => tell(error.name));
+    </script>`,
+  },
+});
 const play: ReplicaInput = { kind: "play", bookId: book.id };
 
 beforeAll(async () => {
   [service, outside] = await Promise.all([startModelService(), openOutsideWorld()]);
   const settings = { connections: [service.connection] };
-  const library = smallLibrary({ books: [book, veiled], saves: [smallSave([""], { book })], settings });
+  const library = smallLibrary({ books: [book, veiled, singing], saves: [smallSave([""], { book })], settings });
   driven = await drive({ profile: profileWith(library) });
 });
 afterAll(async () => {
@@ -200,6 +211,12 @@ test("an author's sheet doesn't take the window's way back", async () => {
   const page = await open({ kind: "play", bookId: veiled.id }, "/play/veiled");
   await page.getByRole("button", { name: "返回" }).click();
   await until(() => page.isClosed());
+});
+
+test("an author's form isn't heard unasked", async () => {
+  const page = await open({ kind: "play", bookId: singing.id }, `/play/${singing.id}`);
+  await expect.poll(() => page.inputValue("#l-draft")).toContain("NotAllowedError");
+  await close(page);
 });
 
 test("an author's own page can fill the screen, though it has no bridge for it", async () => {

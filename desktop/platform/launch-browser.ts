@@ -191,7 +191,6 @@ function browserFlags({ dataFolder, headless, extraFlags = [] }: PlatformOptions
     "--hide-crash-restore-bubble",
     "--force-dark-mode",
     "--lang=zh-CN",
-    "--autoplay-policy=no-user-gesture-required",
     "--enable-speech-dispatcher",
     "--deny-permission-prompts",
     "--enable-unsafe-swiftshader",
