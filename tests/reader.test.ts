@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { sound } from "../stand-in/model-answers";
 import { type ModelService, startModelService } from "../stand-in/model-service";
 import { smallBook, smallLibrary, smallSave } from "../story/fixtures";
 import { type Driven, drive, profileWith, until } from "./harness";
@@ -28,11 +29,22 @@ const saves = {
   新客: story(1),
 };
 
+const song = {
+  id: "song",
+  name: "船歌",
+  type: "audio/wav",
+  data: `data:audio/wav;base64,${sound("潮".repeat(200)).toString("base64")}`,
+};
+const singing = smallBook({ assets: [song], nodes: smallBook().nodes.map(node => ({ ...node, media: [song.id] })) });
+
 beforeAll(async () => {
   service = await startModelService();
   const library = smallLibrary({
     books: [smallBook()],
-    saves: Object.entries(saves).map(([name, turns]) => smallSave(turns, { id: name, name })),
+    saves: [
+      ...Object.entries(saves).map(([name, turns]) => smallSave(turns, { id: name, name })),
+      smallSave(["他唱起来。"], { id: "song", name: "船歌", book: singing }),
+    ],
     settings: { connections: [service.connection] },
   });
   profile = profileWith(library);
@@ -226,6 +238,16 @@ test("in a narrow window the sessions lie over the story until one turns back to
     await other.waitFor({ state: "hidden" });
   }
   await driven.resize(1440);
+});
+
+test("a song of the story ends when its reader turns to another page", async () => {
+  await page.locator(".wr-session", { hasText: "船歌" }).click();
+  const isPaused = () => page.locator("audio").evaluate((song: HTMLAudioElement) => song.paused);
+  await page.locator("audio").evaluate((song: HTMLAudioElement) => song.play());
+  expect(await isPaused()).toBe(false);
+  await page.click("#page-bonds");
+  expect(await isPaused()).toBe(true);
+  await page.click("#page-worlds");
 });
 
 test("quotes close up with the signs beside them, and are narrow in other languages", async () => {

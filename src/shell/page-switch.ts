@@ -47,6 +47,8 @@ export function createPageSwitch({ ctx, pages, render, rail, stage, navigate }: 
       if (shown !== ctx) scrolls.set(active, stage.scrollTop);
       active = key;
       for (const [other, area] of sections) area.hidden = other !== key;
+      // Nobody could stop it from another page.
+      for (const medium of stage.querySelectorAll<HTMLMediaElement>("[hidden] :is(audio, video)")) medium.pause();
       for (const link of rail.querySelectorAll<HTMLElement>(".rail-link")) {
         if (link.dataset.page === key) link.setAttribute("aria-current", "page");
         else link.removeAttribute("aria-current");
