@@ -95,7 +95,7 @@ export function openDialog(markup: Markup, content?: Element): HTMLDialogElement
 
 /** A dialog that has to stay prevents its "cancel" event. */
 export function obeyEscape(dialog: HTMLDialogElement, event: KeyboardEvent): void {
-  if (event.key !== "Escape" || event.isComposing || event.defaultPrevented || dialog !== topmostDialog()) return;
+  if (event.key !== "Escape" || event.defaultPrevented || dialog !== topmostDialog()) return;
   // The browser empties a search first.
   if (event.target instanceof HTMLInputElement && event.target.type === "search" && event.target.value) return;
   event.preventDefault();

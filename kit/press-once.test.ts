@@ -97,3 +97,17 @@ test("a key that is held presses a button once, and writes on in a text", () => 
   expect([hold("button", "Enter"), hold("textarea", "Enter", true), hold("textarea", "Escape")]).not.toContain(true);
   expect(hold("textarea", "Enter")).toBe(true);
 });
+
+test("the keys with which a word is composed do nothing else, but saving goes on", () => {
+  document.body.replaceChildren(element(html`<textarea></textarea>`));
+  const field = document.querySelector("textarea");
+  const heard: string[] = [];
+  field?.addEventListener("keydown", ({ key }) => void heard.push(key));
+  const press = (init: KeyboardEventInit) =>
+    field?.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...init }));
+  for (const key of ["Enter", "Escape", "PageDown"]) expect(press({ key, isComposing: true })).toBe(true);
+  press({ key: "Enter", ctrlKey: true, isComposing: true });
+  press({ key: "s", ctrlKey: true, isComposing: true });
+  press({ key: "Enter" });
+  expect(heard).toEqual(["s", "Enter"]);
+});

@@ -1,3 +1,5 @@
+import { isSaveKey } from "./save-key";
+
 const BUTTONS = "button, summary, a";
 const PRESSED = `${BUTTONS}, input, select`;
 const CONTROLS = `${PRESSED}, label, textarea`;
@@ -7,10 +9,11 @@ const STEPS = "[data-steps]";
 
 /**
  * What is pressed once is done once: a held key presses many times a second, and a double click also presses what has come in
- * the place of its first button. Quick presses all count where a button has `data-steps`. Each entry calls this.
+ * the place of its first button. Quick presses all count where a button has `data-steps`. The keys with which a word is
+ * composed press nothing. Each entry calls this.
  */
 export function pressOnce(): void {
-  addEventListener("keydown", holdRepeated, true);
+  addEventListener("keydown", holdKey, true);
   let first: Element = document.documentElement;
   const holdSecond = (event: MouseEvent) => {
     const target = event.target as Element;
@@ -31,6 +34,15 @@ export function pressOnce(): void {
 /** Whether the second press of a double click counts. The first one may have hit the ground around a button. */
 const isMeant = (first: Element, second: Element): boolean =>
   first.matches(BUTTONS) ? first.matches(STEPS) && second.matches(STEPS) : first.contains(second);
+
+function holdKey(event: KeyboardEvent): void {
+  // The input method goes on with its own.
+  if (isOfWord(event)) event.stopImmediatePropagation();
+  else holdRepeated(event);
+}
+
+/** Safari tells of the key that takes a word only after that has ended. At the key that saves, a browser would keep its page. */
+const isOfWord = (event: KeyboardEvent): boolean => (event.isComposing || event.keyCode === 229) && !isSaveKey(event);
 
 /** A button would begin the same work each time, and then whatever has the focus by then; Escape would close all dialogs. */
 function holdRepeated(event: KeyboardEvent): void {

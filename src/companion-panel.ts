@@ -326,7 +326,7 @@ purpose.addEventListener("change", showControls);
 post.addEventListener("change", showControls);
 input.addEventListener("input", keepDraft);
 input.addEventListener("keydown", event => {
-  if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
+  if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
   event.preventDefault();
   void submit();
 });

@@ -201,7 +201,7 @@ function useWholeWindow(): [isWhole: boolean, setWhole: (isWhole: boolean) => vo
     if (!isWhole) return;
     document.body.classList.add("immersive");
     const leave = (event: KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented && !event.isComposing) setWhole(false);
+      if (event.key === "Escape" && !event.defaultPrevented) setWhole(false);
     };
     document.addEventListener("keydown", leave);
     return () => {

@@ -41,8 +41,7 @@ export function RoomDraft({ writing }: { writing?: Writing<RoomWords> }) {
   }
 
   function sendByKey(event: KeyboardEvent): void {
-    // While a word is being composed, Enter takes the word.
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     send();
   }

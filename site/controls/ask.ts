@@ -51,7 +51,7 @@ function isConfirmed(dialog: HTMLDialogElement): Promise<boolean> {
   dialog.addEventListener("keydown", event => {
     // What stands below has nothing to do with its keys.
     event.stopPropagation();
-    if (event.key !== "Escape" || event.isComposing) return;
+    if (event.key !== "Escape") return;
     event.preventDefault();
     dialog.close();
   });

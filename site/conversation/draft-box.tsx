@@ -65,8 +65,7 @@ export function DraftBox({ play }: { play: Play }) {
         onCompositionEnd={() => setComposed("")}
         onKeyDown={event => {
           if (event.key === "PageUp" || event.key === "PageDown") turnPage(event);
-          // While a word is being composed, Enter takes the word.
-          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          if (event.key !== "Enter" || event.shiftKey) return;
           event.preventDefault();
           void sendTurn(play);
         }}

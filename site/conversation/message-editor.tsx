@@ -42,7 +42,6 @@ export function MessageEditor({ play, rows, saveLabel }: EditorParts) {
           value={text}
           onChange={event => change(play, { editing: { ...editing, text: event.target.value } })}
           onKeyDown={event => {
-            if (event.nativeEvent.isComposing) return;
             if (event.key === "Escape") {
               // The question that this may raise would be closed by the same press.
               event.preventDefault();

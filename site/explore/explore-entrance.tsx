@@ -5,7 +5,7 @@ import { RealmExplorer, type RealmParts } from "./realm-explorer";
 export function ExploreEntrance({ search, ...map }: RealmParts & { search: RefObject<HTMLInputElement | null> }) {
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      if (event.isComposing || document.querySelector("dialog[open], .mobile-open") || !isSearchKey(event)) return;
+      if (document.querySelector("dialog[open], .mobile-open") || !isSearchKey(event)) return;
       event.preventDefault();
       search.current?.focus();
       search.current?.select();

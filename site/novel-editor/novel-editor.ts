@@ -33,7 +33,7 @@ export function open(request: NovelRequest, onClose?: () => void): void {
   });
   // The browser's own Escape can't be refused twice, and may close the dialogs beneath as well; `closedby` turns it off.
   dialog.addEventListener("keydown", event => {
-    if (event.key !== "Escape" || event.isComposing) return;
+    if (event.key !== "Escape") return;
     event.preventDefault();
     close();
   });
@@ -98,7 +98,7 @@ function edit(dialog: HTMLDialogElement, novel: OpenedNovel, request: NovelReque
   chapterField.addEventListener("input", () => renameChapter(editor));
   textField.addEventListener("input", () => changeText(editor));
   chapterField.addEventListener("keydown", event => {
-    if (event.key !== "Enter" || event.isComposing) return;
+    if (event.key !== "Enter") return;
     event.preventDefault();
     textField.focus();
   });

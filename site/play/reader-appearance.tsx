@@ -153,7 +153,7 @@ function CommandForm({ command, others, onSave, onCancel }: FormProps) {
     <form
       onSubmit={submit}
       onKeyDown={event => {
-        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+        if (event.key !== "Escape") return;
         // The dialog around the form stays open.
         event.preventDefault();
         event.stopPropagation();

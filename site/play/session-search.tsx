@@ -80,7 +80,7 @@ export function SessionSearch({ find, select, onClose }: Props) {
             placeholder="输入人物、情节或会话名称"
             // The browser would only empty the field.
             onKeyDown={event => {
-              if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+              if (event.key !== "Escape") return;
               event.preventDefault();
               onClose();
             }}

@@ -89,7 +89,7 @@ export function DebugPreview() {
           value={message}
           onChange={event => setMessage(event.target.value)}
           onKeyDown={event => {
-            if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+            if (event.key !== "Enter" || event.shiftKey) return;
             event.preventDefault();
             void runDebugPreview();
           }}

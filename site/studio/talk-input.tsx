@@ -26,7 +26,7 @@ export function TalkInput({ text, onText, placeholder, isBusy, onSend, children 
         value={text}
         onChange={event => onText(event.target.value)}
         onKeyDown={event => {
-          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          if (event.key !== "Enter" || event.shiftKey) return;
           event.preventDefault();
           if (canSend) onSend();
         }}

@@ -170,7 +170,7 @@ function Keywords({ entry, onChange }: { entry: WorldBookRow; onChange(keywords:
         onChange={event => setPending(event.target.value)}
         onKeyDown={({ key, nativeEvent }) => {
           // Whoever saves with the key is still in the field.
-          if ((key === "Enter" && !nativeEvent.isComposing) || isSaveKey(nativeEvent)) add();
+          if (key === "Enter" || isSaveKey(nativeEvent)) add();
         }}
         // Whoever goes on without confirming meant it all the same.
         onBlur={add}

@@ -58,9 +58,6 @@ function holdInstallOffer(): void {
 function makeUpForSafari(): void {
   globalThis.requestIdleCallback ??= run => Number(setTimeout(run, 1, { didTimeout: false, timeRemaining: () => 10 }));
   globalThis.cancelIdleCallback ??= clearTimeout;
-  // The key that takes a composed word comes after the composition there, as if it were pressed for the page.
-  const isOfWord = (event: KeyboardEvent) => event.keyCode === 229 && !event.isComposing;
-  addEventListener("keydown", event => isOfWord(event) && event.stopImmediatePropagation(), true);
   // An iPhone would enlarge the page for each field with small letters, and leave it so. Two fingers enlarge it all the same.
   const view =
     CSS.supports("-webkit-touch-callout", "none") && document.querySelector<HTMLMetaElement>("[name=viewport]");

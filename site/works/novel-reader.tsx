@@ -167,9 +167,9 @@ function useArrowKeys(article: { current: HTMLElement | null }, isOn: boolean, t
   useEffect(() => {
     if (!isOn) return;
     const listen = (event: KeyboardEvent) => {
-      const { key, target, isComposing } = event;
+      const { key, target } = event;
       if (key !== "ArrowLeft" && key !== "ArrowRight") return;
-      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || isComposing) return;
+      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
       if (!article.current || (target as Element).closest(CONTROLS) || document.querySelector("dialog[open]")) return;
       const isBackwards = getComputedStyle(article.current).direction === "rtl";
       latest.current((key === "ArrowRight") !== isBackwards ? 1 : -1);

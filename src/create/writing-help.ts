@@ -137,7 +137,7 @@ export function aiHelp(
     }),
   );
   box.addEventListener("keydown", event => {
-    if (event.key === "Escape" && !event.isComposing) box.close();
+    if (event.key === "Escape") box.close();
   });
   choice.addEventListener("change", () => void (text.value = candidates[Number(choice.value)] ?? ""));
   text.addEventListener("input", () => void (candidates[Number(choice.value)] = text.value));

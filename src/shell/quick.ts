@@ -71,8 +71,7 @@ function listPlaces({ ctx, pages, navigate, go }: QuickParts): Place[] {
 
 function moveByKey(event: KeyboardEvent, field: HTMLElement, list: HTMLElement): void {
   const choices = [...list.querySelectorAll<HTMLElement>(".l-choice")];
-  // Enter and the arrows also choose among the words of a Chinese keyboard.
-  if (choices.length === 0 || event.isComposing) return;
+  if (choices.length === 0) return;
   const at = choices.indexOf(document.activeElement as HTMLElement);
   if (event.key === "Enter" && event.target === field) choices[0]?.click();
   else if (event.key === "ArrowDown") choices[(at + 1) % choices.length]?.focus();

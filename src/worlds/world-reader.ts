@@ -302,7 +302,7 @@ function onInput(reader: Reader, target: HTMLInputElement, isComposing: boolean)
 /** In books from the web site Enter sends, as it does there. */
 function sendByEnter(reader: Reader, event: KeyboardEvent): void {
   const { ctx, save, section } = reader;
-  const isPlain = !(event.shiftKey || event.ctrlKey || event.metaKey || event.altKey || event.isComposing);
+  const isPlain = !(event.shiftKey || event.ctrlKey || event.metaKey || event.altKey);
   if (event.key !== "Enter" || !isPlain || event.target !== draftOf(reader)) return;
   if (isCharacterCard(save.book) || !save.book.source) return;
   event.preventDefault();
