@@ -103,6 +103,14 @@ inEachHome({ books }, home => {
     await page.getByText("没有找到匹配的作品。").waitFor();
     await search("");
     await page.getByLabel("筛选作品集").selectOption("全部作品集");
+    // The letters of a word aren't what somebody looks for.
+    await page.getByLabel("搜索可编辑作品").focus();
+    const keyboard = await page.context().newCDPSession(page);
+    await keyboard.send("Input.imeSetComposition", { text: "deng", selectionStart: 4, selectionEnd: 4 });
+    expect(await titles()).toHaveLength(24);
+    await keyboard.send("Input.insertText", { text: "灯房" });
+    await count(1);
+    await search("");
   });
 
   test("deleting a work says first that readers lose it, also when it was changed since it came out", async () => {

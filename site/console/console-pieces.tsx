@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import type { Store } from "../controls/store";
 import { useAction } from "../controls/use-action";
+import { useFinding } from "../controls/use-finding";
 import type { Loaded } from "../controls/use-loaded";
 import { type Listed, pagesOf, perform, showPart, useAdmin } from "./admin-data";
 
@@ -82,29 +83,18 @@ interface SearchParts {
 
 const PAUSE_MS = 300;
 
-/** Searches when the typing pauses, and not in the middle of a word that is being composed. */
+/** Searches when the typing pauses. */
 export function SearchField({ words, placeholder, search }: SearchParts) {
   const [text, setText] = useState(words);
-  const [isComposing, setComposing] = useState(false);
+  const finding = useFinding(text, setText);
   const begin = useEffectEvent(search);
-  const isDue = text !== words && !isComposing;
+  const isDue = text !== words;
   useEffect(() => {
     if (!isDue) return;
     const timer = setTimeout(begin, PAUSE_MS, text);
     return () => clearTimeout(timer);
   }, [text, isDue]);
-  return (
-    <input
-      type="search"
-      value={text}
-      placeholder={placeholder}
-      aria-label={placeholder}
-      translate="no"
-      onChange={({ target }) => setText(target.value)}
-      onCompositionStart={() => setComposing(true)}
-      onCompositionEnd={() => setComposing(false)}
-    />
-  );
+  return <input type="search" placeholder={placeholder} aria-label={placeholder} translate="no" {...finding} />;
 }
 
 type Tone = "ok" | "due" | "bad";

@@ -1,5 +1,6 @@
 import { type CSSProperties, useId, useMemo, useState } from "react";
 import type { GraphEvent, RelationshipGraph } from "../../contract/play";
+import { useFinding } from "../controls/use-finding";
 import { NetworkChart } from "./network-chart";
 import { indexNetwork, type Network, placesAround, textKey } from "./people-network";
 
@@ -120,6 +121,7 @@ function PeopleSearch({ graph: { nodes, edges }, chosen, onChoose }: SearchProps
   const [query, setQuery] = useState("");
   const [most, setMost] = useState(FOUND);
   const fieldId = useId();
+  const finding = useFinding(query, search);
   const found = query.trim() ? nodes.filter(({ name }) => textKey(name).includes(textKey(query))) : [];
 
   function search(text: string): void {
@@ -142,14 +144,7 @@ function PeopleSearch({ graph: { nodes, edges }, chosen, onChoose }: SearchProps
       <label className="ui-hidden" htmlFor={fieldId}>
         查找人物
       </label>
-      <input
-        id={fieldId}
-        type="search"
-        maxLength={120}
-        placeholder="输入姓名"
-        value={query}
-        onChange={event => search(event.target.value)}
-      />
+      <input id={fieldId} type="search" maxLength={120} placeholder="输入姓名" {...finding} />
       <select
         aria-label="选择人物"
         translate="no"

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import type { CatalogueWork } from "../../contract/studio";
 import { calendarDay } from "../../kit/dates";
 import { usePart } from "../controls/store";
+import { useFinding } from "../controls/use-finding";
 import { WorldCover } from "../worlds/world-cover";
 import { worldStyleVars } from "../worlds/world-palette";
 import {
@@ -32,6 +33,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: Li
   const state = usePart(catalogue, state => state);
   const { isLoaded, view } = state;
   const { found, collections, collection, isNarrowed } = lookUp(state);
+  const finding = useFinding(view.search, search => changeView(catalogue, { search }));
   return (
     <section
       className="st-library"
@@ -46,8 +48,7 @@ export function CatalogueLibrary({ catalogue, userId, onDelete, isDeleting }: Li
           aria-label="搜索可编辑作品"
           placeholder="搜索作品名、作者或题材"
           translate="no"
-          value={view.search}
-          onChange={event => changeView(catalogue, { search: event.target.value })}
+          {...finding}
         />
       </div>
       <div className="st-scopes">

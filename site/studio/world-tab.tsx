@@ -4,6 +4,7 @@ import type { WorldBookRow } from "../../contract/site-config";
 import { ask } from "../controls/ask";
 import { download } from "../controls/download";
 import { FileButton } from "../controls/file-button";
+import { useFinding } from "../controls/use-finding";
 import { AiAssistCard } from "./assist-card";
 import { useEditor, useWork } from "./editor-context";
 import { AssistButton, Field } from "./fields";
@@ -39,6 +40,11 @@ export function WorldTab() {
     if (book.length < count) setWritten(-1);
   }
   const activeLore = folders.split("\n").includes(chosen) ? chosen : "";
+
+  const finding = useFinding(search, words => {
+    setSearch(words);
+    setWritten(-1);
+  });
 
   function add(): void {
     if (book.length >= MOST_ENTRIES) {
@@ -106,16 +112,7 @@ export function WorldTab() {
               setWritten(-1);
             }}
           />
-          <input
-            type="search"
-            aria-label="搜索世界书条目"
-            placeholder="搜索条目名称、触发词或正文"
-            value={search}
-            onChange={event => {
-              setSearch(event.target.value);
-              setWritten(-1);
-            }}
-          />
+          <input type="search" aria-label="搜索世界书条目" placeholder="搜索条目名称、触发词或正文" {...finding} />
         </div>
         <p className="l-muted st-terms">
           <span>1. 上限 2,000 个，每个关键词内容上限 40,000 字；</span>

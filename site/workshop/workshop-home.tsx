@@ -5,6 +5,7 @@ import { Arriving } from "../controls/arriving";
 import { CosmicIcon } from "../controls/cosmic-icon";
 import { Tick } from "../controls/tick";
 import { Time } from "../controls/time";
+import { useFinding } from "../controls/use-finding";
 import type { Loaded } from "../controls/use-loaded";
 import { workshopText } from "../languages/site-texts";
 import { useLanguage } from "../languages/use-language";
@@ -33,6 +34,7 @@ interface Props {
 export function WorkshopHome({ works, token, busy, onCreate, onOpen, onImport, ...more }: Props) {
   const { user } = useSession();
   const [search, setSearch] = useState("");
+  const finding = useFinding(search, setSearch);
   const searched = search.toLowerCase();
   const isFound = ({ title, summary }: CreativeWork) => `${title} ${summary}`.toLowerCase().includes(searched);
   return (
@@ -78,8 +80,7 @@ export function WorkshopHome({ works, token, busy, onCreate, onOpen, onImport, .
             aria-label={workshopText("搜索项目")}
             placeholder={workshopText("搜索项目名称")}
             translate="no"
-            value={search}
-            onChange={({ target }) => setSearch(target.value)}
+            {...finding}
           />
         </label>
       </div>

@@ -1,5 +1,5 @@
 import type { Save, Turn } from "../../contract/library";
-import { type Acts, fill, html, type Markup, nothing, stage } from "../../kit/markup";
+import { type Acts, fill, html, type Markup, nothing, onSearch, stage } from "../../kit/markup";
 import { onceAFrame } from "../../kit/once-a-frame";
 import type { PageContext, ReaderNav } from "../../kit/page-context";
 import { pictureAddress } from "../../kit/picture-address";
@@ -97,11 +97,9 @@ const meetingsIn = (reader: Reader) => meetingsOf(reader.save, () => redrawPrese
 
 function openReader(place: ReaderPlace): Reader {
   const reader: Reader = { ...place, section: place.ctx.root };
-  reader.section = stage(place.ctx, nothing, actsOf(reader), (target, _section, { isComposing }) =>
-    onInput(reader, target, isComposing),
-  );
+  reader.section = stage(place.ctx, nothing, actsOf(reader), target => onInput(reader, target));
   const { section } = reader;
-  section.addEventListener("compositionend", ({ target }) => onInput(reader, target as HTMLInputElement, false));
+  onSearch(section, field => searchTurns(reader, field.value));
   section.tabIndex = -1;
   section.addEventListener("focus", () => newestTurn(section)?.focus({ preventScroll: true }));
   section.addEventListener("keydown", event => {
@@ -287,14 +285,14 @@ function showPlace(reader: Reader): void {
   for (const place of [currentEntry(reader), draft]) if (place) place.scrollIntoView({ block: "nearest" });
 }
 
-function onInput(reader: Reader, target: HTMLInputElement, isComposing: boolean): void {
-  const { ctx, save } = reader;
-  if (target.dataset.submit === "generate") saveDraft(ctx, save, "input", target.value);
-  // A word that is still being composed is no search yet.
-  if (target.type !== "search" || isComposing) return;
-  const state = pageState(save, true);
-  const isSearch = target.value.trim() !== "";
-  Object.assign(state, { query: target.value, page: isSearch ? 0 : Number.POSITIVE_INFINITY });
+function onInput({ ctx, save }: Reader, { dataset, value }: HTMLInputElement): void {
+  if (dataset.submit === "generate") saveDraft(ctx, save, "input", value);
+}
+
+function searchTurns(reader: Reader, query: string): void {
+  const state = pageState(reader.save, true);
+  const isSearch = query.trim() !== "";
+  Object.assign(state, { query, page: isSearch ? 0 : Number.POSITIVE_INFINITY });
   state.scroll = isSearch ? 0 : undefined;
   drawTurns(reader);
 }
