@@ -15,6 +15,8 @@ export interface WebPage {
   visit(path: string, account?: string | null): Promise<void>;
   /** A second window of the same browser, or with `apart` that of somebody else. */
   another(apart?: boolean): Promise<Pick<WebPage, "page" | "visit">>;
+  /** A browser of its own, which keeps everything in this folder. */
+  withProfile(folder: string): Promise<Pick<WebPage, "page" | "visit">>;
   close(): Promise<void>;
 }
 
@@ -61,7 +63,7 @@ export async function openWeb({
   isWhole,
 }: Wishes = {}): Promise<WebPage> {
   const site = await startSite({ paceMs });
-  const browser = await chromium.launch({
+  const launching = {
     executablePath: findBrowser() ?? undefined,
     // Where no language is set, it would call every file with a Chinese name "download".
     env: { ...process.env, LC_ALL: "C.UTF-8" },
@@ -76,7 +78,8 @@ export async function openWeb({
           ]
         : []),
     ],
-  });
+  };
+  const browser = await chromium.launch(launching);
   const looks = {
     reducedMotion: isWhole ? "no-preference" : "reduce",
     colorScheme: "dark",
@@ -114,6 +117,7 @@ export async function openWeb({
     ...(await open(context)),
     site,
     another: async apart => open(apart ? await browser.newContext(looks) : context),
+    withProfile: async folder => open(await chromium.launchPersistentContext(folder, { ...launching, ...looks })),
     async close() {
       await browser.close();
       await site.close();

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { newWorld } from "../online/worlds/worlds";
 import { sound } from "../stand-in/model-answers";
 import { smallBook } from "../story/fixtures";
+import { newProfile, removeProfile } from "./harness";
 import { ask } from "./homes";
 import { openWeb, type WebPage } from "./web-page";
 
@@ -46,6 +47,27 @@ test("what somebody was writing who signs out in another tab waits for them in a
   await elsewhere.visit("/play/mist-harbor", "reader@example.com");
   await expect.poll(() => elsewhere.page.getByPlaceholder("输入消息").inputValue()).toBe("点灯");
   await Promise.all([one, elsewhere].map(({ page }) => page.context().close()));
+});
+
+test("what somebody was writing stands there again at once when their browser was killed", async () => {
+  const profile = newProfile();
+  const open = async () => {
+    const { page, visit } = await web.withProfile(profile);
+    // So soon after it began, the browser has forgotten who was there.
+    await visit("/play/third-summer", "reader@example.com");
+    await page.getByRole("button", { name: "发送" }).waitFor();
+    return page;
+  };
+  const page = await open();
+  await page.getByPlaceholder("输入消息").fill("敲钟");
+  const gone = page.context().waitForEvent("close");
+  const browser = await page.context().newCDPSession(page);
+  browser.send("Browser.crash").catch(() => {});
+  await gone;
+  const next = await open();
+  await expect.poll(() => next.getByPlaceholder("输入消息").inputValue()).toBe("敲钟");
+  await next.context().close();
+  await removeProfile(profile);
 });
 
 test("a guest sees how a world begins, and goes on there after signing in", async () => {

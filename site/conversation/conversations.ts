@@ -9,7 +9,8 @@ import type {
   WorldApp,
 } from "../../contract/play";
 import { change } from "../controls/store";
-import { markNames, recall, remember } from "../requests/page-memory";
+import { allMarks, dropMark } from "../requests/lasting-marks";
+import { recall, remember } from "../requests/page-memory";
 import { describeRequestError, RequestFailure, siteApi } from "../requests/site-api";
 import { whileRunning } from "../requests/stream-recovery";
 import { prepareRichText } from "../texts/message";
@@ -323,7 +324,7 @@ async function open(play: Play, id: string, wishes: OpeningWishes): Promise<void
     line.onFound();
     dropStored(play);
     void meetReturned(play);
-    awaitLeaving(line);
+    void awaitLeaving(line);
   } catch (error) {
     if (!holds()) return;
     const failure = { state: "failed", message: describeRequestError(error) } as const;
@@ -554,7 +555,7 @@ export async function deleteConversation(play: Play, id: string): Promise<void> 
   try {
     await siteApi.post("/conversations/delete", { conversation_id: id, ...placeFields(place) });
     // What this browser has noted of it: that its form is done, words, a correction.
-    for (const mark of markNames()) if (mark.includes(`_${place.id}_${id}`)) remember(mark, null);
+    for (const mark of await allMarks()) if (mark.includes(`_${place.id}_${id}`)) dropMark(mark);
     const conversations = await listConversations(play);
     if (play.visit !== visit) return;
     change(play, { conversations });

@@ -1,5 +1,5 @@
 import { holdName, onceLeft } from "../requests/hold-name";
-import { recall, remember } from "../requests/page-memory";
+import { dropMark, keepMark, readMark } from "../requests/lasting-marks";
 import { openConversation } from "./conversations";
 import { focusDraft } from "./draft-box";
 import { findMessage, showPlace } from "./find-message";
@@ -14,21 +14,25 @@ import { type Editing, type Play, sameView } from "./play-state";
 export function noteEditing(play: Play): () => void {
   const key = editKey(play.place, play.state.openId);
   const end = new AbortController();
+  let noted: Editing | undefined;
   const note = () => {
     const { editing } = play.state;
-    if (editing) remember(key, isChanged(editing) ? JSON.stringify(editing) : null);
+    if (!editing || editing === noted) return;
+    noted = editing;
+    if (isChanged(editing)) keepMark(key, editing);
+    else dropMark(key);
   };
   const held = holdName(key, { signal: end.signal });
-  void held.then(leave => {
+  void held.then(async leave => {
     // What a page has left that is gone comes first.
-    if (!leave || end.signal.aborted || recall(key)) return;
+    if (!leave || (await readMark(key)) || end.signal.aborted) return;
     play.listeners.add(note);
     note();
   });
   return () => {
     end.abort();
     // Whoever has gone to another page over it finds it here again, unless it is just being saved.
-    if (play.listeners.delete(note) && (play.visit || play.state.editing?.isSaving)) remember(key, null);
+    if (play.listeners.delete(note) && (play.visit || play.state.editing?.isSaving)) dropMark(key);
     void held.then(leave => leave?.());
   };
 }
@@ -36,8 +40,8 @@ export function noteEditing(play: Play): () => void {
 /** Opens the correction again that a page has left which is gone. */
 export async function resumeEditing(play: Play): Promise<void> {
   const key = editKey(play.place, play.state.openId);
-  if (!recall(key)) return;
   const holds = sameView(play);
+  if (!(await readMark(key))) return;
   const leave = await holdName(key, onceLeft());
   if (!leave) return; // somebody is writing it
   const editing = await takeLeft(play, key, holds).finally(leave);
@@ -51,11 +55,12 @@ export async function resumeEditing(play: Play): Promise<void> {
 }
 
 async function takeLeft(play: Play, key: string, holds: () => boolean): Promise<Editing | null> {
-  const editing = JSON.parse(recall(key) ?? "null") as Editing | null;
+  const mark = await readMark<Editing>(key);
+  const editing: Editing | undefined = typeof mark === "string" ? JSON.parse(mark) : mark;
   // Its message may stand further back than the page begins, or be gone.
   if (editing && holds() && editableText(play, editing.id) === undefined)
     await openConversation(play, play.state.openId, { reach: editing.id }).catch(() => {});
   if (!holds() || play.state.editing) return null;
-  remember(key, null);
-  return editing;
+  dropMark(key);
+  return editing ?? null;
 }

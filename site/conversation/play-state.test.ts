@@ -13,6 +13,11 @@ import { leave } from "./unsent-line";
 
 let site: RunningSite;
 const storage = new Map<string, string>();
+const database = new Map<string, unknown>();
+
+vi.mock("../requests/browser-store", async () =>
+  (await import("../requests/test-browser-store")).storeIn(() => database),
+);
 
 beforeAll(async () => void (site = await startSite()));
 afterAll(() => site.close());
@@ -347,8 +352,8 @@ test("words that the service never heard of are kept, whatever is typed while it
   setDraft(play, "等潮");
   await opening;
   for (const end of ends) end();
-  const kept = [...storage].filter(([name]) => name.includes(openId)).map(([, mark]) => mark);
-  expect(kept.join()).toMatch(/等潮.*敲钟|敲钟.*等潮/);
+  const kept = [...database].filter(([name]) => name.includes(openId));
+  expect(JSON.stringify(kept)).toMatch(/等潮.*敲钟|敲钟.*等潮/);
 });
 
 test("a conversation that can't be opened shows no other one's messages", async () => {

@@ -24,6 +24,18 @@ interface Tab {
   isGone: boolean;
 }
 
+/** What each browser has in its database, by its smaller storage. */
+const databases = new WeakMap<Tab["storage"], Map<string, unknown>>();
+
+vi.mock("../requests/browser-store", async () => {
+  const { storeIn } = await import("../requests/test-browser-store");
+  return storeIn(() => {
+    const { storage } = ownTab();
+    if (!databases.has(storage)) databases.set(storage, new Map());
+    return databases.get(storage) as Map<string, unknown>;
+  });
+});
+
 const LOST = 1 / 6;
 const STEPS = 60;
 
@@ -127,7 +139,7 @@ test("a page that was to end and comes back has its words, unless somebody else 
   const { openId } = tab.play.state;
   expect(await goAndComeBack()).toBe("点灯");
   // Otherwise they would come back some day after they were sent from elsewhere.
-  expect([...storage.values()].join()).not.toContain("点灯");
+  expect(JSON.stringify([...(databases.get(storage) ?? [])])).not.toContain("点灯");
   const open = () => {
     tabs.run(other, () => void openConversation(other.play, openId === "a" ? "b" : "a"));
     tabs.run(other, () => void openConversation(other.play, openId));

@@ -1,7 +1,7 @@
 import type { UnfinishedAnswer, UnfinishedRequest } from "../../contract/play";
 import type { UnsentLine } from "../../contract/unsent-line";
 import { holdName, onceLeft } from "../requests/hold-name";
-import { markNames, recall, remember } from "../requests/page-memory";
+import { allMarks, dropMark, keepMark, readMark } from "../requests/lasting-marks";
 import { apiRequest, RequestFailure } from "../requests/site-api";
 import { readSiteToken } from "../requests/site-token";
 import { type Soon, soon } from "../requests/soon";
@@ -44,8 +44,6 @@ type Written = Pick<UnfinishedRequest, "over" | "isLeft"> & { line: UnsentLine }
 
 /** Typing rests. */
 const REST_MS = 400;
-/** A browser that is killed has written nothing of the last seconds to its own storage. */
-const LONGEST_WAIT_MS = 1500;
 
 export function openLine(place: PlayPlace, conversation = "", brought = ""): OpenLine {
   const name = crypto.randomUUID();
@@ -60,7 +58,7 @@ export function openLine(place: PlayPlace, conversation = "", brought = ""): Ope
     underway: "",
     brought,
     covered: "",
-    telling: soon(REST_MS, () => keep(line), LONGEST_WAIT_MS),
+    telling: soon(REST_MS, () => keep(line)),
   };
   if (conversation) {
     // Before another page can see its mark.
@@ -70,7 +68,7 @@ export function openLine(place: PlayPlace, conversation = "", brought = ""): Ope
   return line;
 }
 
-/** Under which the browser's own storage has what the service doesn't know yet, and that a page has a line at all. */
+/** Under which the browser has what the service doesn't know yet, and that a page has a line at all. */
 const markOf = ({ place, conversation, written }: OpenLine): string =>
   `${lineKey(place, conversation)}_${written.line.name}`;
 
@@ -80,7 +78,7 @@ export function write(line: OpenLine, words: string, sent = line.written.line.se
   const { written } = line;
   const at = written.line.at + 1;
   line.written = { over: written.over, line: { ...written.line, at, words, sent } };
-  remember(markOf(line), JSON.stringify(line.written));
+  keepMark(markOf(line), line.written);
   line.held ??= holdName(markOf(line));
   line.telling.ask();
 }
@@ -97,8 +95,8 @@ export function takeFound(line: OpenLine): UnsentLine[] {
 export function leave(line: OpenLine): void {
   if (!line.conversation) return;
   line.written = { ...line.written, isLeft: true };
-  // A page that ends can't wait for the answer to what it has told before.
-  if (line.keeping) void tell(line, line.written).catch(() => {});
+  // A page that ends can't wait for the answer to what it has told before, nor for the browser's marks.
+  if (line.keeping || line.isAsking) void tell(line, line.written).catch(() => {});
   void keep(line);
   void line.held?.then(free => free?.());
   delete line.held;
@@ -121,7 +119,7 @@ async function tellAll(line: OpenLine): Promise<void> {
     const { written, isAsking } = line;
     line.isAsking = false;
     try {
-      if (isAsking) for (const name of marksBeside(line)) await tellMark(line, name);
+      if (isAsking) for (const name of await marksBeside(line)) await tellMark(line, name);
       const { found } = await tell(line, { ...written, isAsking });
       line.found.push(...found);
     } catch (error) {
@@ -132,10 +130,9 @@ async function tellAll(line: OpenLine): Promise<void> {
     if (line.found.length > 0) line.onFound();
   }
   const { line: own, isLeft } = line.written;
-  // The service has the words by now. From the mark they would come back after somebody has sent them elsewhere. Without words
-  // it stays too: browsers can take minutes to write a new one, and by it the next page knows that a killed one has gone.
-  const mark = isLeft ? null : JSON.stringify({ line: { ...own, at: 0, words: "", sent: [] } });
-  remember(markOf(line), mark);
+  // The service has the words by now. From the mark they would come back after somebody has sent them elsewhere.
+  if (own.words && !isLeft) keepMark(markOf(line), { line: { ...own, at: 0, words: "", sent: [] } });
+  else dropMark(markOf(line));
 }
 
 function tell({ place, conversation, token }: OpenLine, fields: Partial<UnfinishedRequest>): Promise<UnfinishedAnswer> {
@@ -151,10 +148,10 @@ function tell({ place, conversation, token }: OpenLine, fields: Partial<Unfinish
 /** Tells what a page of this browser has noted and perhaps could no longer tell. Not while somebody is still there. */
 async function tellMark(line: OpenLine, name: string, wishes?: LockOptions): Promise<boolean> {
   const free = await holdName(name, wishes);
-  const mark = free && recall(name);
+  const mark = free && (await readMark<Written>(name));
   try {
-    if (mark) await tell(line, { ...readMark(mark), isLeft: true });
-    if (mark) remember(name, null);
+    if (mark) await tell(line, { ...(typeof mark === "string" ? readEarlier(mark) : mark), isLeft: true });
+    if (mark) dropMark(name);
   } catch (error) {
     // What is refused stays noted, and is in nobody's way.
     if (!(error instanceof RequestFailure)) throw error;
@@ -165,22 +162,22 @@ async function tellMark(line: OpenLine, name: string, wishes?: LockOptions): Pro
 }
 
 /** Asks once more when a page has gone that was still leaving. */
-export function awaitLeaving(line: OpenLine): void {
+export async function awaitLeaving(line: OpenLine): Promise<void> {
   const askAfter = async (name: string) => {
     line.isAsking ||= await tellMark(line, name, onceLeft());
     await keep(line);
   };
-  for (const name of marksBeside(line)) askAfter(name).catch(() => {}); // the next page tells it
+  for (const name of await marksBeside(line)) askAfter(name).catch(() => {}); // the next page tells it
 }
 
 /** Of what this browser's other pages have typed in the same conversation. */
-function marksBeside(line: OpenLine): string[] {
+async function marksBeside(line: OpenLine): Promise<string[]> {
   const keys = [lineKey, draftKey].map(keyOf => keyOf(line.place, line.conversation));
-  return markNames().filter(name => name !== markOf(line) && keys.some(key => name.startsWith(key)));
+  return (await allMarks()).filter(name => name !== markOf(line) && keys.some(key => name.startsWith(key)));
 }
 
-/** Earlier versions noted the words, alone or as the third of a list, behind those in whose place they stand. */
-function readMark(mark: string): Written {
+/** The first versions noted the words, alone or as the third of a list, behind those in whose place they stand. */
+function readEarlier(mark: string): Written {
   let [over, words] = ["", mark];
   try {
     const noted = JSON.parse(mark);

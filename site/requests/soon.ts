@@ -7,7 +7,9 @@ export interface Soon {
   isDue(): boolean;
 }
 
-export function soon(restMs: number, task: () => unknown, longestMs = 2000): Soon {
+const LONGEST_MS = 2000;
+
+export function soon(restMs: number, task: () => unknown): Soon {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waitsSince = 0;
   function cancel(): void {
@@ -18,7 +20,7 @@ export function soon(restMs: number, task: () => unknown, longestMs = 2000): Soo
     ask() {
       clearTimeout(timer);
       waitsSince ||= Date.now();
-      timer = setTimeout(act, Math.min(restMs, waitsSince + longestMs - Date.now()));
+      timer = setTimeout(act, Math.min(restMs, waitsSince + LONGEST_MS - Date.now()));
     },
     cancel,
     isDue: () => waitsSince > 0,
