@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ReplicaInput } from "../contract/bridge";
 import { channels } from "../contract/channels";
 import type { Conversation, PlayConfig } from "../contract/play";
@@ -182,11 +182,14 @@ test("a restored library is read anew; who holds unsaved work is told, and keeps
   const busy = await open({ kind: "studio" }, "/studio");
   for (const page of [idle, busy]) await page.evaluate("globalThis.kept = true");
   await busy.evaluate(() => addEventListener("beforeunload", event => event.preventDefault()));
+  const comesForward = vi.spyOn(driven.platform.windows()[0] as OpenWindow, "show");
   await driven.page.reload();
   await driven.page.waitForSelector(".rail-link");
   expect(await ask(busy, "GET", "/auth/me")).toMatchObject({ user: { id: "local" } });
   await until(async () => !(await idle.evaluate("globalThis.kept").catch(() => true)));
   await busy.getByText("书库已经更新").first().waitFor();
+  // Its loading has put the other window in front of the news.
+  await until(() => comesForward.mock.calls.length > 0);
   expect(await busy.evaluate("globalThis.kept")).toBe(true);
   await busy.screenshot({ path: join("tests", "screenshots", "guest-library-changed.png") });
   await close(idle);

@@ -256,6 +256,8 @@ export function registerGuestWindows(parts: GuestWindowParts): void {
     for (const { window } of windows)
       if (await window.hasUnsavedWork()) window.tell("replica:library-changed");
       else if (!window.isClosed) await window.load(window.url).catch(() => {});
+    // A window that loads comes to the front, and would hide what the main one tells.
+    if (windows.length > 0) await mainWindow()?.show();
   }
 }
 
