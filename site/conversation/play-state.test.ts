@@ -7,7 +7,7 @@ import { change } from "../controls/store";
 import { storeSiteToken } from "../requests/site-token";
 import { beginConversation, beginVisit, deleteConversation, meetOthers, openConversation } from "./conversations";
 import { deleteMessage, editMessage, saveEdit } from "./play-edits";
-import { createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
+import { chosenModel, createPlay, fillIn, type Play, type PlayState, setDraft } from "./play-state";
 import { refreshReply, sendTurn, stopReply } from "./play-turns";
 import { leave } from "./unsent-line";
 
@@ -440,6 +440,18 @@ test("a reply is written anew in its place", async () => {
   expect(play.state.refreshed).toEqual({ id, state: "done", text: "已刷新这条回复。" });
   await deleteMessage(play, id);
   expect(play.state.messages.some(row => row.id === id)).toBe(false);
+});
+
+test("the model that wrote last goes on on a site; in the application the settings decide until a reader chooses", () => {
+  const play = createPlay({ id: "third-summer", isPreview: false, isCharacter: false });
+  const offer = { id: "connection-1", label: "潮", model: "tide", provider: "openai", price: "自定" };
+  const choose = (model: string, isSite: boolean) =>
+    chosenModel({ ...play.state, model, models: [isSite ? { ...offer, price: 1, is_recommend: false } : offer] })?.id;
+  expect([choose("tide", true), choose("tide", false), choose("connection-1", false)]).toEqual([
+    "connection-1",
+    undefined,
+    "connection-1",
+  ]);
 });
 
 test("a look at what others have changed that is answered late takes no turn off the page", async () => {

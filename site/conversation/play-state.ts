@@ -254,11 +254,18 @@ export function chooseModel(play: Play, model: string): void {
   change(play, { model });
 }
 
-/** The connection that writes, as long as there is one for the chosen model. Without a choice, a site has one of its own. */
-export const chosenModel = ({ model, models }: PlayState): ModelOffer | SiteModel | undefined =>
-  models.find(one => one.id === model) ??
-  models.find(one => one.model === model) ??
-  models.find(one => "is_recommend" in one && one.is_recommend);
+/**
+ * The connection that writes, as long as there is one for the chosen model. Without a choice, a site goes on with the
+ * model that wrote last or has one of its own; in the application the settings decide.
+ */
+export function chosenModel({ model, models }: PlayState): ModelOffer | SiteModel | undefined {
+  const ofSite = models.filter(one => "is_recommend" in one);
+  return (
+    models.find(one => one.id === model) ??
+    ofSite.find(one => one.model === model) ??
+    ofSite.find(one => one.is_recommend)
+  );
+}
 
 /** Who is to write, as a request says it. */
 export function modelFields(play: Play): Pick<ChatTurnRequest, "model" | "provider" | "byok_id"> {
