@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { findBrowser } from "../desktop/platform/find-browser.js";
 import { createPlatform } from "../desktop/platform/platform";
 import type { AppWindow, Download, Platform, WindowOptions } from "../desktop/platform/types";
@@ -330,6 +330,22 @@ test("a message box gives the button, and Escape or closing stand for cancel", a
     await act(box);
     expect(await answer).toBe(expected);
   }
+});
+
+test("a question comes back before the window that somebody has turned to", async () => {
+  const answer = platform.ask({ message: "离开？", buttons: ["留下"], cancel: 0 });
+  const findBox = () => platform.windows().find(window => window !== main) as OpenWindow | undefined;
+  await until(async () => (await findBox()?.page.evaluate("document.hasFocus()")) === true);
+  const sent = vi.spyOn((findBox() as OpenWindow).page, "send");
+  for (const times of [1, 2]) {
+    await until(async () => {
+      // Without a screen all windows have the focus at once.
+      await main.page.evaluate("dispatchEvent(new Event('focus'))");
+      return sent.mock.calls.filter(([method]) => method === "Page.bringToFront").length >= times;
+    });
+  }
+  await findBox()?.destroy();
+  expect(await answer).toBe(0);
 });
 
 test("over a window that was pushed aside a question still comes, and in sight", async () => {

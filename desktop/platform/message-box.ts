@@ -44,7 +44,7 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
   });
   channels.handle(ANSWER, ({ window }, index) => answers.get(window)?.(Number(index)));
 
-  return async function ask(box: MessageBox): Promise<number> {
+  async function ask(box: MessageBox): Promise<number> {
     const path = `/${randomUUID()}`;
     pages.set(path, pageOf(box, box.title ?? appName));
     const [first] = windows;
@@ -79,6 +79,15 @@ export function createMessageBoxes({ schemes, channels, open, windows, appName, 
     } finally {
       pages.delete(path);
     }
+  }
+
+  return {
+    ask,
+    /** Under a window to which somebody turns, a question would never be answered, and who asks it wait for ever. */
+    stayBefore(window: AppWindow): void {
+      if (answers.has(window)) return;
+      for (const box of windows) if (answers.has(box)) box.page.send("Page.bringToFront").catch(() => {}); // it has closed
+    },
   };
 }
 

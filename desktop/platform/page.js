@@ -205,6 +205,7 @@ function reportWindow({ title }, report) {
     if (title) document.title ||= title;
   });
   matchMedia("(display-mode: fullscreen)").addEventListener("change", event => report("fullscreen", event.matches));
+  addEventListener("focus", () => report("focused"));
   /** @type {number | undefined} */
   let timer;
   addEventListener("resize", () => {

@@ -38,6 +38,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       const window = await openWindow({ browser, schemes, channels }, windowOptions);
       if (isFirst) placeFirst(window).catch(() => {}); // it has closed
       windows.add(window);
+      window.on("focused", () => boxes.stayBefore(window));
       window.once("closed", () => windows.delete(window));
       if (isMuted) await window.setMuted(true);
       return window;
@@ -75,6 +76,8 @@ export function createPlatform(options: PlatformOptions): Platform {
     });
     return browser;
   }
+
+  const boxes = createMessageBoxes({ schemes, channels, open, windows, appName, icon, fontFolder });
 
   return {
     schemes,
@@ -114,7 +117,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       const [window] = windows;
       return window ? pickFile(window.page, extensions) : null;
     },
-    ask: createMessageBoxes({ schemes, channels, open, windows, appName, icon, fontFolder }),
+    ask: boxes.ask,
   };
 }
 

@@ -146,6 +146,7 @@ export interface WindowEvents {
   /** The main frame shows another document. */
   navigated: [];
   fullscreen: [active: boolean];
+  focused: [];
   /** The page wanted a further window. */
   popup: [url: string | null];
 }

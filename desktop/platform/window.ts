@@ -171,6 +171,7 @@ export async function openWindow(parts: WindowParts, options: WindowOptions): Pr
     reports: {
       "#fullscreen": active => emit("fullscreen", active === true),
       "#fullscreenKey": async key => window.setFullscreen(key === "F11" && !(await window.isFullscreen())),
+      "#focused": () => emit("focused"),
       "#resized": () => keepMinimum(page, placement, options),
       "#microphone": kinds => microphone.answer(kinds, new URL(schemes.toPage(window.url, options.partition)).origin),
     },
