@@ -152,6 +152,10 @@ test("a file is written back in its own form, and taken back", async () => {
   expect(await act("applyRevision", { id: randomUUID(), workspaceId, token, text: "c" })).toBeNull();
   expect(readFileSync(path)).toEqual(old);
   agree = 1;
+  chmodSync(path, 0o444);
+  await expect(act("applyRevision", { id: randomUUID(), workspaceId, token, text: "c" })).rejects.toThrow("只读");
+  chmodSync(path, 0o755);
+  expect(readFileSync(path)).toEqual(old);
   const written = await act("applyRevision", { id: randomUUID(), workspaceId, token, text: "c\nd" });
   expect(readFileSync(path).toString("utf16le")).toBe("\ufeffc\r\nd");
   expect([statSync(path).mode, asked.at(-1)?.detail]).toEqual([mode, path]);

@@ -45,6 +45,9 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
     const index = await permissions.read();
     const target = await findInside(await rootFor(index, workspaceId), entry.relative);
     if (!target || !textFormats.includes(formatOf(target))) throw new Error("仅支持工作区内的普通文本文件");
+    const { mode } = await stat(target);
+    // Another file can take the place of one that its owner has protected.
+    if (!(mode & 0o222)) throw new Error("这个文件是只读的，没有改动。请先取消只读，再写回。");
     const old = await limitedRead(target, MAX_FILE_BYTES);
     if (sha256(old) !== entry.hash) throw new Error("磁盘上的文件已经变更，请重新选择材料并比较差异");
     const fresh = await revise(old, target);
@@ -66,7 +69,7 @@ export function createRevisions({ permissions, dataFolder, ask }: RevisionParts)
       await replaceFile(target, fresh, {
         id,
         // A script stays a script.
-        mode: (await stat(target)).mode,
+        mode,
         async check() {
           if (sha256(await limitedRead(target, MAX_FILE_BYTES)) !== entry.hash)
             throw new Error("写入前检测到文件变化，操作已停止");
