@@ -3,6 +3,7 @@ import { keepFocus } from "../controls/keep-focus";
 import { askOverDialogs } from "../controls/unsaved";
 import { growFields } from "./grow-fields";
 import { holdLines } from "./hold-lines";
+import { keepTranslatable } from "./translated-page";
 
 /** What the page does before anything is drawn. */
 export function startUp(): void {
@@ -15,6 +16,7 @@ export function startUp(): void {
   askOverDialogs();
   keepFocus();
   pressOnce();
+  keepTranslatable(document.body);
 }
 
 interface InstallOffer extends Event {
