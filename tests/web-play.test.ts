@@ -271,6 +271,30 @@ test("without a connection every dialog of the play page says so", async () => {
   }
 });
 
+test.each([
+  ["/play/mist-harbor", "码头的钟指着四点十七分", "去水文站确认低潮"],
+  ["/stories/ferry-price-list", "渡一个人，一盏灯", "船上只剩一个座位了"],
+])("%s comes on paper as a whole, dark on white, and without what is pressed or typed into", async (path, ...words) => {
+  const { page, visit } = await web.another();
+  await visit(path, "reader@example.com");
+  await page.getByText(words[1]).first().waitFor();
+  await page.emulateMedia({ media: "print" });
+  await page.setViewportSize({ width: 680, height: 960 });
+  for (const one of words)
+    expect(
+      await page
+        .getByText(one)
+        .first()
+        .evaluate(text => {
+          const around: Element[] = [];
+          for (let box: Element | null = text; box; box = box.parentElement) around.push(box);
+          const looks = around.map(box => getComputedStyle(box));
+          return [looks[0]?.color, looks.every(look => look.overflow === "visible" && look.backgroundImage === "none")];
+        }),
+    ).toEqual(["rgb(0, 0, 0)", true]);
+  expect(await page.locator(":is(button, nav, textarea, .sidebar, .l-mobile-nav):visible").count()).toBe(0);
+});
+
 /** The service is still writing when the page has lost it. */
 async function* slowly(...pieces: string[]): AsyncIterable<string> {
   for (const piece of pieces) {

@@ -1,3 +1,4 @@
+import "./print.css";
 import "typefaces/common.css";
 import "../../assets/interface.css";
 import "../controls/boot-splash.css";
