@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { Book, Save } from "../contract/library";
 import { seedBooks } from "../story/seed";
 import { advance, availableChoices, startSave } from "../story/world-engine";
-import { until } from "./harness";
+import { say, until } from "./harness";
 import { ask, inEachHome } from "./homes";
 
 const book = seedBooks.find(({ id }) => id === "mist-harbor") as Book;
@@ -75,11 +75,39 @@ inEachHome({ books: [book], saves }, home => {
     expect(await page.locator(".wr-session[aria-pressed=true]").innerText()).toBe("长夜");
   });
 
-  test("a long story is marked as a whole, and not only where it is read", async () => {
+  test("a long story is copied and found as a whole, and costs no more afterwards", async () => {
+    const open = async (name: string) => {
+      await page.locator(".wr-session", { hasText: name }).click();
+      await page.locator(".wr-session[aria-pressed=true]", { hasText: name }).waitFor();
+      await page.locator(".msg.latest .bubble").waitFor();
+    };
+    const texts = page.locator(".msg .bubble");
+    await open("第二夜");
+    await open("长夜");
+    const atFirst = await texts.count();
     await page.locator(".chat-body").focus();
     await page.keyboard.press("Control+A");
-    expect(await page.evaluate(() => String(getSelection()))).toContain("第7夜的灯");
-    await page.evaluate(() => getSelection()?.empty());
+    await page.keyboard.press("Control+C");
+    const draft = page.locator("#l-draft");
+    await expect
+      .poll(async () => {
+        await draft.focus();
+        await page.keyboard.press("Control+A");
+        await page.keyboard.press("Control+V");
+        return (await draft.inputValue()).match(/第\d+夜的灯/g)?.length;
+      })
+      .toBe(89);
+    await draft.fill("");
+    await expect.poll(() => texts.count()).toBeLessThanOrEqual(atFirst);
+
+    await open("第二夜");
+    await open("长夜");
+    await page.keyboard.press("Control+F");
+    // As the browser's own search does, from the beginning again when the end is reached.
+    await expect.poll(() => page.evaluate('find("第1夜的灯", false, false, true)')).toBe(true);
+    await say(page, "等");
+    await page.locator(".msg.latest .bubble").waitFor();
+    await expect.poll(() => texts.count()).toBeLessThanOrEqual(atFirst + 2);
   });
 
   test("a correction far back in a long story is gone on with there when its page has ended", async () => {

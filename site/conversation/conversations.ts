@@ -34,6 +34,8 @@ import { awaitLeaving, keep, leave, openLine } from "./unsent-line";
 
 /** Turns that are asked for at a time. */
 const PAGE = 40;
+/** As many as there are. */
+export const ALL = 0;
 
 /** Loads the page unless that has begun, and gives what ends the visit. The words are the first draft. */
 export function beginVisit(play: Play, words = ""): () => void {
@@ -502,12 +504,13 @@ async function goBackTo(play: Play, reach: string): Promise<void> {
 }
 
 /** Puts older messages before those on the page. */
-export async function loadOlder(play: Play): Promise<void> {
+export async function loadOlder(play: Play, turns = PAGE): Promise<void> {
   const holds = sameView(play);
   const first = play.state.messages[0]?.id;
   if (!first || !play.state.hasOlder) return;
   try {
-    const { items, more } = await getMessages(play, { before: first });
+    const { items, more } = await getMessages(play, { before: first, turns });
+    await showable(play.state.texts, items, "");
     const { messages } = play.state;
     if (holds() && messages[0]?.id === first) change(play, { messages: [...items, ...messages], hasOlder: more });
   } catch (error) {

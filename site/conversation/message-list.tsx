@@ -12,13 +12,13 @@ import {
   useRef,
   useState,
 } from "react";
-import type { PlayConfig } from "../../contract/play";
+import type { MessageRow, PlayConfig } from "../../contract/play";
 import { speak } from "../../kit/speak";
 import { choiceList } from "../../story/world-scene";
 import { copiesAddresses } from "../controls/copy-address";
 import { change, usePart } from "../controls/store";
 import { ArrivingReply } from "./arriving-reply";
-import { loadOlder, openConversation } from "./conversations";
+import { ALL, loadOlder, openConversation } from "./conversations";
 import { ActionMessage, type MessageParts, ReplyMessage } from "./message-row";
 import { MessageText } from "./message-text";
 import { createNearness, type Nearness } from "./nearness";
@@ -37,7 +37,7 @@ interface ListParts extends Pick<MessageParts, "play" | "hasTools" | "tools" | "
 /** Messages that are drawn at once. Others are when they come near. */
 const AT_FIRST = 8;
 
-const NearnessContext = createContext<Nearness>({ watch: () => () => {}, bringAll() {} });
+const NearnessContext = createContext<Nearness>(() => () => {});
 
 /** The story, from the first message to what is being written. */
 export function MessageList({ play, config, beginning, hasTools, tools, onOpen }: ListParts) {
@@ -53,15 +53,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
   const openId = usePart(play, state => state.openId);
   const linkKeys = copiesAddresses(outcome => change(play, outcome));
   const follow = usePlace(play, list, room, messages[0]?.id, messages.at(-1)?.id);
-  // The browser finds and marks only what is drawn.
-  useEffect(() => {
-    const bring = ({ key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) => {
-      const isField = target instanceof Element && target.matches("input, textarea");
-      if ((ctrlKey || metaKey) && !shiftKey && (isField ? /^f$/i : /^[af]$/i).test(key)) nearness.bringAll();
-    };
-    addEventListener("keydown", bring);
-    return () => removeEventListener("keydown", bring);
-  }, [nearness]);
+  const wanted = useWanted(list, messages);
 
   const lastAction = messages.findLast(row => row.query && row.id !== PENDING)?.id;
   const lastReply = messages.findLast(row => !row.query)?.id;
@@ -102,7 +94,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
       <NearnessContext value={nearness}>
         {beginning}
         {opening.state === "failed" && <Unopened play={play} message={opening.message} />}
-        {hasOlder && <OlderMessages play={play} first={messages[0]?.id} />}
+        {hasOlder && <OlderMessages key={messages[0]?.id} play={play} areAllWanted={wanted.areAll} />}
         {messages.map((row, index) => (
           <Message
             key={row.id}
@@ -116,6 +108,7 @@ export function MessageList({ play, config, beginning, hasTools, tools, onOpen }
             isLatest={index === messages.length - 1 && !unfinished && work !== "turn"}
             cgImages={config.cg_images}
             isNearAtFirst={index >= messages.length - AT_FIRST}
+            isWanted={wanted.has(index)}
           />
         ))}
         {unfinished && (
@@ -147,30 +140,30 @@ interface MessageItemParts extends MessageParts {
   isLatest: boolean;
   cgImages: PlayConfig["cg_images"];
   isNearAtFirst: boolean;
+  /** Its text must be there although nobody reads it. */
+  isWanted: boolean;
 }
 
 /** One message. Far from what is being read only its place is there, so that a long story costs no more than a short one. */
-const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...parts }: MessageItemParts) {
-  const { play, row } = parts;
+const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, isWanted, ...others }: MessageItemParts) {
+  const { play, row } = others;
   const place = useRef<HTMLElement>(null);
   const nearness = use(NearnessContext);
   const [height, setHeight] = useState(isNearAtFirst ? "" : likelyHeight(row.query || row.answer));
   const hits = useState(false);
   const isEditing = usePart(play, state => state.editing?.id === row.id);
-  useEffect(
-    () => nearness.watch(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)),
-    [nearness],
-  );
-  const isDrawn = !height || isEditing;
+  useEffect(() => nearness(place.current, (isNear, pixels) => setHeight(isNear ? "" : `${pixels}px`)), [nearness]);
+  const isFar = !!height && !isEditing;
+  const parts = { ...others, isFar };
   return (
     <article
       ref={place}
       className={`msg ${row.query ? "user" : "bot"}${isLatest ? " latest" : ""}${isEditing ? " editing" : ""}`}
       aria-label={row.query ? (play.place.isCharacter ? "你说的话" : "你的行动") : undefined}
       data-session-message={row.id}
-      style={isDrawn ? undefined : { blockSize: height }}
+      style={isFar ? { blockSize: height } : undefined}
     >
-      {isDrawn &&
+      {(!isFar || isWanted) &&
         (row.query ? <ActionMessage {...parts} /> : <ReplyMessage {...parts} cgImages={cgImages} hits={hits} />)}
     </article>
   );
@@ -178,15 +171,27 @@ const Message = memo(function Message({ cgImages, isLatest, isNearAtFirst, ...pa
 
 /** Until it has been drawn once. */
 function likelyHeight(text: string): string {
-  const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil((line.length + 2) / 36), 0);
-  return `calc(${(lines * 1.95).toFixed(1)}em + 40px)`;
+  const heightOf = (line: string) => (line ? Math.ceil((line.length + 2) / 36) * 1.95 + 0.42 : 0.35);
+  const height = text.split("\n").reduce((sum, line) => sum + heightOf(line), 0);
+  return `calc(${height.toFixed(1)}em + 40px)`;
 }
 
-function OlderMessages({ play, first }: { play: Play; first?: string }) {
+/** Stands above the messages anew each time older ones have come, as more may be wanted. */
+function OlderMessages({ play, areAllWanted }: { play: Play; areAllWanted: boolean }) {
   const place = useRef<HTMLDivElement>(null);
   const nearness = use(NearnessContext);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: Each time older ones have come, more may be wanted.
-  useEffect(() => nearness.watch(place.current, isNear => void (isNear && loadOlder(play))), [play, nearness, first]);
+  useEffect(() => nearness(place.current, isNear => void (isNear && loadOlder(play))), [play, nearness]);
+  useEffect(() => {
+    if (!areAllWanted) return;
+    const all = loadOlder(play, ALL);
+    // Whoever copies at once waits for them. That may be the very event by which the mark became known at the document.
+    const copyAll = (event: ClipboardEvent) => {
+      event.preventDefault();
+      void all.then(() => document.execCommand("copy"));
+    };
+    addEventListener("copy", copyAll, { once: true });
+    return () => removeEventListener("copy", copyAll);
+  }, [play, areAllWanted]);
   return <div ref={place} className="ui-tide l-older" />;
 }
 
@@ -224,6 +229,51 @@ function useReadOut(
   // biome-ignore lint/correctness/useExhaustiveDependencies: it speaks when the writing begins and ends
   useEffect(() => tell(), [isWriting]);
 }
+
+/** The messages whose texts must be there although nobody reads them: the browser marks, copies and finds nothing else. */
+function useWanted(list: RefObject<HTMLDivElement | null>, messages: MessageRow[]) {
+  /** The messages in which a mark begins and ends, "" when that is beyond them. Null when nothing is marked here. */
+  const [first, setFirst] = useState<string | null>(null);
+  const [last, setLast] = useState("");
+  /** The latest message when the browser's search was opened. Nobody tells when it is closed, so it ends with the next turn. */
+  const [searched, setSearched] = useState("");
+  const latest = messages.at(-1)?.id ?? "";
+  useEffect(() => {
+    const followMark = () => {
+      const selection = getSelection();
+      const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+      const isHere = !!range && !!list.current && range.intersectsNode(list.current);
+      const start = isHere ? messageAt(range.startContainer) : null;
+      // From a caret somebody may mark on; between the messages it means nothing.
+      setFirst(start || !range?.collapsed ? start : null);
+      setLast(isHere ? messageAt(range.endContainer) : "");
+    };
+    // Keys that are pressed quickly copy before anybody has told of the mark.
+    const events = ["selectionchange", "copy"];
+    for (const event of events) document.addEventListener(event, followMark);
+    return () => {
+      for (const event of events) document.removeEventListener(event, followMark);
+    };
+  }, [list]);
+  useEffect(() => {
+    const followSearch = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
+      if ((ctrlKey || metaKey) && !shiftKey && /^f$/i.test(key)) setSearched(latest);
+    };
+    addEventListener("keydown", followSearch);
+    return () => removeEventListener("keydown", followSearch);
+  }, [latest]);
+
+  const isSearched = !!latest && latest === searched;
+  const areAll = isSearched || first === "";
+  const placeOf = (message: string | null) => messages.findIndex(({ id }) => id === message);
+  const from = areAll ? 0 : placeOf(first);
+  const to = isSearched || !last ? messages.length : placeOf(last);
+  return { areAll, has: (index: number) => from >= 0 && index >= from && index <= to };
+}
+
+const messageAt = (node: Node): string =>
+  (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>("[data-session-message]")?.dataset
+    .sessionMessage ?? "";
 
 /** Moves the story only when it was asked to. The result is called when text has come in below. */
 function usePlace(

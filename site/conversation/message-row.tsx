@@ -35,21 +35,28 @@ export interface MessageTools {
   Reply: ComponentType<MessageParts>;
 }
 
-interface ReplyParts extends MessageParts {
+interface ShownParts extends MessageParts {
+  /** Nobody reads it: only its text is drawn. */
+  isFar: boolean;
+}
+
+interface ReplyParts extends ShownParts {
   cgImages: PlayConfig["cg_images"];
   /** Whether what the world remembered is unfolded. */
   hits: [isOpen: boolean, setOpen: (isOpen: boolean) => void];
 }
 
 /** What the player did, in the player's own hand. */
-export const ActionMessage = memo(function ActionMessage(parts: MessageParts) {
+export const ActionMessage = memo(function ActionMessage({ isFar, ...parts }: ShownParts) {
   const { play, row, texts, isLast, hasTools, tools } = parts;
   const { id, query, images, plain_text, created_at } = row;
   const isEditing = usePart(play, state => state.editing?.id === id);
   if (isEditing) return <MessageEditor play={play} rows={2} saveLabel={isLast ? "保存" : "保存为新分支"} />;
+  const text = <MessageText text={query} texts={texts} isPlain={plain_text} isEdited={row.edited} />;
+  if (isFar) return text;
   return (
     <>
-      <MessageText text={query} texts={texts} isPlain={plain_text} isEdited={row.edited} />
+      {text}
       {images.length > 0 && (
         <div className="l-sent">
           {images.map(pictureAddress).map((address, index) => (
@@ -72,25 +79,28 @@ export const ActionMessage = memo(function ActionMessage(parts: MessageParts) {
 });
 
 /** What the world answered, with the notes of the instruments in the margin. */
-export const ReplyMessage = memo(function ReplyMessage({ cgImages, hits, ...parts }: ReplyParts) {
+export const ReplyMessage = memo(function ReplyMessage({ isFar, cgImages, hits, ...parts }: ReplyParts) {
   const { play, row, texts, hasTools, tools } = parts;
   const { id, answer, plain_text, model, created_at, input_cost, output_cost } = row;
   const isEditing = usePart(play, state => state.editing?.id === id);
   const note = usePart(play, state => (state.refreshed?.id === id ? state.refreshed : null));
   const pictures = useMemo(() => matchCgImages(cgImages, answer).chat, [cgImages, answer]);
   if (isEditing) return <MessageEditor play={play} rows={3} saveLabel="保存" />;
+  const text =
+    note?.state === "busy" && note.preview ? (
+      <div className="bubble wr-prose" aria-busy="true" translate="no">
+        {note.preview.split(/\n+/).map((line, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
+          <p key={at}>{line}</p>
+        ))}
+      </div>
+    ) : (
+      <MessageText text={answer} texts={texts} isPlain={plain_text} isEdited={row.edited} />
+    );
+  if (isFar) return text;
   return (
     <>
-      {note?.state === "busy" && note.preview ? (
-        <div className="bubble wr-prose" aria-busy="true" translate="no">
-          {note.preview.split(/\n+/).map((line, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
-            <p key={at}>{line}</p>
-          ))}
-        </div>
-      ) : (
-        <MessageText text={answer} texts={texts} isPlain={plain_text} isEdited={row.edited} />
-      )}
+      {text}
       <Images row={row} />
       {pictures.length > 0 && (
         <div className="l-scenes">
